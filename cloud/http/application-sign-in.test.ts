@@ -47,20 +47,20 @@ function application() {
     server: origin,
     file: new AccountsFile(new DataFolder(dir), origin, { keys }),
     windows: {
-      leavesFiles: async () => true,
-      async settle() {
+      confirmOfflineLogOut: async () => true,
+      async saveAll() {
         steps.push('settle')
         return !browser.stays
       },
-      leave: step('leave'),
-      arrived: step('arrived'),
+      closeFiles: step('leave'),
+      reloadHome: step('arrived'),
     },
     userAgent: 'Mirelo test',
     openBrowser: (address) => void browser.visit(address),
     fetch,
-    tell() {},
+    stateChanged() {},
     sessionChanged: (session) => sessions.push(session?.user.name ?? undefined),
-    deleted() {},
+    accountDeleted() {},
   })
   return { accounts, browser, steps, sessions }
 }
@@ -80,7 +80,7 @@ it('signs in through the browser, keeps several accounts, and saves all work bef
   const bob = accounts.state.accounts[1]!
   expect(await accounts.switchTo(bob.id)).toBe('switched')
   expect(steps).toEqual(['settle', 'settle', 'leave', 'arrived'])
-  expect(await accounts.fetchMe()).toMatchObject({ activeAt: expect.any(Number) })
+  expect(await accounts.refreshProfile()).toMatchObject({ activeAt: expect.any(Number) })
   const { token } = accounts.session!
 
   const again = application()

@@ -30,7 +30,7 @@ export async function benchCapture(): Promise<void> {
     `data:text/javascript,${encodeURIComponent(code)}`
   )
   const look = { width: 1440, height: 900, colorScheme: 'light', proxy: await proxy.start() } as const
-  const page = await browser.open({ ...look, asked() {}, received() {} })
+  const page = await browser.open({ ...look, onRequest() {}, onBytesReceived() {} })
   try {
     const took: number[] = []
     for (let time = 0; time < 9; time++) {

@@ -14,11 +14,11 @@ export interface AskedQuestion {
   answer: string
 }
 
-export class Questions {
+export class QuestionDialogs {
   #platform: Platform
   /** Answers that a test has prepared for the next questions, in order. */
-  readonly scripted: string[] = []
-  readonly asked: AskedQuestion[] = []
+  readonly preparedAnswers: string[] = []
+  readonly askedQuestions: AskedQuestion[] = []
 
   constructor(platform: Platform) {
     this.#platform = platform
@@ -27,10 +27,10 @@ export class Questions {
   async ask(window: AppWindow | null, options: BoxOptions): Promise<string> {
     const { message, buttons, cancelId } = options
     const testing = process.env.QUORIX_TEST === '1'
-    const given = testing ? this.scripted.shift() : undefined
+    const given = testing ? this.preparedAnswers.shift() : undefined
     if (given !== undefined) console.log(`[dialog] ${message} → ${given}`)
     const answer = given ?? (await this.#show(window, options)) ?? buttons[cancelId] ?? buttons[0]!
-    if (testing) this.asked.push({ message, buttons, answer })
+    if (testing) this.askedQuestions.push({ message, buttons, answer })
     return answer
   }
 
@@ -40,13 +40,13 @@ export class Questions {
     return options.buttons[chosen]
   }
 
-  crashed(window: AppWindow, title: string): Promise<'close' | 'reload'> {
+  askAfterCrash(window: AppWindow, title: string): Promise<'close' | 'reload'> {
     const detail = t('Your work is saved up to the moment the tab stopped. Your other tabs are fine.')
     return this.#askToReload('Close Tab', window, title, detail)
   }
 
   /** Asks what to do with a part of the window itself that has crashed several times, such as its tab strip. */
-  keepsCrashing(window: AppWindow, title: string): Promise<'close' | 'reload'> {
+  askAfterRepeatedCrashes(window: AppWindow, title: string): Promise<'close' | 'reload'> {
     const detail = t('This part of the window stopped several times. Your files are fine.')
     return this.#askToReload('Close window', window, title, detail)
   }
@@ -63,7 +63,11 @@ export class Questions {
     return answer === closeLabel ? 'close' : 'reload'
   }
 
-  async unresponsive(window: AppWindow, title: string, signal: AbortSignal): Promise<'reload' | 'wait'> {
+  async askAboutUnresponsivePage(
+    window: AppWindow,
+    title: string,
+    signal: AbortSignal,
+  ): Promise<'reload' | 'wait'> {
     const answer = await this.ask(window, {
       type: 'warning',
       message: t('“{title}” isn’t responding.', { title }),
@@ -100,7 +104,7 @@ export class Questions {
     return false
   }
 
-  async signInByLink(window: AppWindow | null): Promise<boolean> {
+  async confirmSignInByLink(window: AppWindow | null): Promise<boolean> {
     const { title, detail, action } = SIGN_IN_BY_LINK_TEXTS
     const answer = await this.ask(window, {
       type: 'info',
@@ -113,7 +117,7 @@ export class Questions {
     return answer === action
   }
 
-  async logOutOffline(window: AppWindow | null, server: string): Promise<boolean> {
+  async confirmOfflineLogOut(window: AppWindow | null, server: string): Promise<boolean> {
     const answer = await this.ask(window, {
       type: 'warning',
       message: t('Log out though {server} can’t be reached?', { server: new URL(server).host }),
@@ -127,7 +131,7 @@ export class Questions {
     return answer === 'Log out'
   }
 
-  async restartRequired(window: AppWindow): Promise<boolean> {
+  async confirmRestart(window: AppWindow): Promise<boolean> {
     const answer = await this.ask(window, {
       type: 'info',
       message: t('Restart required'),
@@ -139,7 +143,7 @@ export class Questions {
     return answer === 'Restart'
   }
 
-  async flushFailed(
+  async askAfterFailedSave(
     window: AppWindow,
     title: string,
     reason: string,
@@ -157,7 +161,7 @@ export class Questions {
     return answer === 'Try Again' ? 'retry' : answer === go ? 'go' : 'cancel'
   }
 
-  async flushTimeout(
+  async askAfterSaveTimeout(
     window: AppWindow,
     title: string,
     action: 'close' | 'quit',
@@ -181,7 +185,7 @@ export class Questions {
     return answer === go ? 'go' : 'wait'
   }
 
-  async storeGone(reason: string | null): Promise<'quit' | 'retry'> {
+  async askAfterStoreFailure(reason: string | null): Promise<'quit' | 'retry'> {
     const detail = t(
       'The part of Mirelo that saves your files stopped several times. Changes made since then may not be saved.',
     )
@@ -196,7 +200,7 @@ export class Questions {
     return answer === 'Quit' ? 'quit' : 'retry'
   }
 
-  async uploadsInFlight(count: number): Promise<boolean> {
+  async confirmQuitDuringUploads(count: number): Promise<boolean> {
     const answer = await this.ask(null, {
       type: 'warning',
       message: t('Files are still uploading'),
@@ -208,7 +212,7 @@ export class Questions {
     return answer === 'Quit Anyway'
   }
 
-  async tellFileError(window: AppWindow, message: string, detail: string) {
+  async showFileError(window: AppWindow, message: string, detail: string) {
     await this.ask(window, { type: 'error', message, detail, buttons: ['OK'], defaultId: 0, cancelId: 0 })
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { anything, bytes, list, oneOf, optional, text } from '../shared/calls/args.ts'
 import { callGroup, callNamesFor, typed } from '../shared/calls/group.ts'
-import { serve, tell } from './calls.ts'
+import { registerCallHandlers, sendEventToPages } from './calls.ts'
 import { BrowserChannels } from './platform/channels.ts'
 import type { Role, View } from './platform/types.ts'
 
@@ -30,7 +30,7 @@ test('accepts a page’s call only from an allowed role and with valid arguments
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const channels = new BrowserChannels()
   const dimmed = vi.fn()
-  serve(channels, calls, { turn: (given) => given, dim: dimmed })
+  registerCallHandlers(channels, calls, { turn: (given) => given, dim: dimmed })
   const { view: editor } = page('editor')
   const turn = (given: unknown, view = editor) => channels.call(view, 'lamp:turn', given)
 
@@ -46,9 +46,9 @@ test('accepts a page’s call only from an allowed role and with valid arguments
     await expect(turn(given)).rejects.toThrow(reason as string)
   await expect(turn(sound, page('home').view)).rejects.toThrow('role home')
 
-  channels.note(editor, 'lamp:dim', undefined)
+  channels.receiveNote(editor, 'lamp:dim', undefined)
   expect(dimmed).not.toHaveBeenCalled()
-  channels.note(page('tabbar').view, 'lamp:dim', undefined)
+  channels.receiveNote(page('tabbar').view, 'lamp:dim', undefined)
   expect(dimmed).toHaveBeenCalledOnce()
 })
 
@@ -57,6 +57,6 @@ test('each role sees only its own calls and receives only its own events', () =>
   expect(callNamesFor('tabbar', [calls])).toEqual({ lamp: { turn: 'call', dim: 'note', onTurned: 'event' } })
   expect(callNamesFor('home', [calls])).toEqual({})
   const [editor, tabbar] = [page('editor'), page('tabbar')]
-  tell([editor.view, tabbar.view], calls, 'onTurned', true)
+  sendEventToPages([editor.view, tabbar.view], calls, 'onTurned', true)
   expect([editor.heard, tabbar.heard]).toEqual([[], [['lamp:onTurned', true]]])
 })

@@ -7,10 +7,10 @@ import type { ArgumentsOf, Call, CallGroup, MainEvent, ResultOf } from '../share
 import type { Channels, View } from './platform/types.ts'
 
 /** Returns a text of 1 to `maxLength` characters, or null for anything else. Longer texts are refused, not cut off. */
-export const str = (value: unknown, maxLength: number): string | null =>
+export const textUpTo = (value: unknown, maxLength: number): string | null =>
   typeof value === 'string' && value.length >= 1 && value.length <= maxLength ? value : null
 
-export function refuse(channel: string, reason: string): never {
+export function throwRefusal(channel: string, reason: string): never {
   throw new Error(`${channel}: ${reason}`)
 }
 
@@ -18,7 +18,7 @@ type AnsweredCalls<G extends CallGroup> = {
   [N in keyof G['calls'] as G['calls'][N] extends MainEvent ? never : N]: G['calls'][N]
 }
 /** The functions that handle a group's calls, by the name of the call. */
-export type Answers<G extends CallGroup> = {
+export type CallHandlers<G extends CallGroup> = {
   [N in keyof AnsweredCalls<G>]: (
     given: ArgumentsOf<AnsweredCalls<G>[N]>,
     view: View,
@@ -29,7 +29,11 @@ export type Answers<G extends CallGroup> = {
  * Registers a handler for each call of a group. Handlers run only for pages whose role may make the call, and receive
  * checked arguments.
  */
-export function serve<G extends CallGroup>(channels: Channels, group: G, handlers: Answers<G>): void {
+export function registerCallHandlers<G extends CallGroup>(
+  channels: Channels,
+  group: G,
+  handlers: CallHandlers<G>,
+): void {
   for (const [name, call] of Object.entries(group.calls)) {
     if ('tells' in call) continue
     const channel = `${group.name}:${name}`
@@ -58,7 +62,7 @@ type EventName<G extends CallGroup> = {
 type EventValue<E> = E extends { tells: { of?: () => infer T } } ? T : never
 
 /** Sends an event to all open pages whose role may receive it. */
-export function tell<G extends CallGroup, N extends EventName<G> & string>(
+export function sendEventToPages<G extends CallGroup, N extends EventName<G> & string>(
   views: readonly View[],
   group: G,
   event: N,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { crashReason } from './crash-reason.ts'
+import { findCrashReason } from './crash-reason.ts'
 
 const NODE = `node:internal/modules/cjs/loader:1215
   throw err;
@@ -20,4 +20,4 @@ test.each([
   ],
   ['one\ntwo\n', 'two'],
   ['', ''],
-])('output %j gives the reason %j', (stderr, reason) => expect(crashReason(stderr)).toBe(reason))
+])('output %j gives the reason %j', (stderr, reason) => expect(findCrashReason(stderr)).toBe(reason))

@@ -10,7 +10,7 @@ const ERROR = /^\w*Error(?: \[\w+\])?: \S/
  * Returns why a program crashed, from its error output. Most programs print the reason in their last lines, Node.js
  * above the stack trace.
  */
-export function crashReason(stderr: string, maxLines = 1): string {
+export function findCrashReason(stderr: string, maxLines = 1): string {
   const lines = stderr.trim().split('\n')
   const error = NODE_CRASHED.test(lines.at(-1)!) && lines.findLast((line) => ERROR.test(line))
   return error || lines.slice(-maxLines).join(' ')

@@ -3,14 +3,14 @@ import type { AppWindow, Filter, FolderOptions, Platform, Saved, SaveOptions } f
 /** Shows the system's file dialogs. In tests they return prepared paths instead, because no user is present. */
 export class FileDialogs {
   #platform: Platform
-  readonly scripted: string[][] = []
+  readonly preparedPaths: string[][] = []
 
   constructor(platform: Platform) {
     this.#platform = platform
   }
 
   #takePreparedPaths(): string[] | undefined {
-    return process.env.QUORIX_TEST === '1' ? this.scripted.shift() : undefined
+    return process.env.QUORIX_TEST === '1' ? this.preparedPaths.shift() : undefined
   }
 
   async open(

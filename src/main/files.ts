@@ -27,7 +27,7 @@ export class DataFolder {
   }
 
   /** Like `write`, but only logs errors. For data that the user can do without. */
-  writeAtomic(name: string, value: unknown) {
+  tryWriteJson(name: string, value: unknown) {
     try {
       this.write(name, value)
     } catch (error) {

@@ -17,7 +17,7 @@ function start() {
       if (state.fails) throw new Error('away')
       return /^[ab]/.test(fileKey) ? { orgId: `org ${fileKey[0]}`, key: `cloud-${fileKey}` } : null
     },
-    async discoveryOn() {
+    async collectsPrompts() {
       if (state.fails) throw new Error('away')
       return state.discovery
     },
@@ -32,8 +32,8 @@ const soon = () => vi.advanceTimersByTimeAsync(0)
 
 test('sends calls in batches: after a minute, or when fifty wait for an organisation', async () => {
   const { reports, posts } = start()
-  reports.mcpCall('a1', 'read')
-  reports.mcpCall('none', 'read')
+  reports.addToolCall('a1', 'read')
+  reports.addToolCall('none', 'read')
   await vi.advanceTimersByTimeAsync(59_000)
   expect(posts).toEqual([])
   await vi.advanceTimersByTimeAsync(1000)
@@ -41,8 +41,8 @@ test('sends calls in batches: after a minute, or when fifty wait for an organisa
     ['/orgs/org%20a/developer-logs/mcp', { calls: [{ tool: 'read', fileKey: 'cloud-a1' }] }],
   ])
 
-  reports.mcpCall('b1', 'write')
-  for (let i = 0; i < 50; i++) reports.mcpCall('a1', 'read')
+  reports.addToolCall('b1', 'write')
+  for (let i = 0; i < 50; i++) reports.addToolCall('a1', 'read')
   await soon()
   expect(posts.slice(1).map(([, { calls }]) => calls.length)).toEqual([1, 50])
 })
@@ -50,7 +50,7 @@ test('sends calls in batches: after a minute, or when fifty wait for an organisa
 test('sends calls made while offline once the connection is back', async () => {
   const { reports, posts, state } = start()
   state.isOffline = true
-  for (let i = 0; i < 120; i++) reports.mcpCall('a1', 'read')
+  for (let i = 0; i < 120; i++) reports.addToolCall('a1', 'read')
   await vi.advanceTimersByTimeAsync(60_000)
   state.isOffline = false
   await vi.advanceTimersByTimeAsync(60_000)
@@ -61,13 +61,13 @@ test('sends calls made while offline once the connection is back', async () => {
 
 test('sends no reports while another user or no user is signed in', async () => {
   const { reports, posts, state } = start()
-  reports.mcpCall('a1', 'read')
+  reports.addToolCall('a1', 'read')
   await soon()
   state.account = 'ben'
   await vi.advanceTimersByTimeAsync(60_000)
   state.account = null
-  reports.mcpCall('a1', 'read')
-  reports.aiPrompt('a1', 'Hello', 'agents_chat')
+  reports.addToolCall('a1', 'read')
+  reports.sendPrompt('a1', 'Hello', 'agents_chat')
   state.account = 'ben'
   await vi.advanceTimersByTimeAsync(60_000)
   expect(posts).toEqual([])
@@ -75,24 +75,24 @@ test('sends no reports while another user or no user is signed in', async () => 
 
 test('sends prompts only to organisations that have turned on their collection', async () => {
   const { reports, posts, state } = start()
-  reports.aiPrompt('a1', '  ', 'agents_chat')
-  reports.aiPrompt('a1', 'x'.repeat(30_000), 'agents_chat')
+  reports.sendPrompt('a1', '  ', 'agents_chat')
+  reports.sendPrompt('a1', 'x'.repeat(30_000), 'agents_chat')
   await soon()
   expect(posts.map(([path, { text }]) => [path, text.length])).toEqual([
     ['/orgs/org%20a/discovery/ai-prompt', 20_000],
   ])
   state.discovery = false
-  reports.aiPrompt('a1', 'Hello', 'agents_chat')
+  reports.sendPrompt('a1', 'Hello', 'agents_chat')
   await soon()
   state.fails = true
-  reports.aiPrompt('a1', 'Hello', 'agents_chat')
+  reports.sendPrompt('a1', 'Hello', 'agents_chat')
   await soon()
   expect(posts).toHaveLength(1)
 })
 
 test('draining also sends calls whose organisation is still being looked up', async () => {
   const { reports, posts } = start()
-  reports.mcpCall('a1', 'read')
-  await reports.drain()
+  reports.addToolCall('a1', 'read')
+  await reports.flushPending()
   expect(posts).toHaveLength(1)
 })

@@ -3,7 +3,7 @@ import { organisationSpaceOf } from '../shared/store/records.ts'
 import type { Account } from './account/account.ts'
 import type { Platform } from './platform/types.ts'
 import type { StoreHost } from './store-host.ts'
-import { within } from './within.ts'
+import { waitAtMost } from './within.ts'
 
 /** Number of waiting calls at which an organisation's batch is sent at once, without waiting for the timer. */
 const FLUSH_AT_CALLS = 50
@@ -26,7 +26,7 @@ interface ReportedCall {
 }
 
 /** The organisation that a shared file belongs to. */
-export interface OrgFilePlace {
+export interface OrganisationFile {
   orgId: string
   /** The file's key at the cloud service, which can differ from its key on this device. */
   key: string
@@ -35,9 +35,9 @@ export interface OrgFilePlace {
 export interface ReportsHost {
   /** Returns the id of the signed-in user, or null. */
   account(): string | null
-  placeOf(fileKey: string): Promise<OrgFilePlace | null>
+  placeOf(fileKey: string): Promise<OrganisationFile | null>
   /** Whether the organisation collects the prompts that its members send to AI. */
-  discoveryOn(orgId: string): Promise<boolean>
+  collectsPrompts(orgId: string): Promise<boolean>
   /** Sends a report to the cloud service. Throws only if a later attempt may succeed. */
   post(path: string, body: unknown): Promise<unknown>
   now?: () => number
@@ -51,7 +51,7 @@ export class GovernanceReports {
   /** Waiting calls by account and organisation. They are sent only while the account that made them is signed in. */
   #batches = new Map<string, { account: string; orgId: string; calls: ReportedCall[] }>()
   #timer: NodeJS.Timeout | undefined
-  readonly #places = new Map<string, { place: OrgFilePlace | null; at: number }>()
+  readonly #places = new Map<string, { place: OrganisationFile | null; at: number }>()
   readonly #inflight = new Set<Promise<unknown>>()
   readonly #now: () => number
 
@@ -59,7 +59,7 @@ export class GovernanceReports {
     this.#now = host.now ?? Date.now
   }
 
-  mcpCall(fileKey: string | null, tool: string): void {
+  addToolCall(fileKey: string | null, tool: string): void {
     const account = this.host.account()
     if (!fileKey || !account) return
     const at = this.#now()
@@ -82,14 +82,14 @@ export class GovernanceReports {
     return batch.calls.length
   }
 
-  aiPrompt(fileKey: string | null, text: string, feature: string): void {
+  sendPrompt(fileKey: string | null, text: string, feature: string): void {
     const account = this.host.account()
     if (!fileKey || !text.trim() || !account) return
     const at = this.#now()
     this.#run(async () => {
       const place = await this.#placeOf(account, fileKey)
       // prompts are private: send them only if the organisation has turned on their collection
-      if (!place || !(await this.host.discoveryOn(place.orgId))) return
+      if (!place || !(await this.host.collectsPrompts(place.orgId))) return
       if (this.host.account() !== account) return
       const prompt = { fileKey: place.key, text: text.slice(0, MAX_PROMPT_CHARS), feature, at }
       await this.host.post(`/orgs/${encodeURIComponent(place.orgId)}/discovery/ai-prompt`, prompt)
@@ -102,7 +102,7 @@ export class GovernanceReports {
     void running.then(() => this.#inflight.delete(running))
   }
 
-  async #placeOf(account: string, fileKey: string): Promise<OrgFilePlace | null> {
+  async #placeOf(account: string, fileKey: string): Promise<OrganisationFile | null> {
     const id = `${account}\n${fileKey}`
     const known = this.#places.get(id)
     if (known && this.#now() - known.at < ORG_FRESH_MS) return known.place
@@ -138,7 +138,7 @@ export class GovernanceReports {
   }
 
   /** Sends all waiting calls, including those whose organisation is still being looked up. */
-  async drain(): Promise<void> {
+  async flushPending(): Promise<void> {
     await Promise.all(this.#inflight)
     await this.flush()
   }
@@ -151,20 +151,20 @@ function setGovernanceReports(reports: GovernanceReports | null): void {
 }
 
 export const reportMcpCall = (fileKey: string | null, tool: string): void =>
-  currentReports?.mcpCall(fileKey, tool)
+  currentReports?.addToolCall(fileKey, tool)
 
 /**
  * Reports a prompt that the user has sent to AI. `feature` names the part of the application, such as "agents_chat".
  */
 export const reportAiPrompt = (fileKey: string | null, text: string, feature: string): void =>
-  currentReports?.aiPrompt(fileKey, text, feature)
+  currentReports?.sendPrompt(fileKey, text, feature)
 
 async function drainGovernanceReports(): Promise<void> {
-  await currentReports?.drain()
+  await currentReports?.flushPending()
 }
 
 export async function drainGovernanceReportsWithin(ms = QUIT_DRAIN_MS): Promise<void> {
-  await within(drainGovernanceReports(), ms)
+  await waitAtMost(drainGovernanceReports(), ms)
 }
 
 export function initGovernanceReports({
@@ -185,7 +185,7 @@ export function initGovernanceReports({
       const space = organisationSpaceOf(file, main)
       return space ? { orgId: space.orgId, key: space.key } : null
     },
-    async discoveryOn(orgId) {
+    async collectsPrompts(orgId) {
       const { governancePlus, settings } = await store.client.orgs.get(orgId)
       return governancePlus === true && settings.discovery === true
     },

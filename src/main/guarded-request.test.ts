@@ -1,8 +1,8 @@
 import type { NetworkInterfaceInfo } from 'node:os'
 import { expect, test, vi } from 'vitest'
-import { checkedPlace } from './agents/reach/places.ts'
-import { isInside } from './guarded-request.ts'
-import { linkTitle } from './link-title/link-title.ts'
+import { checkDestination } from './agents/reach/places.ts'
+import { isInOwnNetwork } from './guarded-request.ts'
+import { fetchLinkTitle } from './link-title/link-title.ts'
 import { pluginFetch } from './plugins/fetch.ts'
 
 const at = (address: string, family: 'IPv4' | 'IPv6', prefix: number) =>
@@ -22,12 +22,12 @@ test.each([
   ['[2606:4700:7:1::b]', true],
   ['2606:4700:7:2::b', false],
   ['example.com', false],
-])('%s is on this device or its local network: %s', (host, is) => expect(isInside(host)).toBe(is))
+])('%s is on this device or its local network: %s', (host, is) => expect(isInOwnNetwork(host)).toBe(is))
 
 test('requests services at this device’s own public address only if the user has allowed them', async () => {
   const resolver = async () => [{ address: '2606:4700:7:1::b', family: 6 }]
   const parts = { ownPorts: () => [], proxy: () => null, resolver }
-  const place = (url: string, allowed: string[] = []) => checkedPlace(new URL(url), allowed, parts)
+  const place = (url: string, allowed: string[] = []) => checkDestination(new URL(url), allowed, parts)
   expect(await place('http://93.184.216.34:5173/')).toEqual({
     reason: expect.stringContaining('93.184.216.34:5173 is a local or private address (allow it in'),
   })
@@ -38,7 +38,7 @@ test('requests services at this device’s own public address only if the user h
 
   const fetcher = vi.fn()
   for (const url of ['https://93.184.216.34/', 'https://tv.example/'])
-    expect(await linkTitle(url, { fetcher, resolver })).toEqual({ title: null })
+    expect(await fetchLinkTitle(url, { fetcher, resolver })).toEqual({ title: null })
   expect(fetcher).not.toHaveBeenCalled()
   const asked = pluginFetch(['*'], 'https://tv.example/', null, { ownPort: 1, resolver, proxy: () => null })
   await expect(asked).rejects.toThrow('allowed domains')

@@ -15,7 +15,7 @@ export interface Address {
   family: number
 }
 export type Resolver = (host: string) => Promise<Address[]>
-export interface Request {
+export interface GuardedRequest {
   headers: Record<string, string>
   signal: AbortSignal
   method?: string
@@ -26,14 +26,15 @@ export interface Request {
  * Returns the address ranges that belong to this device or its local network although they look public: its own
  * addresses, and the IPv6 networks it is in, because there every device at home has a public address.
  */
-export const ownRanges = (interfaces = networkInterfaces()): string[] =>
+export const ownAddressRanges = (interfaces = networkInterfaces()): string[] =>
   Object.values(interfaces).flatMap((each = []) =>
     each.map(({ address, family, cidr }) => (family === 'IPv6' && cidr) || address),
   )
 
 /** Whether a host name or IP address refers to this device or its local network. Names aren't resolved. */
-export const isInside = (hostname: string): boolean =>
-  isLocalHost(hostname) || (isIP(unbracketHost(hostname)) > 0 && !isPublicAddress(hostname, ownRanges()))
+export const isInOwnNetwork = (hostname: string): boolean =>
+  isLocalHost(hostname) ||
+  (isIP(unbracketHost(hostname)) > 0 && !isPublicAddress(hostname, ownAddressRanges()))
 
 export const systemResolver: Resolver = (host) => lookup(host, { all: true })
 
@@ -41,24 +42,26 @@ export const systemResolver: Resolver = (host) => lookup(host, { all: true })
  * Resolves a host name to the IP address to connect to. Returns null if any of the name's addresses is local, because
  * the next lookup might return that one.
  */
-export async function checkedAddress(
+export async function resolveAllowedAddress(
   hostname: string,
   resolver: Resolver,
   allowLocal: boolean,
 ): Promise<Address | null> {
   const host = unbracketHost(hostname)
-  if (!allowLocal && isInside(host)) return null
+  if (!allowLocal && isInOwnNetwork(host)) return null
   const family = isIP(host)
   if (family) return { address: host, family }
   const addresses = await resolver(host).catch(() => [])
-  return allowLocal || !addresses.some(({ address }) => isInside(address)) ? (addresses[0] ?? null) : null
+  return allowLocal || !addresses.some(({ address }) => isInOwnNetwork(address))
+    ? (addresses[0] ?? null)
+    : null
 }
 
 /**
  * Sends a request to an IP address that has been checked. The host name isn't resolved again, since it could point to a
  * local address by now.
  */
-export function pinnedFetch(url: URL, asked: Request, address: Address): Promise<Response> {
+export function fetchFromAddress(url: URL, asked: GuardedRequest, address: Address): Promise<Response> {
   const { headers, signal, method, body: sentBody } = asked
   const { request } = url.protocol === 'https:' ? https : http
   return new Promise((resolve, reject) => {
@@ -100,7 +103,7 @@ export function pinnedFetch(url: URL, asked: Request, address: Address): Promise
  * Sends a request through the proxy that this process uses. The proxy resolves the host name, because this device often
  * can't where the proxy is the only way out.
  */
-export const proxiedFetch = (url: URL, { headers, ...request }: Request): Promise<Response> =>
+export const fetchThroughProxy = (url: URL, { headers, ...request }: GuardedRequest): Promise<Response> =>
   fetch(url, {
     ...request,
     // ask for an uncompressed body, as direct requests do
@@ -112,10 +115,10 @@ export const proxiedFetch = (url: URL, { headers, ...request }: Request): Promis
  * Whether a request to this host may go through a proxy. False if the name or one of its addresses is local. Names that
  * this device can't resolve are left to the proxy.
  */
-export async function isOutside(hostname: string, resolver: Resolver): Promise<boolean> {
+export async function mayUseProxy(hostname: string, resolver: Resolver): Promise<boolean> {
   const host = unbracketHost(hostname)
-  if (isInside(host)) return false
+  if (isInOwnNetwork(host)) return false
   if (isIP(host)) return true
   const addresses = await resolver(host).catch(() => [])
-  return !addresses.some(({ address }) => isInside(address))
+  return !addresses.some(({ address }) => isInOwnNetwork(address))
 }

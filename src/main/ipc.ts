@@ -7,21 +7,21 @@ import { join } from 'node:path'
 import type { MenuStatePatch, NativeMenuItem } from '../shared/bridge.ts'
 import { t } from '../shared/i18n/index.ts'
 import type { Account } from './account/account.ts'
-import { serveAccount } from './account/calls.ts'
-import { str } from './calls.ts'
+import { registerAccountCalls } from './account/calls.ts'
+import { textUpTo } from './calls.ts'
 import { convertPdf } from './clipboard/convert.ts'
 import { readVectorClipboard } from './clipboard/vector.ts'
 import { serveUpdates, type Updater } from './help/updater.ts'
-import { linkTitle } from './link-title/link-title.ts'
+import { fetchLinkTitle } from './link-title/link-title.ts'
 import type { AppMenu } from './menu/menu.ts'
 import { serveShortcuts } from './menu/shortcuts.ts'
 import type { MenuItem, Role, View } from './platform/types.ts'
-import type { Look } from './settings/look.ts'
+import type { Appearance } from './settings/look.ts'
 import type { Settings } from './settings/settings.ts'
-import { flushed } from './tabs/flush.ts'
+import { handleFlushResponse } from './tabs/flush.ts'
 import { type FileNeeds, serveFiles } from './transfer/calls.ts'
 import type { ViewInfo, Views } from './views.ts'
-import { serveVuzir, type VuzirConnectionStore } from './vuzir.ts'
+import { registerVuzirCalls, type VuzirConnectionStore } from './vuzir.ts'
 import { serveNavigation, serveTabs } from './windows/calls.ts'
 import type { WindowController } from './windows/controller.ts'
 
@@ -41,7 +41,7 @@ const asRecord = (value: unknown): Arguments =>
 
 interface PageNeeds extends FileNeeds {
   views: Views
-  look: Look
+  look: Appearance
   settings: Settings
   menu: AppMenu
   updater: Updater
@@ -55,7 +55,7 @@ export function registerIpc(needs: PageNeeds) {
 
   /** Returns the requesting view with its window, or null if the window has closed. */
   function senderOf(view: View): Sender | null {
-    const info = views.of(view)
+    const info = views.infoOf(view)
     const ctl = info && windows.controllers.get(info.windowId)
     return info && ctl && !ctl.closed ? { view, info, ctl } : null
   }
@@ -74,7 +74,7 @@ export function registerIpc(needs: PageNeeds) {
     })
   }
   channels.handle('view:init', ALL, (view) => {
-    const { tabId = null, fileKey = null } = views.of(view) ?? {}
+    const { tabId = null, fileKey = null } = views.infoOf(view) ?? {}
     return { tabId, fileKey }
   })
   channels.handle('theme:set', ALL, (_view, next) => look.setTheme(next))
@@ -114,7 +114,7 @@ export function registerIpc(needs: PageNeeds) {
     if (typeof url === 'string') platform.system.openExternal(url)
   })
 
-  request('link:title', ['editor'], (_from, { url }) => linkTitle(url))
+  request('link:title', ['editor'], (_from, { url }) => fetchLinkTitle(url))
 
   request('clipboard:read-vector', ['editor'], () =>
     readVectorClipboard(platform.clipboard, (pdf) =>
@@ -128,37 +128,37 @@ export function registerIpc(needs: PageNeeds) {
   serveTabs(channels, { windows, look, popupMenu: (...at) => needs.menu.popup(...at) })
   serveShortcuts(needs)
   serveUpdates(platform, needs.updater)
-  serveVuzir(platform, needs.vuzir)
-  serveAccount(channels, needs.account)
+  registerVuzirCalls(platform, needs.vuzir)
+  registerAccountCalls(channels, needs.account)
 
   function registerTabChannels() {
     notice('menu:state', CONTENT, ({ view, ctl }, patch) =>
       ctl.tabs.setMenuState(view, patch as MenuStatePatch),
     )
     notice('tab:report', ['editor'], ({ view, ctl }, { title, status, error }) =>
-      ctl.tabs.report(view, {
-        title: str(title, 300) ?? undefined,
+      ctl.tabs.handlePageReport(view, {
+        title: textUpTo(title, 300) ?? undefined,
         status: status === 'ready' || status === 'loading' ? status : undefined,
         failed: typeof error === 'string',
       }),
     )
     channels.listen('tab:flushed', ['editor', 'home', 'tabbar'], (view, answer) =>
-      flushed(view, asRecord(answer)),
+      handleFlushResponse(view, asRecord(answer)),
     )
     // does nothing: the browser can't fix a window's aspect ratio, so the preview page adds bars instead
     channels.listen('tab:previewAspect', ['editor'], () => {})
 
     // sent only when the tab's file was moved to the trash or deleted
     notice('tab:close', ['editor'], ({ view, ctl }) => {
-      const own = ctl.tabs.tab(ctl.tabs.tabOf(view) ?? '')
-      return own && ctl.tabs.files.drop(own.fileKey)
+      const own = ctl.tabs.tab(ctl.tabs.tabIdOf(view) ?? '')
+      return own && ctl.tabs.files.closeDeletedFile(own.fileKey)
     })
   }
 }
 
 function positionOfView(ctl: WindowController, view: View): { x: number; y: number } {
   if (view === ctl.tabbar) return { x: 0, y: 0 }
-  const id = ctl.tabs.tabOf(view)
+  const id = ctl.tabs.tabIdOf(view)
   const bounds = ctl.contentBounds()
   return id ? ctl.tabs.slot(id, bounds) : bounds
 }
@@ -171,10 +171,10 @@ function toMenuItems(template: unknown, level = 0): MenuItem[] {
   return template.slice(0, MAX_MENU_ITEMS).map((given: NativeMenuItem): MenuItem => {
     if (given?.type === 'separator') return { type: 'separator' }
     const submenu = given?.type === 'submenu' || Array.isArray(given?.submenu)
-    const accelerator = str(given?.accelerator, 64)
-    const id = str(given?.id, 200)
+    const accelerator = textUpTo(given?.accelerator, 64)
+    const id = textUpTo(given?.id, 200)
     return {
-      label: str(given?.label, 300) ?? '',
+      label: textUpTo(given?.label, 300) ?? '',
       type: submenu ? 'submenu' : given?.type === 'checkbox' ? 'checkbox' : 'normal',
       enabled: given?.enabled !== false,
       ...(id ? { id } : {}),

@@ -5,16 +5,16 @@
 import { readFileSync } from 'node:fs'
 import { extname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { applicationData, type Launch, launchPlatform } from './platform/launch.ts'
+import { applicationDataFolder, type Launch, launchPlatform } from './platform/launch.ts'
 
 /** Name of the user-data folder. It must not change, because users' files are already there. */
 const FOLDER = 'QuorixV2'
 
-const userData = resolve(process.env.QUORIX_USER_DATA || join(applicationData(), FOLDER))
+const userData = resolve(process.env.QUORIX_USER_DATA || join(applicationDataFolder(), FOLDER))
 
 const test = process.env.QUORIX_TEST === '1'
 
-export function settingOf(name: string): unknown {
+export function readSetting(name: string): unknown {
   try {
     return JSON.parse(readFileSync(join(userData, 'settings.json'), 'utf8'))[name]
   } catch {
@@ -23,8 +23,8 @@ export function settingOf(name: string): unknown {
 }
 
 /** Returns the URL that the settings file gives for an external service, to use another server in its place. */
-export function serverOf(name: string): string | undefined {
-  const given = settingOf(name)
+export function readServerUrl(name: string): string | undefined {
+  const given = readSetting(name)
   return typeof given === 'string' && /^https?:/.test(given) ? given.replace(/\/+$/, '') : undefined
 }
 
@@ -54,7 +54,7 @@ export const launch: Launch =
     headless: headless === '1' ? '2560x1440' : headless || null,
     test,
     pageLogs: test && process.env.MIRELO_PAGE_LOGS !== '0',
-    hardwareAcceleration: settingOf('disableHardwareAcceleration') !== true,
+    hardwareAcceleration: readSetting('disableHardwareAcceleration') !== true,
   }).catch((error: Error) => {
     console.error(error.message)
     process.exit(1)

@@ -5,26 +5,26 @@ import { setFlagsFromString } from 'node:v8'
 import { isApplicationLink } from '../shared/shared-link.ts'
 import { canExportFile } from '../shared/store/export-access.ts'
 import { startAgents } from './agents/index.ts'
-import { endWithDetached, spawnGroup } from './agents/programs/groups.ts'
-import { cliPath, which } from './agents/programs/search.ts'
-import { cliEnv } from './agents/programs/spawn.ts'
-import { playedWeb } from './agents/reach/played-web.ts'
-import { settingsOf } from './agents/settings.ts'
+import { endWithDetachedProcesses, spawnGroup } from './agents/programs/groups.ts'
+import { cliPath, findProgram } from './agents/programs/search.ts'
+import { programEnvironment } from './agents/programs/spawn.ts'
+import { simulateWeb } from './agents/reach/played-web.ts'
+import { toAgentSettings } from './agents/settings.ts'
 import { startAi } from './ai/index.ts'
 import { startFonts } from './fonts/index.ts'
 import { initGovernanceReports, reportAiPrompt, reportMcpCall } from './governance-reports.ts'
-import { updaterBlocked } from './help/updater.ts'
+import { whyUpdaterIsDisabled } from './help/updater.ts'
 import { registerIpc } from './ipc.ts'
-import { isFigFile, launch, serverOf, settingOf } from './launch.ts'
+import { isFigFile, launch, readServerUrl, readSetting } from './launch.ts'
 import { openLink } from './lifecycle/links.ts'
-import { startNotices } from './notices.ts'
+import { startDesktopNotifications } from './notices.ts'
 import { startPlatform } from './platform/index.ts'
 import { startPlugins } from './plugins/index.ts'
-import { initRestHelper } from './rest-helper.ts'
-import { describePolicy, execute, readPolicy, storeProxyEnv } from './settings/policy.ts'
+import { startRestHelper } from './rest-helper.ts'
+import { describePolicy, readPolicy, runCommand, storeProxyEnv } from './settings/policy.ts'
 import { Shell } from './shell.ts'
 import { openFile } from './tabs/opening.ts'
-import { followTests } from './testing.ts'
+import { handleTestRequests } from './testing.ts'
 import { importFiles } from './transfer/transfer.ts'
 
 // ignore write errors: the program that reads our output may have ended, or a log's disk may be full
@@ -50,13 +50,13 @@ const platform = startPlatform(launch, {
  */
 const HANDLER_MS = 5000
 
-const shell = new Shell(platform, null, serverOf('vuzirServer'))
+const shell = new Shell(platform, null, readServerUrl('vuzirServer'))
 const { look, windows, store, gate, lifecycle } = shell
-const readingPolicy = readPolicy(process.platform, execute)
+const readingPolicy = readPolicy(process.platform, runCommand)
 await look.initLocale()
 platform.system.on('theme', () => look.themeChanged())
 registerIpc(shell)
-if (test) followTests(shell)
+if (test) handleTestRequests(shell)
 shell.updater.start()
 shell.stopping.push(() => shell.updater.stop())
 shell.menu.install()
@@ -71,7 +71,7 @@ if (Object.keys(policy.sources).length > 0) console.log(describePolicy(policy))
 if (process.env.QUORIX_LOG === 'debug') {
   const { packaged } = platform.app
   const { disableUpdater } = policy
-  const blocked = updaterBlocked({
+  const blocked = whyUpdaterIsDisabled({
     packaged,
     platform: process.platform,
     disableUpdater,
@@ -81,13 +81,13 @@ if (process.env.QUORIX_LOG === 'debug') {
   console.log(`[updater] off: ${blocked ?? 'this build has no feed'}`)
 }
 shell.account.start(policy)
-startNotices(shell)
+startDesktopNotifications(shell)
 initGovernanceReports(shell)
-shell.stopping.push(initRestHelper(shell))
-store.start((reason) => void lifecycle.storeGone(reason), proxy)
+shell.stopping.push(startRestHelper(shell))
+store.start((reason) => void lifecycle.storeKeepsCrashing(reason), proxy)
 const opened = gate.start().catch((error) => console.error('[gate]', error))
 
-const fonts = startFonts(shell, serverOf('googleFontsServer'))
+const fonts = startFonts(shell, readServerUrl('googleFontsServer'))
 shell.stopping.push(() => fonts.stop())
 
 const plugins = startPlugins(platform, shell.files)
@@ -97,20 +97,20 @@ const ai = startAi({
   platform,
   data: shell.data,
   programs: {
-    which: (name) => which(name),
+    which: (name) => findProgram(name),
     spawn: spawnGroup,
-    end: endWithDetached,
-    env: (extra) => cliEnv(extra),
+    end: endWithDetachedProcesses,
+    env: (extra) => programEnvironment(extra),
   },
   answerers: {
     providers: () => agents.providers.list(),
-    savedModels: async () => settingsOf(await agents.settings.read()).models,
+    savedModels: async () => toAgentSettings(await agents.settings.read()).models,
     cliPath: (spec) => cliPath(spec),
     serverRoute: (id) => agents.providers.serverRoute(id),
   },
   store: store.client,
   account: () => shell.account.session?.user.id ?? null,
-  report: (view, prompt, action) => reportAiPrompt(shell.views.of(view)?.fileKey ?? null, prompt, action),
+  report: (view, prompt, action) => reportAiPrompt(shell.views.infoOf(view)?.fileKey ?? null, prompt, action),
   turnedOff: () => void agents.chats.review(),
 })
 shell.stopping.push(() => ai.stop())
@@ -126,10 +126,10 @@ const agents = startAgents(
     chatsOfFiles: store.client.chats,
     orgs: store.client.orgs,
     account: () => shell.account.session?.user.id ?? null,
-    github: { server: serverOf('githubServer'), clientId: settingOf('githubApp') },
-    ...(test && process.env.MIRELO_TEST_WEB ? { web: playedWeb(process.env.MIRELO_TEST_WEB) } : {}),
+    github: { server: readServerUrl('githubServer'), clientId: readSetting('githubApp') },
+    ...(test && process.env.MIRELO_TEST_WEB ? { web: simulateWeb(process.env.MIRELO_TEST_WEB) } : {}),
     mayCopy: (fileKey) => canExportFile(store.client, fileKey),
-    fileOf: (view) => shell.views.of(view)?.fileKey ?? null,
+    fileOf: (view) => shell.views.infoOf(view)?.fileKey ?? null,
     report: reportMcpCall,
     reportPrompt: (fileKey, prompt) => reportAiPrompt(fileKey, prompt, 'agents_chat'),
   },
@@ -137,24 +137,24 @@ const agents = startAgents(
 )
 agents.chats.checks.push(async () => (await ai.refusal('agent'))?.message ?? null)
 // stop running chats only if AI has been disabled; used-up credits only prevent new messages
-agents.chats.forbidden = async () => {
+agents.chats.whyForbidden = async () => {
   const refusal = await ai.refusal('agent')
   return refusal?.code === 'disabled' ? refusal.message : null
 }
 store.workspaceEvents.on((event) => {
-  if (event.type === 'file.deleted') agents.fileDeleted()
+  if (event.type === 'file.deleted') agents.scheduleCleanup()
 })
 shell.stopping.push(() => agents.stop())
 
 const saveAllQuietly = async () => {
-  await Promise.all([...windows.controllers.values()].map(({ tabs }) => tabs.keeping.flushQuietly()))
+  await Promise.all([...windows.controllers.values()].map(({ tabs }) => tabs.saver.saveAllWithoutAsking()))
   await store.flush()
 }
 platform.system.on('suspend', () => void saveAllQuietly().catch(console.error))
 platform.system.on('lock', () => void saveAllQuietly().catch(console.error))
 platform.system.on('resume', () => {
   shell.updater.checkIfDue()
-  shell.account.resume()
+  shell.account.resumeAfterSleep()
 })
 
 platform.app.on('secondStart', (given) => {
@@ -191,7 +191,7 @@ function handleArguments(given: string[]) {
     if (isApplicationLink(arg)) openLink(shell, arg)
     else if (arg === '--claim-files')
       void shell.account
-        .claimFiles()
+        .releaseSignedOutFiles()
         .then((count) =>
           console.log(`This computer got the files of ${count} ${count === 1 ? 'account' : 'accounts'}.`),
         )

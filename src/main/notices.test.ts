@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { startNotices } from './notices.ts'
-import { memoryPlatform } from './platform/memory.ts'
+import { startDesktopNotifications } from './notices.ts'
+import { createMemoryPlatform } from './platform/memory.ts'
 import { Shell } from './shell.ts'
 
 let folder: string
@@ -14,11 +14,11 @@ afterEach(() => rmSync(folder, { recursive: true }))
 
 test('shows notifications on the desktop while no window has the focus, and opens one when it is pressed', async () => {
   const read: unknown[] = []
-  const memory = memoryPlatform(folder, {
+  const memory = createMemoryPlatform(folder, {
     'notifications.markRead': (which: unknown) => void read.push(which),
   })
   const shell = new Shell(memory)
-  startNotices(shell)
+  startDesktopNotifications(shell)
   shell.store.start(() => {})
   const window = shell.windows.openSession()
   const opened = vi.spyOn(window.tabs, 'openSharedLink').mockImplementation(() => {})

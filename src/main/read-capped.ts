@@ -1,7 +1,7 @@
 /**
  * Reads a response's whole body. Throws the error from `createError` as soon as the body is known to exceed `maxBytes` bytes.
  */
-export async function readCapped(
+export async function readBodyUpTo(
   response: Response,
   maxBytes: number,
   createError: () => Error,

@@ -13,7 +13,7 @@ test('opens one hidden editor for an owner’s file and closes it when it isn’
       return view
     },
     close: (view) => void open.delete(view),
-    openElsewhere: (fileKey) => tabs.has(fileKey),
+    isOpenInTab: (fileKey) => tabs.has(fileKey),
     enabled: async () => isOn,
     log() {},
     now: () => now,
@@ -27,10 +27,10 @@ test('opens one hidden editor for an owner’s file and closes it when it isn’
   now += 4 * 60_000
   await helper.onEvent({ fileKey: 'plan', restJob: {} })
   now += 4 * 60_000
-  helper.sweep()
+  helper.closeUnused()
   expect(helper.open()).toEqual(['plan'])
   tabs.add('plan')
-  helper.sweep()
+  helper.closeUnused()
   expect([helper.open(), open.size]).toEqual([[], 0])
 
   // opening the file in a tab closes its hidden editor at once

@@ -33,7 +33,7 @@ interface RestHelperHost {
   open(fileKey: string): View | null
   close(view: View): void
   /** Whether a tab has the file open. */
-  openElsewhere(fileKey: string): boolean
+  isOpenInTab(fileKey: string): boolean
   enabled(): Promise<boolean>
   log(text: string): void
   now?: () => number
@@ -49,7 +49,7 @@ export class RestHelper {
 
   constructor(private readonly host: RestHelperHost) {
     this.#now = host.now ?? Date.now
-    this.#sweeping = setInterval(() => this.sweep(), HELPER_SWEEP_MS)
+    this.#sweeping = setInterval(() => this.closeUnused(), HELPER_SWEEP_MS)
     this.#sweeping.unref()
   }
 
@@ -64,7 +64,7 @@ export class RestHelper {
     if (!fileKey || !restWanted || this.#opening.has(fileKey) || state?.role !== 'owner') return
     const isNeeded = () =>
       !this.#helpers.has(fileKey) &&
-      !this.host.openElsewhere(fileKey) &&
+      !this.host.isOpenInTab(fileKey) &&
       this.#helpers.size + this.#opening.size <= MAX_HELPERS
     this.#opening.add(fileKey)
     try {
@@ -80,9 +80,9 @@ export class RestHelper {
     }
   }
 
-  sweep(): void {
+  closeUnused(): void {
     for (const [fileKey, { lastJob }] of this.#helpers)
-      if (this.#now() - lastJob >= HELPER_IDLE_MS || this.host.openElsewhere(fileKey)) this.close(fileKey)
+      if (this.#now() - lastJob >= HELPER_IDLE_MS || this.host.isOpenInTab(fileKey)) this.close(fileKey)
   }
 
   /**
@@ -105,7 +105,7 @@ export class RestHelper {
   }
 
   /** Stores whether the user allows hidden editors. Null means unknown: the setting is read again when it is needed. */
-  settingChanged(on: boolean | null): void {
+  setEnabled(on: boolean | null): void {
     this.#setting = on === null ? null : { on, at: this.#now() }
     if (on === false) for (const fileKey of this.open()) this.close(fileKey)
   }
@@ -120,7 +120,7 @@ export class RestHelper {
  * Starts hidden editors for files that the signed-in user owns, unless the user's settings forbid it. Returns a
  * function that stops them.
  */
-export function initRestHelper({
+export function startRestHelper({
   account,
   store,
   views,
@@ -143,7 +143,7 @@ export function initRestHelper({
       return view
     },
     close: (view) => view.destroy(),
-    openElsewhere: (fileKey) =>
+    isOpenInTab: (fileKey) =>
       views
         .all()
         .some(([view, info]) => info.role === 'editor' && info.fileKey === fileKey && !hidden.has(view)),
@@ -154,9 +154,9 @@ export function initRestHelper({
     },
     log: (text) => console.log(text),
   })
-  views.onShow.push((fileKey) => helper.close(fileKey))
+  views.showListeners.push((fileKey) => helper.close(fileKey))
   const offPrefs = account.prefsSaved.on(({ restHelper }) => {
-    if (typeof restHelper === 'boolean') helper.settingChanged(restHelper)
+    if (typeof restHelper === 'boolean') helper.setEnabled(restHelper)
   })
   const end = store.client.multiplayer.watch((event) => void helper.onEvent(event))
   return () => {

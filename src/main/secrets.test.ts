@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { DataFolder } from './files.ts'
-import { openKeyStore, passingKeyStore } from './platform/key-store.ts'
+import { createTemporaryKeyStore, openKeyStore } from './platform/key-store.ts'
 import { sealAsync, unsealAsync } from './secrets.ts'
 import { VuzirConnectionStore } from './vuzir.ts'
 
@@ -18,7 +18,7 @@ const nowhere = openKeyStore(() => {
 afterEach(() => vi.useRealTimers())
 
 test('decrypts a secret only with the key that encrypted it', async () => {
-  const keys = passingKeyStore()
+  const keys = createTemporaryKeyStore()
   const [sealed, again] = await Promise.all([sealAsync('gizli ✓', { keys }), sealAsync('gizli ✓', { keys })])
   expect(sealed).toMatch(/^enc:[A-Za-z0-9+/]+=*$/)
   expect(again).not.toBe(sealed)
@@ -26,7 +26,7 @@ test('decrypts a secret only with the key that encrypted it', async () => {
   expect(await Promise.all([open(sealed), open(again)])).toEqual(['gizli ✓', 'gizli ✓'])
   const damaged = `${sealed.slice(0, -6)}AAAA==`
   const lost = [
-    open(sealed, passingKeyStore()),
+    open(sealed, createTemporaryKeyStore()),
     open(damaged),
     open('enc:?'),
     open(7),
@@ -65,7 +65,7 @@ test('warns once that the key store may be waiting for the user', async () => {
   vi.useFakeTimers()
   const warn = vi.fn()
   const keys = {
-    ...passingKeyStore(),
+    ...createTemporaryKeyStore(),
     decrypt: () => new Promise<string>((done) => setTimeout(done, 6000, 'a')),
   }
   const opened = unsealAsync('enc:AAAA', { keys, warn })
@@ -105,14 +105,14 @@ async function connection(answer: http.RequestListener = () => {}) {
     rmSync(path, { recursive: true })
   })
   const api = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const open = (keys = passingKeyStore()) =>
+  const open = (keys = createTemporaryKeyStore()) =>
     new VuzirConnectionStore(new DataFolder(path), { api, fetch }, { keys })
   return { open, heard, file: join(path, 'vuzir.json'), server }
 }
 
 test('stores an accepted Vuzir token encrypted and downloads images with it', async () => {
   const { open, heard, file } = await connection()
-  const keys = passingKeyStore()
+  const keys = createTemporaryKeyStore()
   const store = open(keys)
   expect(await store.images('abc', [hashOf('a')])).toEqual({ ok: false, error: 'no-token' })
   const user = { handle: 'ada', email: 'ada@example.org' }

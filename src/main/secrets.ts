@@ -5,7 +5,7 @@
 import { t } from '../shared/i18n/index.ts'
 import type { KeyStore } from './platform/types.ts'
 
-export interface SealOptions {
+export interface SecretOptions {
   keys: KeyStore
   warn?: (text: string) => void
   /** How long the key store may take before a warning is logged, in ms. */
@@ -24,7 +24,7 @@ const SLOW_MS = 5000
 async function warnIfSlow<Value>(
   action: string,
   work: () => Promise<Value>,
-  { warn = console.warn, slowMs = SLOW_MS }: Omit<SealOptions, 'keys'> = {},
+  { warn = console.warn, slowMs = SLOW_MS }: Omit<SecretOptions, 'keys'> = {},
 ): Promise<Value> {
   const text = `[keychain] still waiting for the keychain to ${action} — macOS may be asking to allow access to “QuorixV2 Safe Storage”`
   const timer = setTimeout(() => warn(text), slowMs)
@@ -40,7 +40,7 @@ async function warnIfSlow<Value>(
  * Encrypts a secret for storage in a file. Throws if no key store is available, and then the secret must not be stored
  * at all.
  */
-export async function sealAsync(secret: string, options: SealOptions): Promise<string> {
+export async function sealAsync(secret: string, options: SecretOptions): Promise<string> {
   const { keys } = options
   const what = 'seal a secret'
   if (!(await warnIfSlow(what, () => keys.available(), options).catch(() => false))) {
@@ -54,7 +54,7 @@ export async function sealAsync(secret: string, options: SealOptions): Promise<s
  * Decrypts a secret from a file. Returns null if the value isn't an encrypted secret, or if this user can't decrypt it
  * on this device.
  */
-export async function unsealAsync(value: unknown, options: SealOptions): Promise<string | null> {
+export async function unsealAsync(value: unknown, options: SecretOptions): Promise<string | null> {
   if (typeof value !== 'string') return null
   if (value.startsWith(UNENCRYPTED_PREFIX)) return value.slice(UNENCRYPTED_PREFIX.length)
   if (!value.startsWith(ENCRYPTED_PREFIX)) return null

@@ -4,16 +4,16 @@
  */
 import { VUZIR_API } from '../shared/vuzir/rest.ts'
 import { Account } from './account/account.ts'
-import { Questions } from './ask.ts'
+import { QuestionDialogs } from './ask.ts'
 import { FileDialogs } from './file-dialogs.ts'
 import { DataFolder } from './files.ts'
 import { Troubleshooting } from './help/troubleshooting.ts'
-import { type UpdateComponent, Updater } from './help/updater.ts'
-import { Gate } from './lifecycle/gate.ts'
+import { type UpdateInstaller, Updater } from './help/updater.ts'
+import { SignInGate } from './lifecycle/gate.ts'
 import { Lifecycle } from './lifecycle/lifecycle.ts'
 import { AppMenu } from './menu/menu.ts'
 import type { Platform } from './platform/types.ts'
-import { Look } from './settings/look.ts'
+import { Appearance } from './settings/look.ts'
 import { Settings } from './settings/settings.ts'
 import { StoreHost } from './store-host.ts'
 import { Views } from './views.ts'
@@ -23,15 +23,15 @@ import { Windows } from './windows/windows.ts'
 export class Shell {
   readonly platform: Platform
   readonly data: DataFolder
-  readonly questions: Questions
+  readonly questions: QuestionDialogs
   readonly files: FileDialogs
   readonly settings: Settings
-  readonly look: Look
+  readonly look: Appearance
   readonly store: StoreHost
   readonly account: Account
   readonly views: Views
   readonly windows: Windows
-  readonly gate: Gate
+  readonly gate: SignInGate
   readonly updater: Updater
   /** Functions that stop further services before the application ends. */
   readonly stopping: (() => void)[] = []
@@ -40,18 +40,18 @@ export class Shell {
   readonly menu: AppMenu
   readonly vuzir: VuzirConnectionStore
 
-  constructor(platform: Platform, updates: UpdateComponent | null = null, vuzirApi = VUZIR_API) {
+  constructor(platform: Platform, updates: UpdateInstaller | null = null, vuzirApi = VUZIR_API) {
     this.platform = platform
     this.data = new DataFolder(platform.app.paths.userData)
-    this.questions = new Questions(platform)
+    this.questions = new QuestionDialogs(platform)
     this.files = new FileDialogs(platform)
     this.settings = new Settings(this.data)
-    this.look = new Look(platform.system, this.settings)
+    this.look = new Appearance(platform.system, this.settings)
     this.store = new StoreHost(this)
     this.account = new Account(this)
     this.views = new Views(this)
     this.windows = new Windows(this)
-    this.gate = new Gate(this)
+    this.gate = new SignInGate(this)
     this.updater = new Updater(
       updates,
       {

@@ -15,9 +15,9 @@ import {
 import type { StoreToMain } from '../shared/store-parent.ts'
 import type { DataFolder } from './files.ts'
 import type { Platform, Port, StoreProcess, View } from './platform/types.ts'
-import type { Look } from './settings/look.ts'
+import type { Appearance } from './settings/look.ts'
 import type { ProxyEnv } from './settings/policy.ts'
-import { within } from './within.ts'
+import { waitAtMost } from './within.ts'
 
 const RESTART_WINDOW_MS = 60_000
 const MOST_RESTARTS = 3
@@ -41,7 +41,7 @@ function createTransport(port: Port): StoreTransport & { end(): void } {
 interface StoreNeeds {
   platform: Platform
   data: DataFolder
-  look: Look
+  look: Appearance
 }
 
 export class StoreHost {
@@ -88,13 +88,13 @@ export class StoreHost {
   }
 
   /** Restarts the store process, so that it receives a changed `requireSession`. */
-  async renew() {
-    await within(this.flush(), SHUTDOWN_MS)
+  async restart() {
+    await waitAtMost(this.flush(), SHUTDOWN_MS)
     this.#process?.kill()
   }
 
   /** Tries to start the store process again when the user asks for it, after automatic restarts were given up. */
-  retry() {
+  startAfterGivingUp() {
     this.#restarts = []
     if (!this.#process && !this.#stopping) this.#spawn()
   }
@@ -191,9 +191,9 @@ export class StoreHost {
     const store = this.#process
     if (!store) return
     const exited = new Promise<void>((done) => store.on('exit', () => done()))
-    await within(this.client.store.shutdown(), SHUTDOWN_MS)
+    await waitAtMost(this.client.store.shutdown(), SHUTDOWN_MS)
     let gone = false
-    await within(
+    await waitAtMost(
       exited.then(() => {
         gone = true
       }),
@@ -203,7 +203,7 @@ export class StoreHost {
     this.client.close()
   }
 
-  debug() {
+  describeState() {
     return {
       running: this.#process !== null,
       generation: this.#process ? this.#generation : 0,

@@ -14,7 +14,7 @@ export type TestRequest =
   | { id: number; do: 'quit' }
   | { id: number; do: 'close'; window: string }
 
-export function followTests(shell: Shell) {
+export function handleTestRequests(shell: Shell) {
   if (!process.send) return
   process.on('message', async (request: TestRequest) => {
     process.send?.({ id: request.id, value: await runTestRequest(shell, request) })
@@ -27,11 +27,11 @@ function runTestRequest(shell: Shell, request: TestRequest): unknown {
   const { questions, files, windows, menu, lifecycle, store } = shell
   switch (request.do) {
     case 'answer':
-      return void questions.scripted.push(...request.answers)
+      return void questions.preparedAnswers.push(...request.answers)
     case 'files':
-      return void files.scripted.push(...request.files)
+      return void files.preparedPaths.push(...request.files)
     case 'asked':
-      return questions.asked
+      return questions.askedQuestions
     case 'command':
       return menu.run(request.command, 'menu', null)
     case 'quit':
@@ -40,7 +40,7 @@ function runTestRequest(shell: Shell, request: TestRequest): unknown {
       return void windows.controllers.get(request.window)?.requestClose()
     case 'state':
       return {
-        store: store.debug(),
+        store: store.describeState(),
         front: windows.front?.id ?? null,
         welcome: shell.gate.isWelcoming,
         loading: shell.views

@@ -2,9 +2,9 @@ import { accountCalls } from '../shared/account/calls.ts'
 import { callNamesForRole } from '../shared/calls/to-main.ts'
 import { surfaceBackground, type Theme } from '../shared/design/tokens.ts'
 import type { Account } from './account/account.ts'
-import { tell } from './calls.ts'
+import { sendEventToPages } from './calls.ts'
 import type { AppWindow, Platform, Role, View } from './platform/types.ts'
-import type { Look } from './settings/look.ts'
+import type { Appearance } from './settings/look.ts'
 import type { StoreHost } from './store-host.ts'
 
 /**
@@ -19,7 +19,7 @@ export interface ViewInfo {
 }
 
 /** Returns the background colour that a view shows until its page has painted. */
-export const backgroundOf = (role: Role, theme: Theme, query = '') =>
+export const backgroundColorOf = (role: Role, theme: Theme, query = '') =>
   surfaceBackground(role === 'tabbar' ? 'tabbar' : /^present\b/.test(query) ? 'stage' : 'app', theme)
 
 /** URL parameter that makes the home page offer developers a gallery of all interface components. */
@@ -27,7 +27,7 @@ const DEVELOPER_QUERY = process.env.MIRELO_DEVELOPER === '1' ? '&gallery-offered
 
 interface ViewNeeds {
   platform: Platform
-  look: Look
+  look: Appearance
   store: StoreHost
   account: Account
 }
@@ -36,16 +36,16 @@ export class Views {
   #needs: ViewNeeds
   #registry = new Map<View, ViewInfo>()
   /** Listeners that are called with a file's key each time a tab is about to show the file. */
-  readonly onShow: ((fileKey: string) => void)[] = []
+  readonly showListeners: ((fileKey: string) => void)[] = []
 
   constructor(needs: ViewNeeds) {
     this.#needs = needs
     const { platform, look, account } = needs
     look.changes.on((what) => {
-      if (what === 'theme') this.push('theme:changed', look.theme())
-      if (what === 'locale') this.push('locale:changed', look.locale())
+      if (what === 'theme') this.sendToPages('theme:changed', look.theme())
+      if (what === 'locale') this.sendToPages('locale:changed', look.locale())
     })
-    account.changes.on((state) => tell(platform.views(), accountCalls, 'onChanged', state))
+    account.changes.on((state) => sendEventToPages(platform.views(), accountCalls, 'onChanged', state))
   }
 
   /** Creates the view of a page. It stays hidden until its window positions it. */
@@ -61,10 +61,11 @@ export class Views {
       window: window.win,
       role,
       query: query + (role === 'editor' ? look.backendQuery() : role === 'home' ? DEVELOPER_QUERY : ''),
-      background: query === 'tabpreview' ? 'transparent' : backgroundOf(role, look.theme().resolved, query),
+      background:
+        query === 'tabpreview' ? 'transparent' : backgroundColorOf(role, look.theme().resolved, query),
       facts: () => ({
         version: platform.app.version,
-        theme: look.themeArg(),
+        theme: look.encodedTheme(),
         locale: look.locale(),
         calls: callNamesForRole(role),
       }),
@@ -77,7 +78,7 @@ export class Views {
     return view
   }
 
-  of(view: View): ViewInfo | undefined {
+  infoOf(view: View): ViewInfo | undefined {
     return this.#registry.get(view)
   }
 
@@ -85,7 +86,7 @@ export class Views {
     return [...this.#registry]
   }
 
-  push(channel: string, value: unknown, role?: Role) {
+  sendToPages(channel: string, value: unknown, role?: Role) {
     for (const [view, info] of this.#registry) if (!role || info.role === role) view.push(channel, value)
   }
 }

@@ -16,10 +16,10 @@ import {
   MAX_IMAGES_PER_PASTE,
   type VuzirService,
 } from '../shared/vuzir/rest.ts'
-import { serve, tell } from './calls.ts'
+import { registerCallHandlers, sendEventToPages } from './calls.ts'
 import type { DataFolder } from './files.ts'
 import type { Platform } from './platform/types.ts'
-import { type SealOptions, sealAsync, unsealAsync } from './secrets.ts'
+import { type SecretOptions, sealAsync, unsealAsync } from './secrets.ts'
 
 const FILE = 'vuzir.json'
 const DISCONNECTED: VuzirStatus = { connected: false, user: null }
@@ -27,11 +27,11 @@ const DISCONNECTED: VuzirStatus = { connected: false, user: null }
 export class VuzirConnectionStore {
   readonly #folder: DataFolder
   readonly #service: VuzirService
-  readonly #sealing: SealOptions
+  readonly #sealing: SecretOptions
   /** The decrypted token; null if there is none, undefined until it is first needed. */
   #token: string | null | undefined
 
-  constructor(folder: DataFolder, service: VuzirService, sealing: SealOptions) {
+  constructor(folder: DataFolder, service: VuzirService, sealing: SecretOptions) {
     this.#folder = folder
     this.#service = service
     this.#sealing = sealing
@@ -94,14 +94,14 @@ function parseUser(kept: unknown): VuzirUser | null {
   return typeof handle === 'string' && typeof email === 'string' ? { handle, email } : null
 }
 
-export function serveVuzir(platform: Platform, vuzir: VuzirConnectionStore): void {
-  serve(platform.channels, vuzirCalls, {
+export function registerVuzirCalls(platform: Platform, vuzir: VuzirConnectionStore): void {
+  registerCallHandlers(platform.channels, vuzirCalls, {
     status: () => vuzir.status(),
     connect: ({ token }) => vuzir.connect(token),
     disconnect: () => vuzir.disconnect(),
     images: ({ fileKey, hashes, job }, view) =>
       vuzir.images(fileKey, hashes, (done, total) =>
-        tell([view], vuzirCalls, 'onProgress', { job, done, total }),
+        sendEventToPages([view], vuzirCalls, 'onProgress', { job, done, total }),
       ),
   })
 }

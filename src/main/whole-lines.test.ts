@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { WholeLines } from './whole-lines.ts'
+import { BoundedLineSplitter } from './whole-lines.ts'
 
 test('joins chunks to whole lines and drops lines that are too long', () => {
-  const lines = new WholeLines(10)
+  const lines = new BoundedLineSplitter(10)
   expect(['a', 'b\nc', '\n\nd', '\n'].map((piece) => lines.push(piece))).toEqual([
     [],
     ['ab'],

@@ -5,7 +5,7 @@ const MAX_LINE_LENGTH = 64 * 2 ** 20
  * Splits text that arrives in chunks into lines. Lines above the maximum length are dropped, because collecting an
  * endless line would use up the memory.
  */
-export class WholeLines {
+export class BoundedLineSplitter {
   readonly #maxLength: number
   #pieces: string[] = []
   #length = 0

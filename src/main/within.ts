@@ -1,3 +1,3 @@
 /** Waits until the work is done or has failed, but no longer than this many milliseconds. */
-export const within = (work: Promise<unknown>, timeoutMs: number): Promise<unknown> =>
+export const waitAtMost = (work: Promise<unknown>, timeoutMs: number): Promise<unknown> =>
   Promise.race([work.catch(() => {}), new Promise<void>((done) => setTimeout(done, timeoutMs))])

@@ -8,7 +8,8 @@ export class AccountList {
   #currentId: string | null = null
 
   constructor(sessions: readonly AccountSession[] = [], currentId: string | null = null) {
-    for (const session of sessions) if (!this.has(session.user.id) && !this.full) this.#sessions.push(session)
+    for (const session of sessions)
+      if (!this.has(session.user.id) && !this.isFull) this.#sessions.push(session)
     this.#currentId = this.#sessions[0]?.user.id ?? null
     if (currentId !== null) this.select(currentId)
   }
@@ -25,15 +26,15 @@ export class AccountList {
     return this.#sessions.some(({ user }) => user.id === userId)
   }
 
-  get full(): boolean {
+  get isFull(): boolean {
     return this.#sessions.length >= MAX_ACCOUNTS
   }
 
   /** Adds a session, or replaces the one of the same user. Returns false if the list is full. */
-  put(session: AccountSession): boolean {
+  addOrReplace(session: AccountSession): boolean {
     const { id } = session.user
     if (this.has(id)) this.#sessions = this.#sessions.map((each) => (each.user.id === id ? session : each))
-    else if (this.full) return false
+    else if (this.isFull) return false
     else this.#sessions.push(session)
     this.#currentId ??= id
     return true

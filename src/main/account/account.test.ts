@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { registerIpc } from '../ipc.ts'
 import { openLink } from '../lifecycle/links.ts'
-import { type Memory, type MemoryView, memoryPlatform } from '../platform/memory.ts'
+import { createMemoryPlatform, type MemoryPlatform, type MemoryView } from '../platform/memory.ts'
 import { Shell } from '../shell.ts'
 import { openFile } from '../tabs/opening.ts'
 
@@ -13,7 +13,7 @@ import { openFile } from '../tabs/opening.ts'
 const [HERE, THERE] = ['https://here.test', 'https://there.test']
 const reach = fetch
 let folder: string
-let memory: Memory
+let memory: MemoryPlatform
 let shell: Shell
 /** The requests that the servers received. */
 let asked: string[]
@@ -76,7 +76,7 @@ afterEach(() => {
 })
 
 async function start(setSession: (given: unknown) => unknown): Promise<void> {
-  memory = memoryPlatform(folder, {
+  memory = createMemoryPlatform(folder, {
     'workspace.getFile': (fileKey: string) => ({ fileKey, name: 'Plan', trashedAt: null, thumbnail: null }),
     'workspace.recordViewed': () => null,
     'multiplayer.setSession': setSession,
@@ -107,7 +107,7 @@ async function draws(setSession = (_: unknown): unknown => null): Promise<Memory
   await vi.waitFor(() => expect(shell.windows.front).toBeDefined())
   const { tabs } = shell.windows.front!
   openFile(tabs, { fileKey: 'a'.repeat(22), title: 'Plan' })
-  return tabs.runtime.get(tabs.front!.id)!.view as MemoryView
+  return tabs.loadedTabs.get(tabs.front!.id)!.view as MemoryView
 }
 const request = () => shell.account.request({ method: 'GET', path: '/me/profile' })
 
@@ -141,7 +141,7 @@ test.each([
   await vi.waitFor(() => expect(seated).toEqual(expected))
   // continuing without an account changes nothing about that, nor does the next start
   await shell.account.disconnect()
-  await shell.account.toStore()
+  await shell.account.sendSessionToStore()
   expect(seated).toEqual(expected)
   // "Log in" in a shared file that is still open connects to the server that shares it
   expect(await shell.account.signIn()).toMatchObject({ ok: true, state: { server: HERE } })
@@ -176,7 +176,7 @@ test('takes over the files of an account deleted just before the application end
   const told: unknown[] = []
   await start((given) => told.push(given))
   await shell.account.disconnect()
-  await shell.account.toStore()
+  await shell.account.sendSessionToStore()
   expect(told[0]).toEqual({ userId: 'ada at here.test', isDeleted: true })
   expect(told.at(-1)).toBeNull()
   expect(shell.settings.read()).not.toHaveProperty('deleted')
@@ -197,13 +197,13 @@ test('takes over files of accounts deleted while logged out, and those of other 
   await vi.waitFor(() => expect([...released]).toEqual(['bob']))
   expect(askedOf).toEqual([[HERE, ['bob', 'carol']]])
   owners = ['ada at here.test', 'carol', 'dan']
-  expect(await shell.account.claimFiles()).toBe(2)
+  expect(await shell.account.releaseSignedOutFiles()).toBe(2)
   expect([...released]).toEqual(['bob', 'carol', 'dan'])
   expect(seated).toMatchObject({ userId: 'ada at here.test', token: 'token of here.test' })
 
   // a user who can log in after all keeps the account, which no longer counts as deleted
   await shell.account.signOut()
-  expect(await shell.account.claimFiles()).toBe(1)
+  expect(await shell.account.releaseSignedOutFiles()).toBe(1)
   expect(await shell.account.signIn()).toMatchObject({ ok: true })
   expect(shell.settings.read()).toMatchObject({
     person: 'ada at here.test',

@@ -8,10 +8,10 @@ import { t } from '../../shared/i18n/index.ts'
 import { Emitter } from '../../shared/store/index.ts'
 import type { DataFolder } from '../files.ts'
 import type { Platform } from '../platform/types.ts'
-import { allowedServer, type DesktopPolicy, mergePolicy } from '../settings/policy.ts'
+import { chooseAllowedServer, type DesktopPolicy, mergePolicy } from '../settings/policy.ts'
 import type { Settings } from '../settings/settings.ts'
 import type { StoreHost } from '../store-host.ts'
-import { Accounts, type AccountWindows, type Ending, endingOf } from './accounts.ts'
+import { Accounts, type AccountWindows, type SessionEnding, toSessionEnding } from './accounts.ts'
 import { AccountsFile } from './accounts-file.ts'
 
 const SIGNED_OUT: AccountState = { loading: false, user: null, accounts: [], signingIn: false, server: null }
@@ -33,16 +33,16 @@ const DELETED_ACCOUNTS_TIMEOUT = 10_000
 const MAX_ACCOUNTS_PER_REQUEST = 100
 /** Stands in while no window is open: there is no work to save and no page to update. */
 const NO_WINDOWS: AccountWindows = {
-  settle: async () => true,
-  leavesFiles: async () => true,
-  leave: async () => {},
-  arrived: async () => {},
+  saveAll: async () => true,
+  confirmOfflineLogOut: async () => true,
+  closeFiles: async () => {},
+  reloadHome: async () => {},
 }
 
 /** The cloud server that this installation is connected to, if any, and the accounts signed in there. */
 export class Account {
   /** Emits after each change of the current session or of the server. */
-  readonly sessions = new Emitter<void>()
+  readonly sessionChanges = new Emitter<void>()
   /** Emits the account state that pages show, whenever it changes. */
   readonly changes = new Emitter<AccountState>()
   readonly idleNotices = new Emitter<IdleNotice>()
@@ -81,19 +81,19 @@ export class Account {
       },
       postActive: async () =>
         parseIdleSession((await this.request({ method: 'POST', path: '/me/sessions/active' })).body),
-      fetchSession: async () => (await this.#accounts?.fetchMe()) ?? 'unknown',
+      fetchSession: async () => (await this.#accounts?.refreshProfile()) ?? 'unknown',
       endSession: async () => {
         this.#wentIdle = true
-        await this.#accounts?.endIdle()
+        await this.#accounts?.endIdleSession()
       },
       signOut: () => void this.#sessionEnded(),
       notify: (notice) => this.idleNotices.emit(notice),
     })
     // a store process that has restarted needs the session again
     const { client } = needs.store
-    client.connected.on(() => void this.toStore())
+    client.connected.on(() => void this.sendSessionToStore())
     client.multiplayer.watchSession((event) => {
-      const ending = endingOf((event as { reason?: unknown } | null)?.reason)
+      const ending = toSessionEnding((event as { reason?: unknown } | null)?.reason)
       this.#wentIdle ||= ending === 'idle'
       void this.#sessionEnded(ending)
     })
@@ -106,7 +106,7 @@ export class Account {
   start(policy = this.#policy): void {
     this.#policy = policy
     const wanted = process.env.MIRELO_SERVER || this.#needs.settings.read().server
-    const { server, ignored } = allowedServer(wanted, this.#policy, '')
+    const { server, ignored } = chooseAllowedServer(wanted, this.#policy, '')
     if (ignored) console.warn(`[account] ${ignored} isn't a server that the administrator allows`)
     if (!server) return
     this.#setServer(server)
@@ -159,16 +159,16 @@ export class Account {
       userAgent: `Mirelo/${platform.app.version}`,
       openBrowser: (address) => platform.system.openExternal(address),
       fetch: (address, request) => fetch(address, request),
-      tell: (state) => {
+      stateChanged: (state) => {
         this.#rememberServers(server, state)
         if (this.#accounts === accounts || this.#newServerAccounts === accounts) this.#emitState()
       },
       sessionChanged: (session, ending) => {
         if (this.#accounts === accounts) this.#sessionChanged(server, session, ending)
       },
-      deleted: (userId) => {
+      accountDeleted: (userId) => {
         this.#setFilesToRelease(userId, true)
-        void this.toStore()
+        void this.sendSessionToStore()
       },
     })
     return accounts
@@ -178,7 +178,7 @@ export class Account {
     this.changes.emit(this.state)
   }
 
-  #sessionChanged(server: string, session: AccountSession | null, ending: Ending): void {
+  #sessionChanged(server: string, session: AccountSession | null, ending: SessionEnding): void {
     this.#wentIdle ||= ending === 'idle'
     // their files were to be released as those of a deleted account, but the user could log in after all
     if (session && this.#accountsToRelease.has(session.user.id))
@@ -188,32 +188,32 @@ export class Account {
     if (session || ending !== 'lost') this.#rememberUser(session?.user.id ?? '')
     if (session && server !== this.#server) {
       this.#setServer(server)
-      this.#needs.settings.change({ server })
+      this.#needs.settings.update({ server })
       this.#emitState()
     }
     if (session) {
       this.#wentIdle = false
       restoreDraftsOf(this.#needs.platform.pageItems, session.user.id)
     }
-    void this.toStore()
+    void this.sendSessionToStore()
     if (session) void this.#startIdleTimer(session)
     else {
       this.#idle.stop()
       void this.#updateLogInMethods()
     }
-    this.sessions.emit()
+    this.sessionChanges.emit()
   }
 
   #rememberUser(userId: string): void {
     const { settings } = this.#needs
-    if (settings.read().person !== userId) settings.change({ person: userId })
+    if (settings.read().person !== userId) settings.update({ person: userId })
   }
 
   #rememberServers(server: string, { accounts }: AccountState): void {
     const { settings } = this.#needs
     const { homes = {} } = settings.read()
     const found = accounts.filter(({ id }) => homes[id] !== server).map(({ id }) => [id, server])
-    if (found.length > 0) settings.change({ homes: { ...homes, ...Object.fromEntries(found) } })
+    if (found.length > 0) settings.update({ homes: { ...homes, ...Object.fromEntries(found) } })
   }
 
   #setFilesToRelease(userId: string, isWaiting: boolean): void {
@@ -221,17 +221,17 @@ export class Account {
     if (this.#needs.settings.read().person === userId) this.#rememberUser('')
     if (isWaiting) this.#accountsToRelease.add(userId)
     else this.#accountsToRelease.delete(userId)
-    this.#needs.settings.change({ deleted: [...this.#accountsToRelease] })
+    this.#needs.settings.update({ deleted: [...this.#accountsToRelease] })
   }
 
   async #startIdleTimer(session: AccountSession): Promise<void> {
     this.#idle.start(null)
-    const idle = await this.#accounts?.fetchMe()
+    const idle = await this.#accounts?.refreshProfile()
     if (idle && this.session?.token === session.token) this.#idle.start(idle)
   }
 
   /** Sends the current session to the store process, and the ids of deleted accounts whose files it should release. */
-  async toStore(): Promise<void> {
+  async sendSessionToStore(): Promise<void> {
     const { store } = this.#needs
     if (this.state.loading) return
     const { session } = this
@@ -284,23 +284,23 @@ export class Account {
   async #releaseFiles(userIds: readonly string[]): Promise<void> {
     if (userIds.length === 0) return
     for (const id of userIds) this.#setFilesToRelease(id, true)
-    await this.toStore()
+    await this.sendSessionToStore()
   }
 
   /**
    * Releases the files of all accounts that aren't signed in, so that they open without an account. Meant for accounts
    * whose users can't log in any more. Returns the number of accounts.
    */
-  async claimFiles(): Promise<number> {
+  async releaseSignedOutFiles(): Promise<number> {
     await this.load()
     const people = await this.#findSignedOutOwners()
     await this.#releaseFiles(people)
     return people.length
   }
 
-  async #sessionEnded(ending: Exclude<Ending, 'left'> = 'lost'): Promise<void> {
+  async #sessionEnded(ending: Exclude<SessionEnding, 'left'> = 'lost'): Promise<void> {
     const token = this.session?.token
-    if (token) await this.#accounts?.sessionEnded(token, this.#wentIdle ? 'idle' : ending)
+    if (token) await this.#accounts?.removeEndedSession(token, this.#wentIdle ? 'idle' : ending)
   }
 
   async signIn(options?: SignInRequest): Promise<SignInResult> {
@@ -325,7 +325,7 @@ export class Account {
     })
     const server = parseServerOrigin(typedAddress)
     if (!server) return fail(t('Enter an address such as https://files.example.com.'))
-    if (allowedServer(server, this.#policy, '').ignored)
+    if (chooseAllowedServer(server, this.#policy, '').ignored)
       return fail(t('Your administrator doesn’t allow this server.'))
     if ((await fetchServerStatus(server)).ok !== true)
       return fail(t('There is no Mirelo cloud service at {server}.', { server }))
@@ -356,10 +356,10 @@ export class Account {
     const lastServer = this.#server ?? undefined
     this.#accounts = null
     this.#setServer(null)
-    this.#needs.settings.change({ server: undefined, lastServer })
+    this.#needs.settings.update({ server: undefined, lastServer })
     this.#emitState()
-    await this.#needs.store.renew()
-    this.sessions.emit()
+    await this.#needs.store.restart()
+    this.sessionChanges.emit()
     return this.state
   }
 
@@ -401,7 +401,7 @@ export class Account {
   }
 
   /** Updates the inactivity timer after the device was asleep. */
-  resume(): void {
+  resumeAfterSleep(): void {
     this.#idle.rescheduleAfterSleep()
   }
 }

@@ -66,14 +66,14 @@ test('keeps an account whose token can’t be decrypted while the key store is l
   const list = await file.read()
   expect(list.all()).toEqual([])
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  list.put(session('bob'))
+  list.addOrReplace(session('bob'))
   await file.save(list)
   expect(warn).toHaveBeenCalledOnce()
   keys.isLocked = false
   await file.save(list)
   expect(ids(await open().read())).toEqual(['bob', 'bob', 'ada'])
   // logging out also removes accounts that couldn't be decrypted
-  file.forget()
+  file.removeUndecrypted()
   await file.save(list)
   expect(ids(await open().read())).toEqual(['bob', 'bob'])
 })
@@ -84,7 +84,7 @@ test('removes an account at once, even if saving another one has to wait for the
   await file.save(list)
   keys.isLocked = true
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  list.put(session('cem'))
+  list.addOrReplace(session('cem'))
   list.remove('bob')
   const saving = file.save(list)
   expect(JSON.parse(saved()).accounts).toMatchObject([{ user: { id: 'ada' } }])
@@ -116,7 +116,7 @@ test('keeps the accounts of other servers', async () => {
   const other = open('https://other.test')
   const list = await other.read()
   expect(list.all()).toEqual([])
-  list.put(session('bob', { server: 'https://other.test' }))
+  list.addOrReplace(session('bob', { server: 'https://other.test' }))
   await other.save(list)
   expect(ids(await open().read())).toEqual(['ada', 'ada'])
   expect(ids(await open('https://other.test').read())).toEqual(['bob', 'bob'])
@@ -164,10 +164,10 @@ test('selects the next account after a removal, and refuses new ones when the li
   expect(list.current?.user.id).toBe('c')
   list.remove('c')
   expect(list.current?.user.id).toBe('a')
-  for (let i = 1; i < MAX_ACCOUNTS; i++) list.put(session(`${i}`))
+  for (let i = 1; i < MAX_ACCOUNTS; i++) list.addOrReplace(session(`${i}`))
   expect([
-    list.put(session('one more')),
-    list.put(session('a', { token: 'new' })),
+    list.addOrReplace(session('one more')),
+    list.addOrReplace(session('a', { token: 'new' })),
     list.current?.token,
   ]).toEqual([false, true, 'new'])
 })

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { type AccountSession, parseAccountUser } from '../../shared/account/session.ts'
 import { type FolderIdentity, isSameFolder } from '../../shared/folder-place.ts'
 import type { DataFolder } from '../files.ts'
-import { type SealOptions, sealAsync, unsealAsync } from '../secrets.ts'
+import { type SecretOptions, sealAsync, unsealAsync } from '../secrets.ts'
 import { AccountList } from './account-list.ts'
 
 const FILE = 'accounts.json'
@@ -36,7 +36,7 @@ export class AccountsFile {
   constructor(
     private readonly folder: DataFolder,
     private readonly server: string,
-    private readonly sealing: SealOptions,
+    private readonly sealing: SecretOptions,
   ) {}
 
   async read(now = Date.now()): Promise<AccountList> {
@@ -79,7 +79,7 @@ export class AccountsFile {
    * Removes the entries of a user that couldn't be decrypted, because the user has logged in again or out. Without an
    * id it removes all of them.
    */
-  forget(userId?: string): void {
+  removeUndecrypted(userId?: string): void {
     this.#undecryptedEntries = this.#undecryptedEntries.filter(
       ({ user }) => userId !== undefined && parseAccountUser(user)?.id !== userId,
     )

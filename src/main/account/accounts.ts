@@ -9,25 +9,25 @@ import { t } from '../../shared/i18n/index.ts'
 import { AccountList, MAX_ACCOUNTS } from './account-list.ts'
 import type { AccountsFile } from './accounts-file.ts'
 import { type BrowserSignIn, signInWithBrowser } from './browser-sign-in.ts'
-import { Pictures } from './pictures.ts'
+import { ProfilePictures } from './pictures.ts'
 
 /** What windows do when the account changes. */
 export interface AccountWindows {
   /** Saves all work, and asks the user if that fails. Returns false if the user wants to keep the windows open. */
-  settle(): Promise<boolean>
+  saveAll(): Promise<boolean>
   /** Asks whether to log out although the server can't be reached. Files open again only after a log-in. */
-  leavesFiles(server: string): Promise<boolean>
+  confirmOfflineLogOut(server: string): Promise<boolean>
   /** Closes the files of the account that was current. */
-  leave(): Promise<unknown>
+  closeFiles(): Promise<unknown>
   /** Updates the windows for the account that is current now. */
-  arrived(): Promise<unknown>
+  reloadHome(): Promise<unknown>
 }
 
 /**
  * Why a session ended: the user logged out here or elsewhere, was inactive for too long, deleted the account, or lost
  * the session for another reason.
  */
-export type Ending = 'left' | 'left-elsewhere' | 'idle' | 'lost' | 'deleted'
+export type SessionEnding = 'left' | 'left-elsewhere' | 'idle' | 'lost' | 'deleted'
 
 export interface AccountsParts {
   server: string
@@ -37,14 +37,14 @@ export interface AccountsParts {
   openBrowser: BrowserSignIn['openBrowser']
   fetch: BrowserSignIn['fetch']
   /** Called when the account state has changed. */
-  tell(state: AccountState): void
+  stateChanged(state: AccountState): void
   /** Called when another session has become current, or none is left. */
-  sessionChanged(session: AccountSession | null, ending: Ending): void
+  sessionChanged(session: AccountSession | null, ending: SessionEnding): void
   /** Called when an account was deleted, here or elsewhere. Its user can't log in again. */
-  deleted(userId: string): void
+  accountDeleted(userId: string): void
 }
 
-export type Switched = 'switched' | 'same' | 'stayed' | 'unknown' | 'full'
+export type SwitchResult = 'switched' | 'same' | 'stayed' | 'unknown' | 'full'
 
 const REQUEST_TIMEOUT = 20_000
 const ME_TIMEOUT = 10_000
@@ -63,10 +63,10 @@ export class Accounts {
   #logInAddress: string | null = null
   #queue: Promise<unknown> = Promise.resolve()
   #token: string | null = null
-  readonly #pictures: Pictures
+  readonly #pictures: ProfilePictures
 
   constructor(private readonly parts: AccountsParts) {
-    this.#pictures = new Pictures(parts.fetch, () => this.#emitState())
+    this.#pictures = new ProfilePictures(parts.fetch, () => this.#emitState())
   }
 
   get state(): AccountState {
@@ -88,7 +88,7 @@ export class Accounts {
   }
 
   #emitState(): void {
-    this.parts.tell(this.state)
+    this.parts.stateChanged(this.state)
   }
 
   load(): Promise<void> {
@@ -109,7 +109,7 @@ export class Accounts {
     return result
   }
 
-  #notifyListeners(ending: Ending = 'lost'): void {
+  #notifyListeners(ending: SessionEnding = 'lost'): void {
     const session = this.#list.current
     this.#emitState()
     if (this.#token === (session?.token ?? null)) return
@@ -121,7 +121,7 @@ export class Accounts {
    * Saves the account list and notifies listeners. Doesn't wait for the key store, which may be asking the user for
    * access.
    */
-  #saveAndNotify(ending?: Ending): void {
+  #saveAndNotify(ending?: SessionEnding): void {
     const { file } = this.parts
     const saving = file.save(this.#list)
     const { notKept } = file
@@ -194,34 +194,34 @@ export class Accounts {
     return this.state
   }
 
-  #addSession(session: AccountSession): Promise<Switched> {
+  #addSession(session: AccountSession): Promise<SwitchResult> {
     const { id } = session.user
     return this.#runInTurn(async () => {
       const { current } = this.#list
-      if (!this.#list.has(id) && this.#list.full) return 'full'
-      this.parts.file.forget(id)
+      if (!this.#list.has(id) && this.#list.isFull) return 'full'
+      this.parts.file.removeUndecrypted(id)
       const isOther = current !== null && current.user.id !== id
-      const isStaying = isOther && !(await this.parts.windows.settle())
-      if (isOther && !isStaying) await this.parts.windows.leave()
-      this.#list.put(session)
+      const isStaying = isOther && !(await this.parts.windows.saveAll())
+      if (isOther && !isStaying) await this.parts.windows.closeFiles()
+      this.#list.addOrReplace(session)
       if (!isStaying) this.#list.select(id)
       this.#saveAndNotify()
-      if (isOther && !isStaying) await this.parts.windows.arrived()
+      if (isOther && !isStaying) await this.parts.windows.reloadHome()
       return isStaying ? 'stayed' : isOther || current === null ? 'switched' : 'same'
     })
   }
 
-  switchTo(userId: string): Promise<Switched> {
+  switchTo(userId: string): Promise<SwitchResult> {
     return this.#runInTurn(async () => {
       const { windows } = this.parts
       const { current } = this.#list
       if (!this.#list.has(userId)) return 'unknown'
       if (current?.user.id === userId) return 'same'
-      if (current && !(await windows.settle())) return 'stayed'
-      if (current) await windows.leave()
+      if (current && !(await windows.saveAll())) return 'stayed'
+      if (current) await windows.closeFiles()
       this.#list.select(userId)
       this.#saveAndNotify()
-      await windows.arrived()
+      await windows.reloadHome()
       return 'switched'
     })
   }
@@ -233,7 +233,7 @@ export class Accounts {
   async #prepareLogOut(): Promise<boolean> {
     const { windows, server } = this.parts
     const { ok } = await fetchServerStatus(server, HEALTH_TIMEOUT)
-    return (ok === true || (await windows.leavesFiles(server))) && windows.settle()
+    return (ok === true || (await windows.confirmOfflineLogOut(server))) && windows.saveAll()
   }
 
   signOut(): Promise<AccountState> {
@@ -247,7 +247,7 @@ export class Accounts {
   signOutAll(): Promise<AccountState> {
     return this.#runInTurn(async () => {
       if (this.#list.current && !(await this.#prepareLogOut())) return this.state
-      this.parts.file.forget()
+      this.parts.file.removeUndecrypted()
       await this.#removeSessions(this.#list.all())
       return this.state
     })
@@ -257,18 +257,18 @@ export class Accounts {
    * Removes sessions and closes the files of the current one. All work must have been saved before. Notifies the server
    * if it can be reached.
    */
-  async #removeSessions(sessions: readonly AccountSession[], ending: Ending = 'left'): Promise<void> {
+  async #removeSessions(sessions: readonly AccountSession[], ending: SessionEnding = 'left'): Promise<void> {
     const { windows, file } = this.parts
     const wasCurrent = this.#list.current
     const isLeaving = sessions.some((each) => each === wasCurrent)
-    if (isLeaving) await windows.leave()
+    if (isLeaving) await windows.closeFiles()
     for (const session of sessions) {
-      file.forget(session.user.id)
+      file.removeUndecrypted(session.user.id)
       this.#list.remove(session.user.id)
       if (ending === 'left') this.#endSessionAtServer(session)
     }
     this.#saveAndNotify(ending)
-    if (isLeaving && this.#list.current) await windows.arrived()
+    if (isLeaving && this.#list.current) await windows.reloadHome()
   }
 
   #endSessionAtServer(session: AccountSession): void {
@@ -279,12 +279,12 @@ export class Accounts {
    * Removes a session that the server has ended. If work can't be saved and the user keeps the windows open, the
    * session stays for now.
    */
-  sessionEnded(token: string, ending: Exclude<Ending, 'left'> = 'lost'): Promise<void> {
+  removeEndedSession(token: string, ending: Exclude<SessionEnding, 'left'> = 'lost'): Promise<void> {
     return this.#runInTurn(async () => {
       const session = this.#list.all().find((each) => each.token === token)
       if (!session) return
-      if (session === this.#list.current && !(await this.parts.windows.settle())) return
-      if (ending === 'deleted') this.parts.deleted(session.user.id)
+      if (session === this.#list.current && !(await this.parts.windows.saveAll())) return
+      if (ending === 'deleted') this.parts.accountDeleted(session.user.id)
       await this.#removeSessions([session], ending)
     })
   }
@@ -334,8 +334,8 @@ export class Accounts {
     if (answer.status === 401) this.#refused(session, told)
     else if (answer.ok && method === 'DELETE' && path === '/me') {
       // report the deletion in any case: the session may already have ended
-      this.parts.deleted(session.user.id)
-      void this.sessionEnded(session.token, 'deleted')
+      this.parts.accountDeleted(session.user.id)
+      void this.removeEndedSession(session.token, 'deleted')
     } else if (answer.ok && method === 'PATCH' && path === '/me/profile') this.#update(session.token, told)
     return { status: answer.status, body: told }
   }
@@ -343,11 +343,11 @@ export class Accounts {
   #refused({ token }: AccountSession, body: unknown): void {
     const { code } = (body ?? {}) as { code?: unknown }
     // with this code the server asks for an account; the session is still valid
-    if (code !== 'login_required') void this.sessionEnded(token, endingOf(code))
+    if (code !== 'login_required') void this.removeEndedSession(token, toSessionEnding(code))
   }
 
   /** Ends the current session at the server, with inactivity as the reason. */
-  async endIdle(): Promise<void> {
+  async endIdleSession(): Promise<void> {
     const session = this.#list.current
     if (session) await this.#ask(session, 'DELETE', '/me/sessions/current?reason=idle', undefined, ME_TIMEOUT)
   }
@@ -356,7 +356,7 @@ export class Accounts {
    * Updates the current user's profile from the server, and returns when the session ends for inactivity. Null if the
    * request failed.
    */
-  async fetchMe(): Promise<IdleSession | null> {
+  async refreshProfile(): Promise<IdleSession | null> {
     const session = this.#list.current
     const answer =
       session && (await this.#ask(session, 'GET', '/me', undefined, ME_TIMEOUT).catch(() => null))
@@ -372,13 +372,13 @@ export class Accounts {
     const user = parseAccountUser(body)
     const session = this.#list.all().find((each) => each.token === token)
     if (!user || session?.user.id !== user.id || JSON.stringify(user) === JSON.stringify(session.user)) return
-    this.#list.put({ ...session, user })
+    this.#list.addOrReplace({ ...session, user })
     this.#saveAndNotify()
   }
 }
 
 /** Converts the server's error code to the reason why a session ended. */
-export function endingOf(code: unknown): Exclude<Ending, 'left'> {
+export function toSessionEnding(code: unknown): Exclude<SessionEnding, 'left'> {
   const endings = { idle_timeout: 'idle', account_deleted: 'deleted', logged_out: 'left-elsewhere' } as const
   return endings[code as keyof typeof endings] ?? 'lost'
 }

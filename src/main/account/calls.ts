@@ -1,10 +1,10 @@
 import { accountCalls } from '../../shared/account/calls.ts'
-import { serve } from '../calls.ts'
+import { registerCallHandlers } from '../calls.ts'
 import type { Channels } from '../platform/types.ts'
 import type { Account } from './account.ts'
 
-export function serveAccount(channels: Channels, account: Account): void {
-  serve(channels, accountCalls, {
+export function registerAccountCalls(channels: Channels, account: Account): void {
+  registerCallHandlers(channels, accountCalls, {
     async get() {
       await account.load()
       return account.state

@@ -7,7 +7,7 @@ const MAX_BYTES = 512 * 1024
 const TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif']
 
 /** Loads users' profile pictures as data URLs, so that pages don't have to request them from other servers. */
-export class Pictures {
+export class ProfilePictures {
   /** Pictures by URL. Null while a picture is loading, after a failure, and if it can't be used. */
   readonly #dataUrls = new Map<string, string | null>()
 

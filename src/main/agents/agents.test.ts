@@ -19,10 +19,10 @@ import type {
   ListedFile,
   WorkspaceRepository,
 } from '../../shared/store/index.ts'
-import { type Memory, type MemoryView, memoryPlatform } from '../platform/memory.ts'
+import { createMemoryPlatform, type MemoryPlatform, type MemoryView } from '../platform/memory.ts'
 import { Agents } from './index.ts'
 import type { Session } from './server/sessions.ts'
-import { settingsOf } from './settings.ts'
+import { toAgentSettings } from './settings.ts'
 
 const PNG = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
@@ -30,7 +30,7 @@ const PNG = Buffer.from(
 )
 
 let folder: string
-let platform: Memory
+let platform: MemoryPlatform
 let agents: Agents
 let page: MemoryView
 const moveFiles = vi.fn()
@@ -56,7 +56,7 @@ beforeEach(async () => {
   stopped = new AbortController()
   trash.mockClear()
   folder = await mkdtemp(join(tmpdir(), 'mirelo-agents-'))
-  platform = memoryPlatform(folder)
+  platform = createMemoryPlatform(folder)
   const window = platform.openWindow({ bounds: { width: 100, height: 100 }, background: '' })
   page = platform.makeView({
     window,
@@ -119,9 +119,9 @@ const lastCall = async () => {
   return called().at(-1)!
 }
 const say = (reqId: number, more: object, view = page) =>
-  platform.channels.note(view, 'agents:answerConsent', { reqId, allow: true, ...more })
+  platform.channels.receiveNote(view, 'agents:answerConsent', { reqId, allow: true, ...more })
 const answer = (reqId: number, result: object, view = page) =>
-  platform.channels.note(view, 'agents:tool-result', { reqId, content: [], ...result })
+  platform.channels.receiveNote(view, 'agents:tool-result', { reqId, content: [], ...result })
 const other = () =>
   platform.makeView({
     window: page.window,
@@ -529,7 +529,7 @@ test('doesn’t add a model server if its key can’t be stored', async () => {
   vi.spyOn(keys, 'set').mockRejectedValueOnce(new Error('no keychain'))
   const server = { label: 'Own', baseUrl: 'http://127.0.0.1:1/v1', apiKey: 'secret' }
   await expect(providers.addServer(server)).rejects.toThrow('no keychain')
-  expect(settingsOf(await settings.read()).custom).toEqual([])
+  expect(toAgentSettings(await settings.read()).custom).toEqual([])
   expect((await providers.addServer(server)).custom).toHaveLength(1)
 })
 
@@ -541,7 +541,7 @@ test('deleting a chat deletes its folder and moves its exports to the downloads'
   const files = ['exports/Poster.png', 'exports/Scene.json', 'Older.pdf', 'mcp.json', 'exports/.env']
   for (const file of files) await writeFile(join(chat, file), file)
   await symlink(join(folder, 'secret.png'), join(chat, 'exports/link.png'))
-  await agents.forgetChat('chat')
+  await agents.deleteChatFolder('chat')
   expect(await readdir(agents.work)).toEqual([])
   const found = await Promise.all(
     ['Poster.png', 'Poster (2).png', 'Scene.json', 'Older.pdf'].map((name) =>
@@ -551,7 +551,7 @@ test('deleting a chat deletes its folder and moves its exports to the downloads'
   expect(found).toEqual(['mine', 'exports/Poster.png', 'exports/Scene.json', 'Older.pdf'])
   for (const name of ['mcp.json', '.env', 'link.png'])
     await expect(stat(join(downloads, name))).rejects.toThrow('ENOENT')
-  await expect(agents.forgetChat('..')).rejects.toThrow('not a chat')
+  await expect(agents.deleteChatFolder('..')).rejects.toThrow('not a chat')
 })
 
 test('deleting a file moves the exports of its chats to the downloads', async () => {
@@ -560,8 +560,8 @@ test('deleting a file moves the exports of its chats to the downloads', async ()
     await mkdir(join(agents.work, chat, 'exports'), { recursive: true })
     await writeFile(join(agents.work, chat, 'exports', name), name)
   }
-  agents.fileDeleted()
-  agents.fileDeleted()
+  agents.scheduleCleanup()
+  agents.scheduleCleanup()
   await expect.poll(() => readdir(agents.work)).toEqual(['chat', 'kept'])
   expect(await readFile(join(downloads, 'Poster.png'), 'utf8')).toBe('Poster.png')
   await expect(stat(join(downloads, 'Scene.png'))).rejects.toThrow('ENOENT')
@@ -572,7 +572,7 @@ test('deletes unused folders of earlier chats, unless they have unsent attachmen
     await mkdir(join(agents.work, chat, 'attachments'), { recursive: true })
   await writeFile(join(agents.work, 'goneUnsent/attachments/Brief.pdf'), '%PDF-1.4')
   for (const chat of ['gone', 'goneUnsent', 'kept']) await utimes(join(agents.work, chat), 1, 1)
-  agents.fileDeleted()
+  agents.scheduleCleanup()
   await expect.poll(() => readdir(agents.work)).toEqual(['chat', 'goneNow', 'goneUnsent', 'kept'])
 })
 

@@ -3,22 +3,22 @@ import { type AttachResult, MAX_ATTACHMENTS } from '../../shared/agents/files.ts
 import type { ToolFile } from '../../shared/agents/tool-call.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
-import { serve } from '../calls.ts'
+import { registerCallHandlers } from '../calls.ts'
 import type { BoxOptions } from '../platform/types.ts'
 import {
-  attachmentPreview,
+  createAttachmentPreview,
   type GivenFile,
-  readFiles,
+  readAttachmentFiles,
   removeAttachment,
   saveAttachments,
 } from './files/attachments.ts'
-import { readClipboard } from './files/clipboard.ts'
+import { readCopiedFiles } from './files/clipboard.ts'
 import type { Agents } from './index.ts'
-import { commandOf, tokensOf } from './outside-apps/access.ts'
-import { here } from './outside-apps/apps.ts'
-import { connect, disconnect } from './outside-apps/connect.ts'
-import { configText, listClients } from './outside-apps/files.ts'
-import { changeSettings, settingsOf } from './settings.ts'
+import { connectCommandFor, validTokensOf } from './outside-apps/access.ts'
+import { thisDevice } from './outside-apps/apps.ts'
+import { confirmAndConnect, disconnectWithOwnCommand } from './outside-apps/connect.ts'
+import { listOutsideApps, settingsToPaste } from './outside-apps/files.ts'
+import { changeAgentSettings, toAgentSettings } from './settings.ts'
 
 const NOTHING: AttachResult = { attachments: [], errors: [] }
 
@@ -28,14 +28,17 @@ const isGivenFile = (file: unknown): file is GivenFile =>
 /**
  * Handles the calls that pages make about agents: their settings, providers, connectors, chat turns and attachments.
  */
-export function answerPages(agents: Agents): void {
+export function registerAgentCalls(agents: Agents): void {
   const { providers, connectors } = agents
   const { dialogs, questions, platform } = agents.needs
   const keysOf = async () => {
     const stored = await agents.settings.read()
     return (client: string) =>
       agents.server?.url
-        ? { command: commandOf(agents.discovery, client, stored), tokens: tokensOf(agents.server, client) }
+        ? {
+            command: connectCommandFor(agents.discovery, client, stored),
+            tokens: validTokensOf(agents.server, client),
+          }
         : null
   }
   const running = async (client: string) => {
@@ -46,26 +49,27 @@ export function answerPages(agents: Agents): void {
   const save = (chatId: string, files: readonly GivenFile[]) =>
     saveAttachments(agents.chatFolder(chatId), files, agents.pictures)
   const savePaths = async (chatId: string, paths: readonly string[]): Promise<AttachResult> => {
-    const { files, errors } = await readFiles(paths)
+    const { files, errors } = await readAttachmentFiles(paths)
     const saved = await save(chatId, files)
     return { attachments: saved.attachments, errors: [...errors, ...saved.errors] }
   }
 
-  serve(platform.channels, agentCalls, {
+  registerCallHandlers(platform.channels, agentCalls, {
     mcp: () => agents.state(),
-    clients: async () => listClients(here(), await keysOf()),
-    clientConfig: async ({ client }) => configText(client, (await running(client)).command, here()),
+    clients: async () => listOutsideApps(thisDevice(), await keysOf()),
+    clientConfig: async ({ client }) =>
+      settingsToPaste(client, (await running(client)).command, thisDevice()),
     async connect({ client }, view) {
       await running(client)
       const ask = (options: BoxOptions) => questions.ask(view.window, options)
-      return connect(client, here(), ask, () => agents.connectApp(client))
+      return confirmAndConnect(client, thisDevice(), ask, () => agents.connectApp(client))
     },
     async disconnect({ client }) {
       await agents.disconnectApp(client)
-      return disconnect(client, here(), agents.work)
+      return disconnectWithOwnCommand(client, thisDevice(), agents.work)
     },
-    settings: async () => settingsOf(await agents.settings.read()),
-    setSettings: (patch) => changeSettings(agents.settings, patch),
+    settings: async () => toAgentSettings(await agents.settings.read()),
+    setSettings: (patch) => changeAgentSettings(agents.settings, patch),
 
     providers: ({ fresh }) => providers.list(fresh),
     test: ({ providerId }) => providers.test(providerId),
@@ -100,13 +104,13 @@ export function answerPages(agents: Agents): void {
       return paths.length > 0 ? savePaths(chatId, paths) : NOTHING
     },
     async attachClipboard({ chatId }) {
-      const found = await readClipboard(platform.clipboard, agents.pictures)
+      const found = await readCopiedFiles(platform.clipboard, agents.pictures)
       if (!found) return NOTHING
       return 'paths' in found ? savePaths(chatId, found.paths) : save(chatId, [found.picture])
     },
-    attachmentPreview: ({ path }) => attachmentPreview(agents.work, path, agents.pictures),
+    attachmentPreview: ({ path }) => createAttachmentPreview(agents.work, path, agents.pictures),
     detach: ({ path }) => removeAttachment(agents.work, path),
-    forgetChat: ({ chatId }) => agents.forgetChat(chatId),
+    forgetChat: ({ chatId }) => agents.deleteChatFolder(chatId),
   })
   platform.channels.listen('agents:tool-result', ['editor'], (view, result) => {
     if (isObject(result)) agents.calls.answer(view, result)

@@ -1,13 +1,13 @@
 import { rmSync } from 'node:fs'
 import { chmod } from 'node:fs/promises'
 import { join } from 'node:path'
-import { writeWhole } from '../fonts/disk.ts'
+import { writeFileAtomically } from '../fonts/disk.ts'
 import { PrivateFile } from './private-file.ts'
-import { stdioBridge } from './server/stdio-bridge.ts'
+import { createStdioBridgeScript } from './server/stdio-bridge.ts'
 
 const BRIDGE_NAME = 'quorix-mcp.mjs'
 
-export interface Announced {
+export interface ServerAccess {
   url: string
   /** Access token for agents that the user has set up. */
   token: string
@@ -16,7 +16,7 @@ export interface Announced {
 }
 
 /** Publishes the URL and tokens of the agents' server in a file that only this user's programs can read. */
-export class Discovery {
+export class ServerFile {
   readonly file: string
   /**
    * Path of a script that connects to the server. Connected programs start it, as do agents that can only start a
@@ -33,20 +33,20 @@ export class Discovery {
   }
 
   async writeBridge(): Promise<void> {
-    await writeWhole(this.bridge, stdioBridge())
+    await writeFileAtomically(this.bridge, createStdioBridgeScript())
     await chmod(this.bridge, 0o700)
   }
 
-  async announce(server: Announced): Promise<void> {
+  async publish(server: ServerAccess): Promise<void> {
     await this.#content.change(() => ({ ...server, pid: process.pid }))
-    if (this.#left) this.leave()
+    if (this.#left) this.remove()
   }
 
   /**
    * Deletes the file at once when the application ends. Otherwise programs would send their tokens to the next program
    * that uses the port.
    */
-  leave(): void {
+  remove(): void {
     this.#left = true
     rmSync(this.file, { force: true })
   }

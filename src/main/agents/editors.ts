@@ -1,7 +1,7 @@
 import type { View } from '../platform/types.ts'
 import type { TabManager } from '../tabs/manager.ts'
 import { openFile } from '../tabs/opening.ts'
-import { sameTab, type TabRecord } from '../tabs/state.ts'
+import { isSameTab, type TabRecord } from '../tabs/state.ts'
 import type { Windows } from '../windows/windows.ts'
 
 /** How long opening a file may take until it can be edited, in ms. */
@@ -17,7 +17,7 @@ interface FileTab {
 }
 
 /** Finds the files that are open in tabs, and their pages. Presentations and pages without a tab don't count. */
-export class Editors {
+export class OpenFiles {
   readonly #windows: Pick<Windows, 'controllers' | 'front'>
 
   constructor(windows: Pick<Windows, 'controllers' | 'front'>) {
@@ -26,7 +26,7 @@ export class Editors {
 
   #findTab(fileKey: string): FileTab | null {
     for (const { tabs } of this.#windows.controllers.values()) {
-      const tab = tabs.state.tabs.find((one) => sameTab(one, { kind: 'file', fileKey }))
+      const tab = tabs.state.tabs.find((one) => isSameTab(one, { kind: 'file', fileKey }))
       if (tab) return { tabs, tab }
     }
     return null
@@ -58,7 +58,7 @@ export class Editors {
       const { tabs, tab } = place
       const { view, failed } = tabs.ensure(tab, true)
       if (failed) throw new Error("The file couldn't be opened. Its tab tells the owner why.")
-      if (tab.status === 'discarded') tabs.push()
+      if (tab.status === 'discarded') tabs.pushState()
       // also return a page that doesn't respond: it may only be busy
       if (tabs.tab(tab.id)?.status !== 'loading' && view.state !== 'loading') return view
       await new Promise((done) => setTimeout(done, POLL_MS))
@@ -76,7 +76,7 @@ export class Editors {
     const background = Date.now() - typedAt < TYPING_MS
     openFile(tabs, { fileKey, title: name, unasked: true, background })
     const place = this.#findTab(fileKey)
-    if (place?.tab.status === 'crashed') void place.tabs.keeping.reload(place.tab.id)
+    if (place?.tab.status === 'crashed') void place.tabs.saver.reload(place.tab.id)
     const view = await this.page(fileKey, AbortSignal.timeout(OPENING_MS))
     if (!view && !this.isOpen(fileKey)) throw new Error('The file was closed while it opened.')
   }

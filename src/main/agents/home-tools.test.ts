@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { textOfResult } from '../../shared/agents/tool-call.ts'
 import type { WorkspaceRepository } from '../../shared/store/index.ts'
-import { filesRoad } from './home-tools.ts'
+import { createFileToolsHandler } from './home-tools.ts'
 import type { RunningTurn } from './turn.ts'
 
 const file = (fileKey: string, more = {}) => ({
@@ -33,7 +33,7 @@ const workspace = {
   restore: vi.fn(),
 }
 const open = vi.fn()
-const road = filesRoad({
+const road = createFileToolsHandler({
   workspace: workspace as unknown as WorkspaceRepository,
   open,
   mayCopy: async (fileKey) => fileKey !== 'theirs',

@@ -1,7 +1,7 @@
 import { createTextResult } from '../../shared/agents/tool-call.ts'
 import { outdatedCopiesMessage } from '../../shared/export/lacking.ts'
 import type { FileMeta, FileQuery, WorkspaceRepository } from '../../shared/store/index.ts'
-import type { Road } from './router.ts'
+import type { ToolCallHandler } from './router.ts'
 
 const MOST_FILES = 500
 const MOVED = 'Opened; your tools now work on it.'
@@ -13,7 +13,7 @@ const STAYED =
   'Opened in its own tab. This chat goes on working in its own file: ask the owner to start a chat there.'
 const STAYED_HERE = "This is the chat's own file: your tools work on it."
 
-export interface Files {
+export interface FileAccess {
   workspace: WorkspaceRepository
   /** Opens a file and resolves when it can be edited. */
   open(file: Pick<FileMeta, 'fileKey' | 'name'>): Promise<void>
@@ -22,7 +22,7 @@ export interface Files {
 }
 type Args = Record<string, unknown>
 /** The file functions as one tool call uses them. */
-interface CallFiles extends Omit<Files, 'open'> {
+interface CallFiles extends Omit<FileAccess, 'open'> {
   /** Opens a file and returns a note for the agent: which file its tools work on now. */
   open(file: Pick<FileMeta, 'fileKey' | 'name'>): Promise<string>
 }
@@ -45,7 +45,7 @@ const fileKeysIn = (args: Args) => [
 ]
 
 /** Creates the handler for the tools that list, create and open files. They work even if no file is open. */
-export const filesRoad = (files: Files): Road => {
+export const createFileToolsHandler = (files: FileAccess): ToolCallHandler => {
   const tools: ReadonlyMap<string, FileTool> = new Map([
     ['list_files', listFiles],
     ['create_file', createFile],

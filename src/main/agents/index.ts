@@ -7,36 +7,41 @@ import { createErrorResult } from '../../shared/agents/tool-call.ts'
 import { TOOLS } from '../../shared/agents/tools/index.ts'
 import type { ToolDescription } from '../../shared/agents/turns.ts'
 import type { AiRepository, ChatsRepository, WorkspaceRepository } from '../../shared/store/index.ts'
-import type { Questions } from '../ask.ts'
-import { tell } from '../calls.ts'
+import type { QuestionDialogs } from '../ask.ts'
+import { sendEventToPages } from '../calls.ts'
 import type { FileDialogs } from '../file-dialogs.ts'
-import { Pictures } from '../pictures/index.ts'
+import { ImageProcessor } from '../pictures/index.ts'
 import type { Platform, View } from '../platform/types.ts'
 import { sealAsync, unsealAsync } from '../secrets.ts'
 import type { Windows } from '../windows/windows.ts'
-import { answerPages } from './channels.ts'
-import { ConnectorHub } from './connectors/hub.ts'
-import { Discovery } from './discovery.ts'
-import { Editors } from './editors.ts'
-import { ATTACHMENTS_DIR, sweepAttachments } from './files/attachments.ts'
+import { registerAgentCalls } from './channels.ts'
+import { Connectors } from './connectors/hub.ts'
+import { ServerFile } from './discovery.ts'
+import { OpenFiles } from './editors.ts'
+import { ATTACHMENTS_DIR, deleteUnusedAttachments } from './files/attachments.ts'
 import { isChatId } from './files/names.ts'
-import { EXPORTS_DIR, exportsOf, rescueExports } from './files/tool-files.ts'
-import { filesRoad } from './home-tools.ts'
-import { SealedKeys } from './keys.ts'
-import { admitApps, commandOf, tokensOf, withRevoked } from './outside-apps/access.ts'
-import { here } from './outside-apps/apps.ts'
-import { connectClient, tokensHeld } from './outside-apps/files.ts'
-import { ownersRoad } from './owner.ts'
-import { PageCalls } from './pages.ts'
+import { copyExports, EXPORTS_DIR, listExports } from './files/tool-files.ts'
+import { createFileToolsHandler } from './home-tools.ts'
+import { EncryptedKeys } from './keys.ts'
+import {
+  connectCommandFor,
+  countRevocation,
+  registerAppTokens,
+  validTokensOf,
+} from './outside-apps/access.ts'
+import { thisDevice } from './outside-apps/apps.ts'
+import { addToSettings, findTokensInSettings } from './outside-apps/files.ts'
+import { createPermissionHandler } from './owner.ts'
+import { PageToolCalls } from './pages.ts'
 import { PrivateFile } from './private-file.ts'
 import { Providers } from './providers.ts'
-import { ConsentQuestions } from './questions.ts'
+import { PermissionQuestions } from './questions.ts'
 import { Reach, type ReachParts } from './reach/index.ts'
-import { Router } from './router.ts'
+import { ToolCallRouter } from './router.ts'
 import { McpServer } from './server/server.ts'
 import type { Session } from './server/sessions.ts'
-import { givesProof, newToken } from './server/tokens.ts'
-import { settingsOf } from './settings.ts'
+import { isOurServer, newToken } from './server/tokens.ts'
+import { toAgentSettings } from './settings.ts'
 import { Skills } from './skills/index.ts'
 import type { RunningTurn } from './turn.ts'
 import { ChatTurns } from './turns/turns.ts'
@@ -49,7 +54,7 @@ export interface AgentsNeeds extends Pick<ReachParts, 'orgs' | 'account' | 'gith
   ai: AiRepository
   chatsOfFiles: Pick<ChatsRepository, 'unusedAttachments' | 'gone'>
   dialogs: Pick<FileDialogs, 'open' | 'folder'>
-  questions: Pick<Questions, 'ask'>
+  questions: Pick<QuestionDialogs, 'ask'>
   /** Whether the user may copy a file that others have shared. */
   mayCopy(fileKey: string): Promise<boolean>
   /** Returns the key of the file that a page shows. */
@@ -87,19 +92,19 @@ export class Agents {
   /** Folder in which agents' programs run. Each chat has a subfolder. */
   readonly work: string
   readonly settings: PrivateFile
-  readonly keys: SealedKeys
+  readonly keys: EncryptedKeys
   readonly providers: Providers
-  readonly connectors: ConnectorHub
-  readonly pictures: Pictures
+  readonly connectors: Connectors
+  readonly pictures: ImageProcessor
   /** The running turns by id. A turn is an agent's response to a chat message. `chats` adds and removes them. */
   readonly turns = new Map<string, RunningTurn>()
   readonly chats = new ChatTurns(this)
-  readonly consent = new ConsentQuestions(this.turns)
-  readonly discovery: Discovery
-  readonly router = new Router(this.turns)
+  readonly consent = new PermissionQuestions(this.turns)
+  readonly discovery: ServerFile
+  readonly router = new ToolCallRouter(this.turns)
   readonly reach: Reach
   readonly skills: Skills
-  readonly calls: PageCalls
+  readonly calls: PageToolCalls
   /** Names of tools that only a manager's chat may call. */
   readonly managerNames = new Set<string>()
   /** Functions that return additional tools for a session, for example those of connectors. */
@@ -121,28 +126,30 @@ export class Agents {
     const { paths } = platform.app
     this.folder = join(paths.userData, 'agents')
     this.work = join(this.folder, 'work')
-    this.discovery = new Discovery(this.folder)
+    this.discovery = new ServerFile(this.folder)
     this.settings = new PrivateFile(join(this.folder, 'settings.json'))
-    this.settings.changed.on((now) => tell(platform.views(), agentCalls, 'onSettings', settingsOf(now)))
-    this.keys = new SealedKeys(new PrivateFile(join(this.folder, 'keys.json')), platform.keys)
+    this.settings.changed.on((now) =>
+      sendEventToPages(platform.views(), agentCalls, 'onSettings', toAgentSettings(now)),
+    )
+    this.keys = new EncryptedKeys(new PrivateFile(join(this.folder, 'keys.json')), platform.keys)
     this.providers = new Providers({
       folder: this.folder,
       work: this.work,
       settings: this.settings,
       keys: this.keys,
       openPage: (url) => platform.system.openExternal(url),
-      found: (list) => tell(platform.views(), agentCalls, 'onProviders', list),
+      onFound: (list) => sendEventToPages(platform.views(), agentCalls, 'onProviders', list),
     })
-    this.connectors = new ConnectorHub({
+    this.connectors = new Connectors({
       file: join(this.folder, 'connectors.json'),
       keys: this.keys,
       work: this.work,
       ask: (turnId, question, signal) => this.consent.ask(turnId, question, signal),
       openBrowser: (url) => platform.system.openExternal(url),
-      changed: () => tell(platform.views(), agentCalls, 'onConnectors', null),
+      changed: () => sendEventToPages(platform.views(), agentCalls, 'onConnectors', null),
     })
     this.toolSources.push(async ({ chat }) => this.connectors.toolsFor(chat?.connectors ?? []))
-    this.pictures = new Pictures(paths.resources)
+    this.pictures = new ImageProcessor(paths.resources)
     this.reach = new Reach({
       ...needs,
       folder: this.folder,
@@ -157,7 +164,7 @@ export class Agents {
         this.router.run(turn.fileKey, { ...call, turnId: turn.id, client: agent }, signal),
     })
     this.toolSources.push(async ({ chat }) => (chat ? this.reach.hub.tools().catch(() => []) : []))
-    this.chats.note = this.reach.note
+    this.chats.messageNote = this.reach.messageNote
     this.skills = new Skills({
       store: needs.ai,
       consent: this.consent,
@@ -166,35 +173,38 @@ export class Agents {
     })
     this.toolSources.push(async ({ chat }) => this.skills.tools(chat !== null))
     this.chats.skills = this.skills.offered
-    const editors = new Editors(windows)
+    const editors = new OpenFiles(windows)
     const chatFolder = (chatId: string) => this.chatFolder(chatId)
-    this.calls = new PageCalls(editors, {
-      roots({ turn }) {
+    this.calls = new PageToolCalls(editors, {
+      readableFolders({ turn }) {
         if (!turn) return [homedir()]
         const chat = chatFolder(turn.chatId)
         return [...new Set([chat, turn.cwd, join(chat, EXPORTS_DIR), ...turn.imageDirs])]
       },
-      saveDir: ({ turn }) => (turn ? join(chatFolder(turn.chatId), EXPORTS_DIR) : paths.downloads),
+      saveFolder: ({ turn }) => (turn ? join(chatFolder(turn.chatId), EXPORTS_DIR) : paths.downloads),
     })
-    this.router.add('skills', this.skills.road)
-    this.router.add('owner', ownersRoad(this.consent, { workspace, page: (call) => this.calls.run(call) }))
-    this.router.add('reach', this.reach.road)
-    this.router.add('connectors', async ({ name, args, turn, signal }) =>
+    this.router.addHandler('skills', this.skills.handleToolCall)
+    this.router.addHandler(
+      'owner',
+      createPermissionHandler(this.consent, { workspace, page: (call) => this.calls.run(call) }),
+    )
+    this.router.addHandler('reach', this.reach.handleToolCall)
+    this.router.addHandler('connectors', async ({ name, args, turn, signal }) =>
       turn && (await this.connectors.has(turn.connectors, name))
         ? this.connectors.call(turn.connectors, name, args, { turnId: turn.id, signal })
         : null,
     )
-    this.router.add('manager', ({ name, turn }) =>
+    this.router.addHandler('manager', ({ name, turn }) =>
       this.managerNames.has(name) && turn?.role !== 'manager'
         ? createErrorResult(`${name} is the manager's tool: a task can't call it.`)
         : null,
     )
-    this.router.add(
+    this.router.addHandler(
       'files',
-      filesRoad({ workspace, open: (file) => editors.open(file), mayCopy: needs.mayCopy }),
+      createFileToolsHandler({ workspace, open: (file) => editors.open(file), mayCopy: needs.mayCopy }),
     )
-    this.router.add('page', (call) => this.calls.run(call))
-    answerPages(this)
+    this.router.addHandler('page', (call) => this.calls.run(call))
+    registerAgentCalls(this)
     this.#createServer = (token) =>
       new McpServer(
         {
@@ -203,12 +213,12 @@ export class Agents {
           activeFileKey: () => editors.front(),
           isOpen: (fileKey) => editors.isOpen(fileKey),
           runTool: (fileKey, call, signal) => this.router.run(fileKey, call, signal),
-          isManagers: (name) => this.managerNames.has(name),
+          isManagerTool: (name) => this.managerNames.has(name),
           isGated: (name) => this.reach.hub.has(name),
           extraTools: async (session) =>
             (await Promise.all(this.toolSources.map((source) => source(session)))).flat(),
           report: needs.report,
-          onConnections: () => this.tellState(),
+          onConnections: () => this.sendServerState(),
         },
         token,
       )
@@ -222,15 +232,15 @@ export class Agents {
   }
 
   /** Deletes the folder of a deleted chat, after copying the files that the user exported to the downloads. */
-  async forgetChat(chatId: string): Promise<void> {
+  async deleteChatFolder(chatId: string): Promise<void> {
     const folder = this.chatFolder(chatId)
     this.chats.forgetChat(chatId)
-    await rescueExports(folder, this.needs.platform.app.paths.downloads)
+    await copyExports(folder, this.needs.platform.app.paths.downloads)
     await rm(folder, { recursive: true, force: true })
   }
 
   /** Cleans up chat folders after a file was deleted permanently, together with its chats. */
-  fileDeleted(): void {
+  scheduleCleanup(): void {
     clearTimeout(this.#cleanupTimer)
     this.#cleanupTimer = setTimeout(() => {
       this.#cleanup = this.#cleanup
@@ -242,10 +252,10 @@ export class Agents {
   async #deleteUnusedChatFolders(): Promise<void> {
     const asked: string[] = []
     for (const id of (await readdir(this.work)).filter(isChatId))
-      if ((await exportsOf(this.chatFolder(id))).length > 0 || (await this.#isLeftOver(id))) asked.push(id)
+      if ((await listExports(this.chatFolder(id))).length > 0 || (await this.#isLeftOver(id))) asked.push(id)
     const gone = asked.length > 0 ? await this.needs.chatsOfFiles.gone(asked) : []
     const answering = new Set([...this.turns.values()].map(({ chatId }) => chatId))
-    for (const id of gone) if (!answering.has(id)) await this.forgetChat(id)
+    for (const id of gone) if (!answering.has(id)) await this.deleteChatFolder(id)
   }
 
   /**
@@ -267,8 +277,8 @@ export class Agents {
     }
   }
 
-  tellState(): void {
-    tell(this.needs.platform.views(), agentCalls, 'onMcpState', this.state())
+  sendServerState(): void {
+    sendEventToPages(this.needs.platform.views(), agentCalls, 'onMcpState', this.state())
   }
 
   async start(): Promise<void> {
@@ -279,12 +289,12 @@ export class Agents {
     this.server = server
     await this.discovery.writeBridge()
     await this.#publishAccess()
-    this.tellState()
+    this.sendServerState()
     const unused = (kept: Record<string, string[]>) => this.needs.chatsOfFiles.unusedAttachments(kept)
-    sweepAttachments(this.work, this.#since, unused)
+    deleteUnusedAttachments(this.work, this.#since, unused)
       .catch((error: Error) => console.warn(`[agents] old attachments stay: ${error.message}`))
       // the previous run may have ended just after a file was deleted
-      .then(() => this.#stopped || this.fileDeleted())
+      .then(() => this.#stopped || this.scheduleCleanup())
   }
 
   /** Starts the server with its previous port and token. Returns null if that isn't possible. */
@@ -296,7 +306,7 @@ export class Agents {
     if (await server.start(Number(port))) return server
     // The port is in use. Wait for it only if our own previous instance has it: any other program may have received the
     // token.
-    if (!(await givesProof(Number(port), server.token, ENDING_MS))) return null
+    if (!(await isOurServer(Number(port), server.token, ENDING_MS))) return null
     await sleep(ENDING_MS)
     return (await server.start(Number(port))) ? server : null
   }
@@ -318,15 +328,15 @@ export class Agents {
     const stored = await this.settings.read()
     if (!server?.url) return
     const { url, token } = server
-    await this.discovery.announce({ url, token, apps: admitApps(server, stored) })
+    await this.discovery.publish({ url, token, apps: registerAppTokens(server, stored) })
   }
 
   /** Adds our server to another program's settings. If those contained a token until now, it is revoked. */
   async connectApp(app: string): Promise<ConnectResult> {
     const held = await this.#tokensInSettingsOf(app)
     const stored = await this.settings.read()
-    const next = held.length > 0 ? withRevoked(stored, app) : stored
-    const answer = await connectClient(app, commandOf(this.discovery, app, next), here())
+    const next = held.length > 0 ? countRevocation(stored, app) : stored
+    const answer = await addToSettings(app, connectCommandFor(this.discovery, app, next), thisDevice())
     if (answer.ok && held.length > 0) await this.#revokeAccess(app, held)
     return answer
   }
@@ -337,15 +347,15 @@ export class Agents {
   }
 
   #tokensInSettingsOf = (app: string): Promise<string[]> =>
-    tokensHeld(app, here(), tokensOf(this.server, app))
+    findTokensInSettings(app, thisDevice(), validTokensOf(this.server, app))
 
   async #revokeAccess(app: string, heldTokens: readonly string[]): Promise<void> {
-    await this.settings.change((now) => withRevoked(now, app))
+    await this.settings.change((now) => countRevocation(now, app))
     // this also disconnects other programs that used the shared token together with the server's URL
     if (this.server && heldTokens.includes(this.server.token))
-      this.server.renewToken(await this.#createToken())
+      this.server.replaceSharedToken(await this.#createToken())
     await this.#publishAccess()
-    this.server?.announce()
+    this.server?.reportConnections()
   }
 
   /**
@@ -369,7 +379,7 @@ export class Agents {
     this.chats.stopAll()
     this.providers.stop()
     this.connectors.close()
-    this.discovery.leave()
+    this.discovery.remove()
     this.pictures.stop()
     void this.server?.stop()
   }

@@ -4,7 +4,7 @@ import { sealAsync, unsealAsync } from '../secrets.ts'
 import type { PrivateFile } from './private-file.ts'
 
 /** Stores the API keys of model servers and connectors in one file, encrypted by the system's key store. */
-export class SealedKeys {
+export class EncryptedKeys {
   constructor(
     private readonly file: PrivateFile,
     private readonly keys: KeyStore,

@@ -29,7 +29,7 @@ const quoteNames = (names: readonly string[]) => names.map((name) => `“${name}
  * Returns the names of what a permission question is about, in the user's language. Agents only give ids, which mean
  * nothing to users. Empty if the names aren't found in time.
  */
-export async function ownersWords(
+export async function describeSubject(
   subject: QuestionSubject,
   call: RoutedCall,
   { workspace, page }: NameSources,
@@ -81,7 +81,7 @@ async function findNames(
  * Returns all files in a folder and its subfolders, the oldest first. That way an agent can't hide a file behind others
  * that it has just created.
  */
-export async function filesInside(
+export async function listFilesInFolder(
   id: string,
   folders: readonly FolderRecord[],
   workspace: Workspace,
@@ -115,7 +115,7 @@ async function describeTrashed(
   ])
   const folderNamed = async (id: string) => {
     const name = quoteNames([known.find((folder) => folder.id === id)?.name ?? id])
-    const inside = (await filesInside(id, known, workspace)).map((file) => file.name)
+    const inside = (await listFilesInFolder(id, known, workspace)).map((file) => file.name)
     const more = inside.length - MAX_NAMED_FILES
     const names = [quoteNames(inside.slice(0, MAX_NAMED_FILES)), more > 0 && t('{n} more', { n: more })]
     return inside.length > 0

@@ -2,9 +2,9 @@ import type { QuestionSubject } from '../../shared/agents/questions.ts'
 import { createErrorResult } from '../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../shared/agents/tools/index.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { filesInside, type NameSources, ownersWords } from './owner-words.ts'
-import type { ConsentQuestions } from './questions.ts'
-import type { Road } from './router.ts'
+import { describeSubject, listFilesInFolder, type NameSources } from './owner-words.ts'
+import type { PermissionQuestions } from './questions.ts'
+import type { ToolCallHandler } from './router.ts'
 
 function deletedIds(about: QuestionSubject): readonly unknown[] {
   if ('files' in about) return [...about.files, ...about.folders]
@@ -21,7 +21,7 @@ async function filesInDeletedFolders(
 ): Promise<readonly unknown[]> {
   if (!('folders' in about) || about.folders.length === 0) return []
   const known = await workspace.listFolders().catch(() => [])
-  const files = await Promise.all(about.folders.map((id) => filesInside(id, known, workspace)))
+  const files = await Promise.all(about.folders.map((id) => listFilesInFolder(id, known, workspace)))
   return files.flat().map(({ fileKey }) => fileKey)
 }
 
@@ -29,8 +29,8 @@ async function filesInDeletedFolders(
  * Creates the handler that asks the user before a chat's agent does something that can't be undone. Agents outside
  * chats ask their user themselves, so only actions that always need a confirmation here are refused to them.
  */
-export const ownersRoad =
-  (questions: ConsentQuestions, nameSources: NameSources): Road =>
+export const createPermissionHandler =
+  (questions: PermissionQuestions, nameSources: NameSources): ToolCallHandler =>
   async (call) => {
     const { name, args, turn, signal } = call
     const tool = TOOL_BY_NAME.get(name)
@@ -45,7 +45,7 @@ export const ownersRoad =
     const { action, target, preview, about } = question
     const confirm = {
       action,
-      target: target && ((about && (await ownersWords(about, call, nameSources))) || t(target)),
+      target: target && ((about && (await describeSubject(about, call, nameSources))) || t(target)),
       ...(preview && { preview }),
     }
     const { allow } = await questions.ask(

@@ -11,8 +11,8 @@ import {
 import { TOOL_BY_NAME } from '../../shared/agents/tools/index.ts'
 import { isObject } from '../../shared/json.ts'
 import type { View } from '../platform/types.ts'
-import type { Editors } from './editors.ts'
-import { ImagePathError, resolvePaths } from './files/path-arguments.ts'
+import type { OpenFiles } from './editors.ts'
+import { FilePathError, replacePathsByContent } from './files/path-arguments.ts'
 import { saveToolFiles } from './files/tool-files.ts'
 import type { RoutedCall } from './router.ts'
 
@@ -25,21 +25,21 @@ interface Pending {
   settle(answer: ToolResult): void
 }
 
-export interface PagePlaces {
+export interface CallFolders {
   /** Returns the folders from which a call may read files. Relative paths start at the first one. */
-  roots(call: RoutedCall): string[]
+  readableFolders(call: RoutedCall): string[]
   /** Returns the folder for files that a call creates. */
-  saveDir(call: RoutedCall): string
+  saveFolder(call: RoutedCall): string
 }
 
 /** Runs agents' tool calls in the pages that have the files open. */
-export class PageCalls {
-  readonly #editors: Pick<Editors, 'page'>
-  readonly #places: PagePlaces
+export class PageToolCalls {
+  readonly #editors: Pick<OpenFiles, 'page'>
+  readonly #places: CallFolders
   readonly #pending = new Map<number, Pending>()
   #count = 0
 
-  constructor(editors: Pick<Editors, 'page'>, places: PagePlaces) {
+  constructor(editors: Pick<OpenFiles, 'page'>, places: CallFolders) {
     this.#editors = editors
     this.#places = places
   }
@@ -47,9 +47,9 @@ export class PageCalls {
   async run(call: RoutedCall): Promise<ToolResult> {
     let args: Record<string, unknown>
     try {
-      args = await resolvePaths(call, this.#places.roots(call))
+      args = await replacePathsByContent(call, this.#places.readableFolders(call))
     } catch (error) {
-      if (error instanceof ImagePathError) return createErrorResult(error)
+      if (error instanceof FilePathError) return createErrorResult(error)
       throw error
     }
     const limit = toolTimeLimitMs(
@@ -63,7 +63,7 @@ export class PageCalls {
       if (late.signal.aborted) return timeoutResult(limit)
       if (!view) return createErrorResult("The file isn't open.")
       const answer = await this.#ask(view, { ...call, args }, signal, limit)
-      return await this.#kept(answer, this.#places.saveDir(call))
+      return await this.#kept(answer, this.#places.saveFolder(call))
     } finally {
       clearTimeout(timer)
     }
@@ -95,7 +95,7 @@ export class PageCalls {
       const watched = (['navigated', 'gone', 'destroyed'] as const).map((end) =>
         view.on(end, () => settle(createErrorResult('The file was closed.'))),
       )
-      this.#pending.set(reqId, { view, folder: this.#places.saveDir(call), settle })
+      this.#pending.set(reqId, { view, folder: this.#places.saveFolder(call), settle })
       if (signal.aborted) return giveUp()
       signal.addEventListener('abort', giveUp)
       const { turnId, client, session, name, args } = call

@@ -1,12 +1,12 @@
 import { copyFile, readFile, rename } from 'node:fs/promises'
 import { isObject } from '../../shared/json.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
-import { writeWhole } from '../fonts/disk.ts'
+import { writeFileAtomically } from '../fonts/disk.ts'
 
 type JsonObject = Record<string, unknown>
 
 interface FileFormat {
-  is(value: unknown): boolean
+  isValid(value: unknown): boolean
   /** JSON text to read if the file is missing. */
   empty: string
   /** JSON text to write in place of an unreadable file. Without it, the file is moved away and counts as missing. */
@@ -22,7 +22,7 @@ export class PrivateFile<Content = JsonObject> {
   readonly #kind: FileFormat
   #queue: Promise<unknown> = Promise.resolve()
 
-  constructor(path: string, kind: FileFormat = { is: isObject, empty: '{}' }) {
+  constructor(path: string, kind: FileFormat = { isValid: isObject, empty: '{}' }) {
     this.path = path
     this.#kind = kind
   }
@@ -34,7 +34,7 @@ export class PrivateFile<Content = JsonObject> {
   change(update: (now: Content) => Content): Promise<Content> {
     return this.#runInTurn(async () => {
       const next = update(await this.#read())
-      await writeWhole(this.path, JSON.stringify(next, null, this.#kind.indent))
+      await writeFileAtomically(this.path, JSON.stringify(next, null, this.#kind.indent))
       this.changed.emit(next)
       return next
     })
@@ -52,13 +52,13 @@ export class PrivateFile<Content = JsonObject> {
       throw error
     })
     const value = parseJson(text)
-    if (this.#kind.is(value)) return value as Content
+    if (this.#kind.isValid(value)) return value as Content
     // keep a copy: the next change would overwrite what the user may still be able to repair
     const { broken } = this.#kind
     if (broken === undefined) await rename(this.path, `${this.path}.broken`)
     else {
       await copyFile(this.path, `${this.path}.broken`)
-      await writeWhole(this.path, broken)
+      await writeFileAtomically(this.path, broken)
     }
     console.warn(`[agents] ${this.path} couldn't be read and is kept as ${this.path}.broken`)
     return JSON.parse(broken ?? this.#kind.empty)

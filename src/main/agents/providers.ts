@@ -8,18 +8,18 @@ import type {
   UsageInfo,
 } from '../../shared/agents/providers.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { cliSpec } from '../ai/cli/specs.ts'
+import { findCliSpec } from '../ai/cli/specs.ts'
 import { LOCAL_SERVERS, listModels, type ModelServer, trimBase } from '../ai/servers/models.ts'
-import { shared } from '../fonts/disk.ts'
-import type { SealedKeys } from './keys.ts'
+import { createSharedCalls } from '../fonts/disk.ts'
+import type { EncryptedKeys } from './keys.ts'
 import type { PrivateFile } from './private-file.ts'
-import { Accounts, type ProgramPlaces } from './programs/accounts.ts'
+import { ProgramAccounts, type ProgramFolders } from './programs/accounts.ts'
 import { detectProviders } from './programs/detect.ts'
-import { install } from './programs/install.ts'
-import { runBin } from './programs/run.ts'
+import { installProgram } from './programs/install.ts'
+import { runProgram } from './programs/run.ts'
 import { cliPath } from './programs/search.ts'
 import { PlanUsage } from './programs/usage.ts'
-import { settingsOf } from './settings.ts'
+import { toAgentSettings } from './settings.ts'
 
 const FRESH_MS = 15_000
 const VERSION_MS = 8000
@@ -32,12 +32,12 @@ const MOST_LABEL = 80
  */
 const hasNoPath = (baseUrl: string) => URL.parse(baseUrl)?.pathname === '/'
 
-export interface ProvidersNeeds extends ProgramPlaces {
+export interface ProvidersNeeds extends ProgramFolders {
   settings: PrivateFile
-  keys: SealedKeys
+  keys: EncryptedKeys
   openPage(url: string): void
   /** Called with the providers found so far while others are still being checked. */
-  found(list: ProviderInfo[]): void
+  onFound(list: ProviderInfo[]): void
 }
 
 /**
@@ -45,15 +45,15 @@ export interface ProvidersNeeds extends ProgramPlaces {
  * in.
  */
 export class Providers {
-  readonly accounts: Accounts
+  readonly accounts: ProgramAccounts
   readonly #needs: ProvidersNeeds
   readonly #usage: PlanUsage
-  readonly #installing = shared<InstallResult>()
+  readonly #installing = createSharedCalls<InstallResult>()
   #cachedList: { at: number; list: Promise<ProviderInfo[]> } | null = null
 
   constructor(needs: ProvidersNeeds) {
     this.#needs = needs
-    this.accounts = new Accounts(needs)
+    this.accounts = new ProgramAccounts(needs)
     this.#usage = new PlanUsage(needs.work)
   }
 
@@ -71,7 +71,7 @@ export class Providers {
   }
 
   async #addedServers(): Promise<ModelServer[]> {
-    return settingsOf(await this.#needs.settings.read()).custom
+    return toAgentSettings(await this.#needs.settings.read()).custom
   }
 
   async #detect(): Promise<ProviderInfo[]> {
@@ -83,7 +83,7 @@ export class Providers {
     const list = await detectProviders(custom, (id) => keys.get(id), {
       authOf: (spec, path) => this.accounts.cliAuthStatus(spec, path),
       modelsOf: ({ id }) => this.accounts.models.get(id),
-      found: this.#needs.found,
+      found: this.#needs.onFound,
     })
     // earlier versions stored URLs without completing them: add "/v1" where that works
     const silent = own.filter(
@@ -100,7 +100,7 @@ export class Providers {
     if (found.length === 0) return list
     await settings.change((now) => ({
       ...now,
-      custom: settingsOf(now).custom.map((server) =>
+      custom: toAgentSettings(now).custom.map((server) =>
         found.includes(server.id) && hasNoPath(server.baseUrl)
           ? { ...server, baseUrl: `${server.baseUrl}/v1` }
           : server,
@@ -126,14 +126,14 @@ export class Providers {
 
   async #testProvider(providerId: string): Promise<ProviderTest> {
     const failed = (error: string): ProviderTest => ({ ok: false, models: [], error })
-    const spec = cliSpec(providerId)
+    const spec = findCliSpec(providerId)
     if (!spec) return this.#testServer(providerId, failed)
     const path = await cliPath(spec)
     if (!path)
       return failed(
         `${spec.bins[0]} isn't installed (looked on PATH and in ~/.local/bin, /opt/homebrew/bin, /usr/local/bin)`,
       )
-    const { stdout } = await runBin(path, ['--version'], { cwd: this.#needs.work, ms: VERSION_MS })
+    const { stdout } = await runProgram(path, ['--version'], { cwd: this.#needs.work, ms: VERSION_MS })
     const version = stdout.trim().split('\n')[0]
     if (!version) return failed(`${path} didn't answer --version`)
     const { state } = await this.accounts.cliAuthStatus(spec, path)
@@ -170,23 +170,23 @@ export class Providers {
     if (apiKey) await keys.set(id, apiKey)
     const stored = await settings.change((now) => ({
       ...now,
-      custom: [...settingsOf(now).custom, { id, label, baseUrl }],
+      custom: [...toAgentSettings(now).custom, { id, label, baseUrl }],
     }))
     this.#clearCache()
-    return settingsOf(stored)
+    return toAgentSettings(stored)
   }
 
   async removeServer(id: string): Promise<AgentSettings> {
     const { settings, keys } = this.#needs
     const stored = await settings.change((now) => ({
       ...now,
-      custom: settingsOf(now).custom.filter((server) => server.id !== id),
+      custom: toAgentSettings(now).custom.filter((server) => server.id !== id),
       ...(now.providerId === id && { providerId: null }),
     }))
     // pages are notified of the change and list the providers again, which must not return the old list
     this.#clearCache()
     if (await keys.has(id)) await keys.set(id, null)
-    return settingsOf(stored)
+    return toAgentSettings(stored)
   }
 
   signIn(providerId: string): Promise<AuthState> {
@@ -200,14 +200,14 @@ export class Providers {
   }
 
   usage(providerId: string, skipCache = false): Promise<UsageInfo | null> {
-    return this.#usage.of(providerId, skipCache)
+    return this.#usage.usageOf(providerId, skipCache)
   }
 
   async install(providerId: string): Promise<InstallResult> {
-    const found = cliSpec(providerId) ?? LOCAL_SERVERS.find(({ id }) => id === providerId)
+    const found = findCliSpec(providerId) ?? LOCAL_SERVERS.find(({ id }) => id === providerId)
     if (!found) return { ok: false, error: t('Unknown agent') }
     return this.#installing(providerId, () =>
-      install({ bins: [], ...found }, this.#needs).finally(() => this.#clearCache()),
+      installProgram({ bins: [], ...found }, this.#needs).finally(() => this.#clearCache()),
     )
   }
 

@@ -5,7 +5,7 @@ import {
   type ConsentQuestion,
   QUESTION_PATIENCE_MS,
 } from '../../shared/agents/questions.ts'
-import { tell } from '../calls.ts'
+import { sendEventToPages } from '../calls.ts'
 import type { View } from '../platform/types.ts'
 import type { RunningTurn } from './turn.ts'
 
@@ -65,7 +65,7 @@ const includesRefused = (things: readonly unknown[], refused: readonly unknown[]
  * Asks the user for permission on a card in the chat, and waits for the answer. No answer counts as "no". An explicit
  * "no" applies to the rest of the turn and its tasks, because a misled agent would ask until it gets a "yes".
  */
-export class ConsentQuestions {
+export class PermissionQuestions {
   readonly #turns: ReadonlyMap<string, RunningTurn>
   readonly #pending = new Map<number, Pending>()
   readonly #asked = new WeakMap<RunningTurn, AskedQuestion[]>()
@@ -129,7 +129,7 @@ export class ConsentQuestions {
       const watched = (['navigated', 'gone', 'destroyed'] as const).map((event) => turn.view.on(event, end))
       signal.addEventListener('abort', end)
       this.#pending.set(reqId, { view: turn.view, asked, settle })
-      tell([turn.view], agentCalls, 'onConsent', {
+      sendEventToPages([turn.view], agentCalls, 'onConsent', {
         reqId,
         chatId: turn.chatId,
         turnId: turn.id,

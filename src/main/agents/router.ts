@@ -1,7 +1,7 @@
 import type { AgentToolCall } from '../../shared/agents/tool-call.ts'
 import { createErrorResult } from '../../shared/agents/tool-call.ts'
 import { parseArgsWrittenAsText } from '../../shared/agents/written-args.ts'
-import type { RunResult } from './server/host.ts'
+import type { ToolRunResult } from './server/host.ts'
 import type { RunningTurn } from './turn.ts'
 
 export interface RoutedCall extends AgentToolCall {
@@ -14,30 +14,30 @@ export interface RoutedCall extends AgentToolCall {
 }
 
 /** Handles some of the agents' tool calls. Returns null for all others, which go on to the next handler. */
-export type Road = (call: RoutedCall) => Promise<RunResult | null> | RunResult | null
+export type ToolCallHandler = (call: RoutedCall) => Promise<ToolRunResult | null> | ToolRunResult | null
 
 /**
  * The order in which handlers receive a call. `owner` asks for the user's permission before any of the later handlers
  * runs something that needs it.
  */
 const ORDER = ['skills', 'owner', 'reach', 'connectors', 'manager', 'files', 'page'] as const
-export type RoadName = (typeof ORDER)[number]
+export type HandlerName = (typeof ORDER)[number]
 
 /** Passes each tool call of an agent to the handler that runs it. */
-export class Router {
+export class ToolCallRouter {
   readonly #turns: ReadonlyMap<string, RunningTurn>
-  readonly #handlers = new Map<RoadName, Road>()
+  readonly #handlers = new Map<HandlerName, ToolCallHandler>()
 
   constructor(turns: ReadonlyMap<string, RunningTurn>) {
     this.#turns = turns
   }
 
   /** Adds a handler for tools. Its name decides when it is asked. */
-  add(name: RoadName, handler: Road): void {
+  addHandler(name: HandlerName, handler: ToolCallHandler): void {
     this.#handlers.set(name, handler)
   }
 
-  async run(fileKey: string | null, call: AgentToolCall, signal: AbortSignal): Promise<RunResult> {
+  async run(fileKey: string | null, call: AgentToolCall, signal: AbortSignal): Promise<ToolRunResult> {
     const turn = call.turnId === null ? null : (this.#turns.get(call.turnId) ?? null)
     if (call.turnId !== null && !turn)
       return createErrorResult("This chat's answer is over: nothing runs between messages.")

@@ -10,7 +10,7 @@ const MOST_PROVIDER = 100
 type Stored = Record<string, unknown>
 
 /** Returns the part of the stored settings that pages may see. The server's access token is left out. */
-export function settingsOf({ providerId, models, custom, manager, team }: Stored): AgentSettings {
+export function toAgentSettings({ providerId, models, custom, manager, team }: Stored): AgentSettings {
   return {
     providerId: typeof providerId === 'string' ? providerId : null,
     models: cleanModels(models),
@@ -31,14 +31,14 @@ const cleanModels = (models: unknown): Record<string, string> =>
     ),
   )
 
-export async function changeSettings(file: PrivateFile, patch: Stored): Promise<AgentSettings> {
+export async function changeAgentSettings(file: PrivateFile, patch: Stored): Promise<AgentSettings> {
   const { providerId, models, manager, team } = patch
   const stored = await file.change((now) => ({
     ...now,
     ...(typeof providerId === 'string' || providerId === null ? { providerId } : {}),
     models: { ...cleanModels(now.models), ...cleanModels(models) },
-    ...(isObject(manager) ? { manager: sanitizeManagerSettings(manager, settingsOf(now).manager) } : {}),
+    ...(isObject(manager) ? { manager: sanitizeManagerSettings(manager, toAgentSettings(now).manager) } : {}),
     ...(isObject(team) ? { team: sanitizeTeam(team) } : {}),
   }))
-  return settingsOf(stored)
+  return toAgentSettings(stored)
 }

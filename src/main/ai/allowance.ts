@@ -39,7 +39,7 @@ export class Allowance {
   }
 
   /** Clears the cached rules, because an organisation has changed. */
-  forget(): void {
+  clearPolicy(): void {
     this.#known = null
     this.#told++
   }
@@ -67,7 +67,7 @@ export class Allowance {
    * Returns why an action may not run now, or null if it may. Actions are allowed if the balance of credits can't be
    * read.
    */
-  async refusal(action: string): Promise<AiError | null> {
+  async findRefusal(action: string): Promise<AiError | null> {
     const { settings: read, store } = this.#needs
     const settings = read()
     if (!settings.enabled) return new AiError('disabled', t('AI is turned off in Settings › AI.'))

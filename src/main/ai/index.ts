@@ -5,19 +5,19 @@ import type { AiError } from '../../shared/ai/errors.ts'
 import type { ImageEvent } from '../../shared/ai/images.ts'
 import type { AiEvent } from '../../shared/ai/runs.ts'
 import type { AiSettingsView } from '../../shared/ai/settings.ts'
-import { serve, tell } from '../calls.ts'
+import { registerCallHandlers, sendEventToPages } from '../calls.ts'
 import type { DataFolder } from '../files.ts'
 import type { Platform, View } from '../platform/types.ts'
 import { Allowance, type AllowanceNeeds } from './allowance.ts'
-import { helpLists } from './cli/help.ts'
-import type { Programs } from './cli/one-shot.ts'
+import { helpMentions } from './cli/help.ts'
+import type { ProgramControl } from './cli/one-shot.ts'
 import { cleanImageRequest } from './images/request.ts'
-import { imageRoutes } from './images/routes.ts'
-import { clearLeftRuns, type ImageNeeds, runImage } from './images/run.ts'
-import { openModels } from './models/index.ts'
-import { aiRunRequest } from './runs/request.ts'
-import { type Answerers, resolveRoute } from './runs/routes.ts'
-import { type RunNeeds, runAi } from './runs/run.ts'
+import { listImageProviders } from './images/routes.ts'
+import { deleteInterruptedRuns, type ImageNeeds, runImage } from './images/run.ts'
+import { openModelStore } from './models/index.ts'
+import { cleanAiRunRequest } from './runs/request.ts'
+import { type ProviderInfoSource, resolveRoute } from './runs/routes.ts'
+import { askModel, type RunNeeds } from './runs/run.ts'
 import { AiSettingsFile } from './settings.ts'
 import { TrackedRuns } from './tracked.ts'
 
@@ -25,9 +25,9 @@ export interface AiNeeds {
   platform: Platform
   data: DataFolder
   /** Finds, starts and ends the user's own programs. */
-  programs: Programs & { which(name: string): Promise<string | null> }
+  programs: ProgramControl & { which(name: string): Promise<string | null> }
   /** The agents' programs and model servers that can respond. Chats use the same ones. */
-  answerers: Answerers
+  answerers: ProviderInfoSource
   store: AllowanceNeeds['store']
   /** Returns the id of the signed-in user, or null. */
   account(): string | null
@@ -50,21 +50,21 @@ export function startAi(given: AiNeeds): Ai {
   const settings = new AiSettingsFile(data, platform.keys)
   const allowance = new Allowance({ settings: () => settings.read(), store, account })
   const unfollow = store.orgs.watch(({ type }) => {
-    if (type === 'org.updated' || type === 'orgs.changed') allowance.forget()
+    if (type === 'org.updated' || type === 'orgs.changed') allowance.clearPolicy()
   })
-  const refusal = (action: string) => allowance.refusal(action)
+  const refusal = (action: string) => allowance.findRefusal(action)
   const runs = new TrackedRuns()
-  const models = openModels(
+  const models = openModelStore(
     platform,
-    (state) => tell(platform.views(), aiCalls, 'onModelState', state),
+    (state) => sendEventToPages(platform.views(), aiCalls, 'onModelState', state),
     process.env.MIRELO_MODELS,
   )
   const places = { home: homedir(), workDir: join(platform.app.paths.userData, 'ai', 'work') }
-  clearLeftRuns(places).catch((error) => console.warn('[ai]', error))
+  deleteInterruptedRuns(places).catch((error) => console.warn('[ai]', error))
   const needs: ImageNeeds = {
     ...places,
     settings: () => settings.read(),
-    overLimit: refusal,
+    findRefusal: refusal,
     imageKey: (provider) => settings.imageKey(provider),
     program: (name) => programs.which(name),
     spawn: programs.spawn,
@@ -77,18 +77,19 @@ export function startAi(given: AiNeeds): Ai {
     programs,
     refusal,
     resolve: (action, asked) => resolveRoute(action, asked, settings.read(), answerers),
-    takesSchema: ({ path }) => helpLists(path, '--json-schema', programs),
+    takesSchema: ({ path }) => helpMentions(path, '--json-schema', programs),
   }
   const follow = (view: View, runId: string) => {
-    const { signal, end } = runs.track(view, runId)
-    const emit = (event: AiEvent | ImageEvent) => tell([view], aiCalls, 'onEvent', { runId, event })
+    const { signal, end } = runs.register(view, runId)
+    const emit = (event: AiEvent | ImageEvent) =>
+      sendEventToPages([view], aiCalls, 'onEvent', { runId, event })
     return { signal, end, emit }
   }
   const told = (now: AiSettingsView) => {
-    tell(platform.views(), aiCalls, 'onSettings', now)
+    sendEventToPages(platform.views(), aiCalls, 'onSettings', now)
     return now
   }
-  serve(channels, aiCalls, {
+  registerCallHandlers(channels, aiCalls, {
     settings: () => settings.read(),
     setSettings({ patch }) {
       const now = told(settings.change(patch))
@@ -103,13 +104,13 @@ export function startAi(given: AiNeeds): Ai {
     modelDownload: ({ id }) => models.download(id),
     modelStop: ({ id }) => models.stop(id),
     modelRemove: ({ id }) => models.remove(id),
-    imageRoutes: () => imageRoutes(needs),
+    imageRoutes: () => listImageProviders(needs),
     run(given, view) {
-      const request = aiRunRequest(given)
+      const request = cleanAiRunRequest(given)
       const { runId, prompt, action } = request
       const { signal, end, emit } = follow(view, runId)
       report(view, prompt, action)
-      void runAi(request, runNeeds, emit, signal).finally(end)
+      void askModel(request, runNeeds, emit, signal).finally(end)
     },
     image({ request: given }, view) {
       const request = cleanImageRequest(given)

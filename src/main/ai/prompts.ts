@@ -80,7 +80,7 @@ export function promptWithHistory(request: CliRequest, attachHow?: string): stri
 }
 
 /** Builds a single question as one text, for agents that can't receive instructions separately. */
-export function oneShotText({ system, prompt, images = [] }: OneShotInput): string {
+export function createOneShotPrompt({ system, prompt, images = [] }: OneShotInput): string {
   const files = images.map(({ path }) => path).join(', ')
   const look = files && `\n\n[Look at these pictures in your folder first: ${files}]`
   return `[Instructions]\n${system}\n\n[Task]\n${prompt}${look}`

@@ -7,7 +7,7 @@ export class TrackedRuns {
   readonly #followed = new WeakSet<View>()
 
   /** Registers a run of a page. Call `end` after the run, so that its id can be used again. */
-  track(view: View, runId: string): { signal: AbortSignal; end(): void } {
+  register(view: View, runId: string): { signal: AbortSignal; end(): void } {
     const key = `${view.id}:${runId}`
     if (this.#runs.has(key)) throw new Error(`ai: run ${runId} is already running`)
     const controller = new AbortController()

@@ -9,7 +9,7 @@ const MAX_INFLATED_BYTES = 128 * 2 ** 20
  * Creates the decompression function for one PDF. All streams of the file share the limit of `maxBytes` bytes, because a
  * few kilobytes of compressed data can expand to gigabytes.
  */
-export function boundedInflate(maxBytes = MAX_INFLATED_BYTES): Inflate {
+export function createLimitedInflate(maxBytes = MAX_INFLATED_BYTES): Inflate {
   let left = maxBytes
   return (bytes) => {
     try {

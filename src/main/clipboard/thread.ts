@@ -1,6 +1,6 @@
 /** The script of the worker thread that `convertPdf` starts for each PDF. */
 import { parentPort, workerData } from 'node:worker_threads'
-import { boundedInflate } from './inflate.ts'
+import { createLimitedInflate } from './inflate.ts'
 import { pdfToSvg } from './pdf/page.ts'
 
-parentPort?.postMessage(pdfToSvg(workerData as Uint8Array, boundedInflate()))
+parentPort?.postMessage(pdfToSvg(workerData as Uint8Array, createLimitedInflate()))

@@ -5,7 +5,7 @@ import { deflateSync } from 'node:zlib'
 import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { convertPdf } from './convert.ts'
-import { boundedInflate } from './inflate.ts'
+import { createLimitedInflate } from './inflate.ts'
 import { pdfToSvg } from './pdf/page.ts'
 import { pageOf, streamOf } from './pdf/testing.ts'
 import { readVectorClipboard } from './vector.ts'
@@ -13,7 +13,7 @@ import { readVectorClipboard } from './vector.ts'
 const read = (flavours: Record<string, string | Uint8Array | null>) =>
   readVectorClipboard(
     {
-      flavours: async () => ({
+      listTypes: async () => ({
         types: Object.keys(flavours),
         read: async (type) => {
           const held = flavours[type]
@@ -21,7 +21,7 @@ const read = (flavours: Record<string, string | Uint8Array | null>) =>
         },
       }),
     },
-    async (pdf) => pdfToSvg(pdf, boundedInflate()),
+    async (pdf) => pdfToSvg(pdf, createLimitedInflate()),
   )
 
 const shape = pageOf('0 0 9 9 re f BT (Hi) Tj ET')
@@ -62,7 +62,7 @@ it('returns null and logs a warning for a PDF that expands beyond the limit', as
 
 it('decompresses a stream that lacks its last byte', () => {
   const whole = deflateSync('0 0 9 9 re f')
-  expect(Buffer.from(boundedInflate()(whole.subarray(0, -1))).toString()).toBe('0 0 9 9 re f')
+  expect(Buffer.from(createLimitedInflate()(whole.subarray(0, -1))).toString()).toBe('0 0 9 9 re f')
 })
 
 const folder = mkdtempSync(join(tmpdir(), 'mirelo-artwork-'))

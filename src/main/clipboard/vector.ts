@@ -25,7 +25,7 @@ export async function readVectorClipboard(
   clipboard: SystemClipboard,
   convert: (pdf: Uint8Array) => Promise<PdfDrawing | null>,
 ): Promise<VectorClipboardResult | null> {
-  const { types, read } = await clipboard.flavours()
+  const { types, read } = await clipboard.listTypes()
   const offered = (wanted: readonly string[]) => wanted.filter((type) => types.includes(type))
   for (const type of offered(SVG_TYPES)) {
     const bytes = await read(type, MAX_BYTES)

@@ -1,7 +1,7 @@
 import { fontCalls } from '../../shared/fonts/calls.ts'
 import type { FontScope } from '../../shared/fonts/face.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { serve, tell } from '../calls.ts'
+import { registerCallHandlers, sendEventToPages } from '../calls.ts'
 import type { Channels, Dialogs, View } from '../platform/types.ts'
 import type { FontService } from './service.ts'
 
@@ -38,10 +38,10 @@ export function serveFonts(
   const pick = (view: View, title: string, button: string, extensions: string[]) =>
     dialogs.open(view.window, { title, button, filters: [{ name: t('Fonts'), extensions }], many: true })
 
-  serve(channels, fontCalls, {
+  registerCallHandlers(channels, fontCalls, {
     list: () => fonts.index(),
     read: ({ id }) => fonts.read(checkText(id, 400, 'id')),
-    withSign: ({ codePoint }) => fonts.withSign(codePoint),
+    withSign: ({ codePoint }) => fonts.findFontWithCharacter(codePoint),
     preview: ({ family, text: letters }) =>
       fonts.google.preview(checkText(family, 200, 'family'), checkText(letters, 200, 'text')),
 
@@ -54,7 +54,7 @@ export function serveFonts(
       return { fonts: await fonts.uploaded.list(), failed }
     },
 
-    sharedList: ({ scope }) => fonts.shared.scopeFonts(checkScope(scope)),
+    sharedList: ({ scope }) => fonts.shared.listFontsOfScope(checkScope(scope)),
     async sharedPick({ scope }, view) {
       const checked = checkScope(scope)
       const paths = await pick(view, t('Upload fonts'), t('Open'), ['ttf', 'otf'])
@@ -82,5 +82,5 @@ export function serveFonts(
       return fonts.shared.remove(checked, wanted)
     },
   })
-  fonts.onChanged = (version) => tell(views(), fontCalls, 'onChanged', { version })
+  fonts.onChanged = (version) => sendEventToPages(views(), fontCalls, 'onChanged', { version })
 }

@@ -3,7 +3,7 @@ import { access, mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 
 /** Writes a file completely or not at all. After a crash the file has either its old or its new content. */
-export async function writeWhole(path: string, content: Uint8Array | string): Promise<void> {
+export async function writeFileAtomically(path: string, content: Uint8Array | string): Promise<void> {
   await mkdir(dirname(path), { recursive: true })
   const temporary = `${path}.${randomUUID()}.tmp`
   try {
@@ -21,7 +21,7 @@ export async function writeWhole(path: string, content: Uint8Array | string): Pr
   }
 }
 
-export const exists = (path: string): Promise<boolean> =>
+export const fileExists = (path: string): Promise<boolean> =>
   access(path).then(
     () => true,
     () => false,
@@ -31,7 +31,7 @@ export const exists = (path: string): Promise<boolean> =>
  * Creates a function that runs `work` once per key: callers with the same key share the promise while it is pending.
  * With `keep`, later callers get the result too. Failures are never kept.
  */
-export function shared<T>(): (key: string, work: () => Promise<T>, keep?: boolean) => Promise<T> {
+export function createSharedCalls<T>(): (key: string, work: () => Promise<T>, keep?: boolean) => Promise<T> {
   const running = new Map<string, Promise<T>>()
   return (key, work, keep = false) => {
     const known = running.get(key)

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, describe, expect, test } from 'vitest'
 import { createFontFile, createPlainFont, type FontFacts } from '../../shared/fonts/fixture.ts'
-import { parseFile, readFace } from './font-file.ts'
+import { parseFontFile, readFontData } from './font-file.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'faces-'))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -15,7 +15,7 @@ const save = (bytes: Uint8Array) => {
   return path
 }
 const listed = async (...fonts: FontFacts[]) => {
-  const faces = await parseFile(save(createFontFile(...fonts)), 'user')
+  const faces = await parseFontFile(save(createFontFile(...fonts)), 'user')
   return faces.map((face) => `${face.family}/${face.style}/${face.weight}${face.italic ? 'i' : ''}`)
 }
 
@@ -99,35 +99,35 @@ describe('a collection', () => {
 
   test('lists each font, and an extracted font keeps its index', async () => {
     const path = save(createFontFile(...fonts))
-    const faces = await parseFile(path, 'system')
+    const faces = await parseFontFile(path, 'system')
     expect(faces.map((face) => [face.family, face.collectionIndex])).toEqual([
       ['A', 0],
       ['B', 1],
       ['C', 2],
     ])
     expect(new Set(faces.map((face) => face.id)).size).toBe(3)
-    const cut = save(await readFace(path, 2))
-    const alone = await parseFile(cut, 'system')
+    const cut = save(await readFontData(path, 2))
+    const alone = await parseFontFile(cut, 'system')
     expect(alone.map((face) => face.family)).toEqual(['C', 'C', 'C'])
-    await expect(readFace(path, 5)).rejects.toThrow('fonts: face 5 is not in the collection')
+    await expect(readFontData(path, 5)).rejects.toThrow('fonts: face 5 is not in the collection')
   })
 
   test("returns the whole file if the font's tables are truncated", async () => {
     const bytes = createFontFile(...fonts)
     const short = bytes.slice(0, bytes.length - 8)
-    expect(await readFace(save(short), 2)).toEqual(short)
+    expect(await readFontData(save(short), 2)).toEqual(short)
   })
 })
 
 test("reads no more than the file's size for a table that claims gigabytes", async () => {
   const bytes = createPlainFont('Foo')
   new DataView(bytes.buffer).setUint32(12 + 12, 0xfffffff0)
-  expect((await parseFile(save(bytes), 'user')).map((face) => face.family)).toEqual(['Foo'])
+  expect((await parseFontFile(save(bytes), 'user')).map((face) => face.family)).toEqual(['Foo'])
 })
 
 test('finds no fonts in other files', async () => {
-  expect(await parseFile(save(new Uint8Array(5)), 'user')).toEqual([])
-  expect(await parseFile(save(new TextEncoder().encode('<!doctype html><p>hello')), 'user')).toEqual([])
+  expect(await parseFontFile(save(new Uint8Array(5)), 'user')).toEqual([])
+  expect(await parseFontFile(save(new TextEncoder().encode('<!doctype html><p>hello')), 'user')).toEqual([])
 })
 
 test.each([
@@ -137,5 +137,5 @@ test.each([
   ['but not by one of several code pages', { 78: 0x80, 81: 1 }, undefined],
 ])('recognises a symbol font %s', async (_, bytes, symbols) => {
   const font = createFontFile({ names: [[3, 1, 1033, 1, 'Foo']], os2: { weight: 400, length: 86, bytes } })
-  expect((await parseFile(save(font), 'user'))[0]?.symbols).toBe(symbols)
+  expect((await parseFontFile(save(font), 'user'))[0]?.symbols).toBe(symbols)
 })

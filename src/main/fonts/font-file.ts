@@ -42,7 +42,7 @@ async function withOpenFont<T>(path: string, use: (font: OpenFont) => Promise<T>
 }
 
 /** Lists the fonts in a file. Each named instance of a variable font counts as a font. */
-export const parseFile = (path: string, source: 'system' | 'user'): Promise<FontFaceEntry[]> =>
+export const parseFontFile = (path: string, source: 'system' | 'user'): Promise<FontFaceEntry[]> =>
   withOpenFont(path, (font) => readFontFaces(font, source, (index) => faceId(path, index)))
 
 /** Reads which characters a font can draw. */
@@ -53,7 +53,7 @@ export const readSigns = (path: string, index: number): Promise<CharacterRanges>
  * Returns the data of one font in a file. For a collection of fonts, the result is a smaller collection that contains
  * only this font; if it can't be extracted, the whole file is returned.
  */
-export function readFace(path: string, index: number): Promise<Uint8Array> {
+export function readFontData(path: string, index: number): Promise<Uint8Array> {
   return withOpenFont(path, async (font) => {
     const header = await font.read(0, 12)
     const whole = async () => toBytes(await font.read(0, font.size))

@@ -16,14 +16,14 @@ import {
   parseMetadataPb,
   pickFile,
 } from '../../shared/fonts/google.ts'
-import { exists, shared, writeWhole } from './disk.ts'
+import { createSharedCalls, fileExists, writeFileAtomically } from './disk.ts'
 
 const CATALOG_VERSION = 1
 const REFRESH_AGE_MS = 7 * 24 * 3600_000
 const RETRY_MS = 60_000
 const TIMEOUT_MS = 30_000
 
-export interface GoogleOptions {
+export interface GoogleFontsOptions {
   /** The folder for everything that is downloaded */
   folder: string
   addresses: GoogleFontsUrls
@@ -45,13 +45,13 @@ export class GoogleFonts {
   #refreshing = false
   #retry: ReturnType<typeof setTimeout> | undefined
   #stopped = false
-  readonly #metadata = shared<FamilyFiles | null>()
-  readonly #downloads = shared<string>()
-  readonly #previews = shared<Uint8Array>()
+  readonly #metadata = createSharedCalls<FamilyFiles | null>()
+  readonly #downloads = createSharedCalls<string>()
+  readonly #previews = createSharedCalls<Uint8Array>()
   /** Called when a refresh has changed the catalogue */
   onChanged: () => void = () => {}
 
-  constructor(private readonly options: GoogleOptions) {}
+  constructor(private readonly options: GoogleFontsOptions) {}
 
   /**
    * Returns the font families in the catalogue. Never fails: without a network and a stored catalogue the list is
@@ -109,7 +109,7 @@ export class GoogleFonts {
     if (!answer.ok) throw new Error(`google fonts: catalog ${answer.status}`)
     const families = parseCatalog(await answer.text())
     if (families.length === 0) throw new Error('google fonts: empty catalog')
-    await writeWhole(
+    await writeFileAtomically(
       this.#catalogFile,
       JSON.stringify({ version: CATALOG_VERSION, fetchedAt: Date.now(), families }),
     ).catch(() => {})
@@ -152,7 +152,7 @@ export class GoogleFonts {
     const picked = metadata && pickFile(metadata.fonts, weight, italic)
     if (metadata && picked && isNameWithoutPath(picked.filename)) {
       const path = join(folder, picked.filename)
-      if (await exists(path)) return path
+      if (await fileExists(path)) return path
       const { repository } = this.options.addresses
       const address = `${repository}/${metadata.license}/${dir}/${encodeURIComponent(picked.filename)}`
       const bytes = await this.#downloadFontFile(address).catch(() => null)
@@ -161,7 +161,7 @@ export class GoogleFonts {
     const listed = await this.#downloadFromList(face)
     if (!listed) throw new Error(`google fonts: no file for ${family} ${googleStyleName(weight, italic)}`)
     const path = join(folder, 'list', listed.name)
-    return (await exists(path)) ? path : saveFontFile(path, listed.bytes)
+    return (await fileExists(path)) ? path : saveFontFile(path, listed.bytes)
   }
 
   async #downloadFontFile(address: string): Promise<Uint8Array | null> {
@@ -185,7 +185,7 @@ export class GoogleFonts {
         const fonts = answer?.ok ? parseMetadataPb(await answer.text()) : []
         if (fonts.length === 0) continue
         const files = { license, dir, fonts }
-        await writeWhole(path, JSON.stringify(files)).catch(() => {})
+        await writeFileAtomically(path, JSON.stringify(files)).catch(() => {})
         return files
       }
       return null
@@ -241,7 +241,7 @@ export class GoogleFonts {
         if (!answer.ok) throw new Error(`google fonts: preview ${answer.status}`)
         const bytes = new Uint8Array(await answer.arrayBuffer())
         if (!isSfnt(bytes)) throw new Error('google fonts: preview not a font')
-        await writeWhole(path, bytes).catch(() => {})
+        await writeFileAtomically(path, bytes).catch(() => {})
         return bytes
       },
       true,
@@ -250,6 +250,6 @@ export class GoogleFonts {
 }
 
 async function saveFontFile(path: string, bytes: Uint8Array): Promise<string> {
-  await writeWhole(path, bytes)
+  await writeFileAtomically(path, bytes)
   return path
 }

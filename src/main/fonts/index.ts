@@ -55,14 +55,14 @@ export function startFonts(needs: FontNeeds, mirror?: string): { service: FontSe
  * service, and when a window gets the focus. Returns a function that ends this.
  */
 function keepSharedFontsCurrent({ account, store, windows }: FontNeeds, shared: SharedFonts): () => void {
-  const refresh = () => void shared.changedThere()
+  const refresh = () => void shared.refreshAfterServerChange()
   const followed = [
-    account.sessions.on(() => void shared.sessionChanged()),
+    account.sessionChanges.on(() => void shared.sessionChanged()),
     store.client.watchFonts(refresh),
     store.client.orgs.watch((event) => {
       if (/^(orgs|teams)\.changed$/.test(event.type)) refresh()
     }),
-    windows.focuses.on(() => void shared.focused()),
+    windows.focusChanges.on(() => void shared.refreshOnFocus()),
   ]
   return () => {
     for (const end of followed) end()

@@ -4,8 +4,8 @@ import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import type { FontFaceEntry } from '../../shared/fonts/face.ts'
 import { compareByWeight } from '../../shared/fonts/match.ts'
-import { writeWhole } from './disk.ts'
-import { parseFile } from './font-file.ts'
+import { writeFileAtomically } from './disk.ts'
+import { parseFontFile } from './font-file.ts'
 
 export interface FontFolder {
   path: string
@@ -13,7 +13,7 @@ export interface FontFolder {
 }
 
 /** The location of a font: its file, and its index if that file is a collection. */
-export interface FacePlace {
+export interface FontLocation {
   path: string
   index: number
 }
@@ -25,7 +25,7 @@ const CACHE_VERSION = 2
 const QUIET_MS = 600
 
 /** Returns the folders in which the operating system stores fonts. */
-export function platformFontDirs(
+export function systemFontFolders(
   platform = process.platform,
   env = process.env,
   home = homedir(),
@@ -54,7 +54,7 @@ export function platformFontDirs(
  * Lists the font files in a folder and in up to eight levels of subfolders. All folders that were read are added to
  * `folders`.
  */
-export async function walk(
+export async function listFontFiles(
   folder: string,
   files: string[] = [],
   depth = 0,
@@ -69,7 +69,7 @@ export async function walk(
     const path = join(folder, entry.name)
     if (entry.isDirectory()) {
       if (!assets || entry.name.startsWith('com_apple_MobileAsset_Font'))
-        await walk(path, files, depth + 1, folders)
+        await listFontFiles(path, files, depth + 1, folders)
     } else if (FONT_FILE.test(entry.name)) files.push(path)
   }
   return files
@@ -83,7 +83,7 @@ interface CachedFile {
 
 /** The fonts in a set of folders. A font file is parsed again only if its size or modification time has changed. */
 export class InstalledFonts {
-  readonly #places = new Map<string, FacePlace>()
+  readonly #places = new Map<string, FontLocation>()
   /** The files found by the last scan, by path; null before the first scan */
   #scannedFiles: Record<string, CachedFile> | null = null
   /** All folders that the last scan has read, including subfolders */
@@ -94,11 +94,11 @@ export class InstalledFonts {
     private readonly cacheFile: string,
   ) {}
 
-  place(id: string): FacePlace | undefined {
+  place(id: string): FontLocation | undefined {
     return this.#places.get(id)
   }
 
-  register(path: string, faces: readonly FontFaceEntry[]): void {
+  registerFonts(path: string, faces: readonly FontFaceEntry[]): void {
     for (const { id, collectionIndex } of faces) this.#places.set(id, { path, index: collectionIndex })
   }
 
@@ -106,7 +106,7 @@ export class InstalledFonts {
    * The folders to watch for changes. On Linux they include all subfolders, because the system reports only changes
    * directly in a watched folder there.
    */
-  get watched(): string[] {
+  get foldersToWatch(): string[] {
     const own = this.folders.map(({ path }) => path)
     return process.platform === 'linux' ? [...new Set([...own, ...this.#scannedFolders])] : own
   }
@@ -118,16 +118,16 @@ export class InstalledFonts {
     const below: string[] = []
     let parsed = 0
     for (const { path: folder, source } of this.folders) {
-      for (const path of await walk(folder, [], 0, below)) {
+      for (const path of await listFontFiles(folder, [], 0, below)) {
         if (path in after) continue
         try {
           const { mtimeMs, size } = await stat(path)
           const known = Object.hasOwn(before, path) ? before[path] : undefined
           const fresh = known?.mtimeMs === mtimeMs && known.size === size
-          const file = fresh ? known : { mtimeMs, size, faces: await parseFile(path, source) }
+          const file = fresh ? known : { mtimeMs, size, faces: await parseFontFile(path, source) }
           if (!fresh) parsed++
           after[path] = file
-          this.register(path, file.faces)
+          this.registerFonts(path, file.faces)
           for (const face of file.faces) faces.push({ ...face, written: mtimeMs })
         } catch {
           // Skip files that can't be read.
@@ -137,9 +137,10 @@ export class InstalledFonts {
     this.#scannedFiles = after
     this.#scannedFolders = below
     if (parsed > 0 || Object.keys(before).length !== Object.keys(after).length) {
-      await writeWhole(this.cacheFile, JSON.stringify({ version: CACHE_VERSION, files: after })).catch(
-        () => {},
-      )
+      await writeFileAtomically(
+        this.cacheFile,
+        JSON.stringify({ version: CACHE_VERSION, files: after }),
+      ).catch(() => {})
     }
     return sortFaces(faces)
   }
@@ -170,14 +171,14 @@ const compareSourceAndAge = (a: FontFaceEntry, b: FontFaceEntry) =>
   (a.source === 'user' ? (b.written ?? 0) - (a.written ?? 0) : 0)
 
 /** Returns a text that changes whenever a font is added, removed, renamed or replaced. */
-export const signatureOf = (faces: readonly FontFaceEntry[]): string =>
+export const signatureOfFonts = (faces: readonly FontFaceEntry[]): string =>
   faces
     .map((face) => [face.id, face.family, face.style, face.weight, face.italic, face.written].join('|'))
     .sort()
     .join('\n')
 
 /** Watches folders for changed fonts. Calls `onChange` after a change, once nothing else has changed for `quietMs`. */
-export class FolderWatch {
+export class FolderWatcher {
   #timer: ReturnType<typeof setTimeout> | undefined
   readonly #watchers = new Map<string, FSWatcher>()
 
@@ -186,7 +187,7 @@ export class FolderWatch {
     private readonly quietMs = QUIET_MS,
   ) {}
 
-  poke = (): void => {
+  reportSoon = (): void => {
     clearTimeout(this.#timer)
     this.#timer = setTimeout(this.onChange, this.quietMs)
     this.#timer.unref()
@@ -224,7 +225,7 @@ export class FolderWatch {
       awaited ? name === awaited : FONT_FILE.test(name) || !name.includes('.')
     try {
       const watcher = watch(folder, { recursive, persistent: false }, (_, name) => {
-        if (!name || matters(name)) this.poke()
+        if (!name || matters(name)) this.reportSoon()
       })
       watcher.on('error', () => watcher.close())
       return watcher

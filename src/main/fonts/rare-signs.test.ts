@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { FontFaceEntry } from '../../shared/fonts/face.ts'
 import { hasCharacter, readCharacterRanges } from '../../shared/fonts/signs.ts'
 import { readSigns } from './font-file.ts'
-import { RareSigns } from './rare-signs.ts'
+import { FallbackFonts } from './rare-signs.ts'
 
 const inter = join(import.meta.dirname, '../../../engine/text/faces/InterVariable.ttf')
 const u16 = (...values: number[]) => values.flatMap((v) => [(v >> 8) & 255, v & 255])
@@ -81,7 +81,7 @@ test('finds the most ordinary font that has a character', async () => {
     collectionIndex: 0,
     ...more,
   })
-  const signs = new RareSigns((id) => ({ path: id === 'gone' ? '/nowhere.ttf' : inter, index: 0 }))
+  const signs = new FallbackFonts((id) => ({ path: id === 'gone' ? '/nowhere.ttf' : inter, index: 0 }))
   const faces = [
     face('bold', { weight: 700 }),
     face('slanted', { italic: true }),
@@ -89,6 +89,6 @@ test('finds the most ordinary font that has a character', async () => {
     face('gone'),
     face('plain'),
   ]
-  expect((await signs.faceWith(0x20ba, faces))?.id).toBe('plain')
-  expect(await signs.faceWith(0x1d465, faces)).toBeNull()
+  expect((await signs.findFontWith(0x20ba, faces))?.id).toBe('plain')
+  expect(await signs.findFontWith(0x1d465, faces)).toBeNull()
 })

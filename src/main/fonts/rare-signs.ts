@@ -1,26 +1,26 @@
 import type { FontFaceEntry } from '../../shared/fonts/face.ts'
 import { type CharacterRanges, hasCharacter } from '../../shared/fonts/signs.ts'
 import { readSigns } from './font-file.ts'
-import type { FacePlace } from './installed.ts'
+import type { FontLocation } from './installed.ts'
 
 /** Fonts that claim to have every character, but draw only boxes or nothing. */
 const PLACEHOLDER_FONTS = /last ?resort|adobe blank|adobe notdef|fallback sil/i
 
 /** Finds an installed font for a character that is missing in the text's own font and in the usual fallback fonts. */
-export class RareSigns {
+export class FallbackFonts {
   /**
    * The characters that each font has, by index and path of the font. They are kept until the application ends, and
    * take a few kilobytes per font.
    */
   readonly #signs = new Map<string, Promise<CharacterRanges>>()
 
-  constructor(private readonly placeOf: (id: string) => FacePlace | undefined) {}
+  constructor(private readonly placeOf: (id: string) => FontLocation | undefined) {}
 
   /**
    * Returns the most ordinary font that has the character, preferably a text font that is upright and of regular
    * weight.
    */
-  async faceWith(codePoint: number, faces: readonly FontFaceEntry[]): Promise<FontFaceEntry | null> {
+  async findFontWith(codePoint: number, faces: readonly FontFaceEntry[]): Promise<FontFaceEntry | null> {
     const oddity = ({ italic, weight, symbols }: FontFaceEntry) =>
       (symbols ? 4000 : 0) + (italic ? 2000 : 0) + Math.abs(weight - 400)
     const ordered = faces
@@ -37,7 +37,7 @@ export class RareSigns {
     return null
   }
 
-  #charactersOfFont({ path, index }: FacePlace): Promise<CharacterRanges> {
+  #charactersOfFont({ path, index }: FontLocation): Promise<CharacterRanges> {
     const key = `${index} ${path}`
     let signs = this.#signs.get(key)
     if (!signs) {

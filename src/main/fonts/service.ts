@@ -2,10 +2,16 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FontFaceEntry, FontIndex, GoogleFamily } from '../../shared/fonts/face.ts'
 import type { GoogleFontsUrls } from '../../shared/fonts/google.ts'
-import { readFace } from './font-file.ts'
+import { readFontData } from './font-file.ts'
 import { GoogleFonts } from './google.ts'
-import { FolderWatch, type FontFolder, InstalledFonts, platformFontDirs, signatureOf } from './installed.ts'
-import { RareSigns } from './rare-signs.ts'
+import {
+  FolderWatcher,
+  type FontFolder,
+  InstalledFonts,
+  signatureOfFonts,
+  systemFontFolders,
+} from './installed.ts'
+import { FallbackFonts } from './rare-signs.ts'
 import { type FontSession, SharedFonts } from './shared.ts'
 import { UploadedFonts } from './uploaded.ts'
 
@@ -34,21 +40,21 @@ export class FontService {
   /** Called with the new version number after each change of the index */
   onChanged: (version: number) => void = () => {}
 
-  readonly #signs = new RareSigns((id) => this.installed.place(id))
+  readonly #signs = new FallbackFonts((id) => this.installed.place(id))
   #version = 1
   #index: Promise<FontIndex> | undefined
   /** Signature of the installed fonts in the current index. A rescan compares it to detect changes. */
   #signature: string | undefined
-  #watch: FolderWatch | undefined
+  #watch: FolderWatcher | undefined
   #rescans: Promise<void> = Promise.resolve()
 
   constructor(private readonly options: FontServiceOptions) {
     const own = join(options.userData, 'fonts')
     const uploads = join(own, 'uploaded')
-    const folders = [...(options.folders ?? platformFontDirs()), { path: uploads, source: 'user' as const }]
+    const folders = [...(options.folders ?? systemFontFolders()), { path: uploads, source: 'user' as const }]
     this.installed = new InstalledFonts(folders, join(own, 'installed.json'))
     this.uploaded = new UploadedFonts(uploads, {
-      register: (path, faces) => this.installed.register(path, faces),
+      register: (path, faces) => this.installed.registerFonts(path, faces),
       changed: () => void this.rescan().catch(() => {}),
     })
     this.google = new GoogleFonts({
@@ -73,7 +79,7 @@ export class FontService {
   }
 
   async #buildIndex(faces: FontFaceEntry[]): Promise<FontIndex> {
-    this.#signature = signatureOf(faces)
+    this.#signature = signatureOfFonts(faces)
     const [google, shared] = await Promise.all([this.#catalogWithinTimeout(), this.shared.list()])
     return { version: this.#version, faces, google, shared }
   }
@@ -103,25 +109,25 @@ export class FontService {
     if (!this.installed.place(id)) await this.index()
     const place = this.installed.place(id)
     if (!place) throw new Error(`fonts: no face ${id}`)
-    return readFace(place.path, place.index)
+    return readFontData(place.path, place.index)
   }
 
   /** Returns an installed font that has a character, for text whose own fonts lack it. */
-  async withSign(codePoint: number): Promise<FontFaceEntry | null> {
+  async findFontWithCharacter(codePoint: number): Promise<FontFaceEntry | null> {
     const { faces } = await this.index()
-    return this.#signs.faceWith(codePoint, faces)
+    return this.#signs.findFontWith(codePoint, faces)
   }
 
   /** Watches the font folders and refreshes the shared fonts. Returns a function that stops watching. */
   watch(): () => void {
-    const watch = new FolderWatch(() => void this.rescan().catch(() => {}), this.options.quietMs)
+    const watch = new FolderWatcher(() => void this.rescan().catch(() => {}), this.options.quietMs)
     this.#watch = watch
-    watch.follow(this.installed.watched)
+    watch.follow(this.installed.foldersToWatch)
     this.index().then(
-      () => this.#watch === watch && watch.follow(this.installed.watched),
+      () => this.#watch === watch && watch.follow(this.installed.foldersToWatch),
       () => {},
     )
-    void this.shared.refreshAndTell()
+    void this.shared.refreshAndNotify()
     return () => this.stop()
   }
 
@@ -144,8 +150,8 @@ export class FontService {
     await this.#index?.catch(() => {})
     const faces = await this.installed.scan()
     // Fonts may have been added to a new folder before it was watched. Another scan finds them.
-    if (this.#watch?.follow(this.installed.watched)) this.#watch.poke()
-    if (signatureOf(faces) === this.#signature) return
+    if (this.#watch?.follow(this.installed.foldersToWatch)) this.#watch.reportSoon()
+    if (signatureOfFonts(faces) === this.#signature) return
     this.#changed(this.#buildIndex(faces))
   }
 

@@ -11,8 +11,8 @@ import {
   sfntFormat,
 } from '../../shared/fonts/face.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { exists, shared, writeWhole } from './disk.ts'
-import { parseFile } from './font-file.ts'
+import { createSharedCalls, fileExists, writeFileAtomically } from './disk.ts'
+import { parseFontFile } from './font-file.ts'
 
 /** The signed-in account, with the fields that requests for fonts need. */
 export interface FontSession {
@@ -86,9 +86,9 @@ export class SharedFonts {
   #faces: SharedFontFace[] = []
   #loadedFor: string | undefined
   #refreshedAt = 0
-  readonly #refreshes = shared<boolean>()
+  readonly #refreshes = createSharedCalls<boolean>()
   #latest: Promise<boolean> | undefined
-  readonly #downloads = shared<string>()
+  readonly #downloads = createSharedCalls<string>()
   readonly #picked = new Map<
     string,
     { path: string; candidate: UploadCandidate; scope: string; until: number }
@@ -148,9 +148,9 @@ export class SharedFonts {
    * Refreshes the list after the service has reported a change. A request that is already running may have been
    * answered before that change, so another one follows it.
    */
-  async changedThere(): Promise<void> {
+  async refreshAfterServerChange(): Promise<void> {
     await this.#latest
-    await this.refreshAndTell()
+    await this.refreshAndNotify()
   }
 
   async #refresh(): Promise<boolean> {
@@ -172,7 +172,7 @@ export class SharedFonts {
     this.#faces = parseSharedFaces(answer?.faces)
     const [server, userId] = account.split('\n')
     const version = typeof answer?.version === 'string' ? answer.version : ''
-    await writeWhole(
+    await writeFileAtomically(
       this.#listFile,
       JSON.stringify({ v: LIST_VERSION, server, userId, version, faces: this.#faces }),
     ).catch(() => {})
@@ -189,7 +189,7 @@ export class SharedFonts {
     }
   }
 
-  async refreshAndTell(): Promise<void> {
+  async refreshAndNotify(): Promise<void> {
     if (await this.refresh()) this.onChanged()
   }
 
@@ -199,11 +199,11 @@ export class SharedFonts {
     await this.#loadStoredList()
     // Show the stored list at once, because a request to an unreachable server may take long to fail.
     if (!haveSameFaceIds(before, this.#faces)) this.onChanged()
-    await this.refreshAndTell()
+    await this.refreshAndNotify()
   }
 
-  async focused(): Promise<void> {
-    if (this.#account && Date.now() - this.#refreshedAt > FOCUS_INTERVAL_MS) await this.refreshAndTell()
+  async refreshOnFocus(): Promise<void> {
+    if (this.#account && Date.now() - this.#refreshedAt > FOCUS_INTERVAL_MS) await this.refreshAndNotify()
   }
 
   /** Returns the path of a font's file, which is downloaded and verified the first time. */
@@ -212,7 +212,7 @@ export class SharedFonts {
     const face = this.#faces.find((each) => each.id === id)
     if (!face || !this.#account) throw new Error(`shared fonts: no face ${id}`)
     const path = join(this.folder, fileName(face))
-    if (await exists(path)) return path
+    if (await fileExists(path)) return path
     return this.#downloads(face.sha1, () => this.#download(face, path))
   }
 
@@ -227,7 +227,7 @@ export class SharedFonts {
     if (sha1Of(bytes) !== face.sha1 || !sfntFormat(bytes)) {
       throw new Error(`shared fonts: ${name}: not the listed file`)
     }
-    await writeWhole(path, bytes)
+    await writeFileAtomically(path, bytes)
     return path
   }
 
@@ -264,7 +264,7 @@ export class SharedFonts {
 
   // ---------------------------------------------------------------- management
 
-  async scopeFonts(scope: FontScope): Promise<{ faces: SharedFontFace[] }> {
+  async listFontsOfScope(scope: FontScope): Promise<{ faces: SharedFontFace[] }> {
     return parseFaces(await this.#requestJson('GET', fontsPath(scope)))
   }
 
@@ -342,7 +342,7 @@ export class SharedFonts {
         result.failed.push({ fileName, reason })
       }
     }
-    if (result.uploaded.length + result.replaced.length > 0) await this.refreshAndTell()
+    if (result.uploaded.length + result.replaced.length > 0) await this.refreshAndNotify()
     return result
   }
 
@@ -380,8 +380,8 @@ export class SharedFonts {
     for (const id of new Set(ids.filter(isSharedFaceId))) {
       answer = await this.#requestJson('DELETE', `${orgPath(scope)}/fonts/${encodeURIComponent(id)}`)
     }
-    await this.refreshAndTell()
-    return answer === undefined ? this.scopeFonts(scope) : parseFaces(answer)
+    await this.refreshAndNotify()
+    return answer === undefined ? this.listFontsOfScope(scope) : parseFaces(answer)
   }
 }
 
@@ -408,7 +408,7 @@ async function checkPickedFile(path: string): Promise<UploadCandidate | Failure>
     const collection = String.fromCharCode(...bytes.subarray(0, 4)) === 'ttcf'
     return refuse(collection ? t("Font collections (.TTC) can't be uploaded") : t('Not a font file'))
   }
-  const faces = (await parseFile(path, 'user').catch(() => [])).map((face) => ({
+  const faces = (await parseFontFile(path, 'user').catch(() => [])).map((face) => ({
     family: face.family,
     style: face.style,
     postscriptName: face.postscriptName ?? '',

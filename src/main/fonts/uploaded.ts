@@ -3,8 +3,8 @@ import { readdir, readFile, rm, stat } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import type { UploadedFace } from '../../shared/fonts/calls.ts'
 import type { FontFaceEntry } from '../../shared/fonts/face.ts'
-import { writeWhole } from './disk.ts'
-import { parseFile } from './font-file.ts'
+import { writeFileAtomically } from './disk.ts'
+import { parseFontFile } from './font-file.ts'
 import { FONT_FILE, sortFaces } from './installed.ts'
 
 const MAX_FILE_BYTES = 100_000_000
@@ -29,7 +29,7 @@ export class UploadedFonts {
     const rows: UploadedFace[] = []
     for (const fileName of names.filter((name) => FONT_FILE.test(name))) {
       const path = join(this.folder, fileName)
-      const faces = await parseFile(path, 'user').catch(() => [])
+      const faces = await parseFontFile(path, 'user').catch(() => [])
       this.index.register(path, faces)
       rows.push(...faces.map((face) => ({ ...face, fileName })))
     }
@@ -43,10 +43,10 @@ export class UploadedFonts {
       try {
         if (!FONT_FILE.test(path) || (await stat(path)).size > MAX_FILE_BYTES)
           throw new Error('not a font file')
-        const [face] = await parseFile(path, 'user')
+        const [face] = await parseFontFile(path, 'user')
         if (!face) throw new Error('no font in it')
         const bytes = await readFile(path)
-        await writeWhole(join(this.folder, storedFileName(path, face.family, bytes)), bytes)
+        await writeFileAtomically(join(this.folder, storedFileName(path, face.family, bytes)), bytes)
       } catch {
         failed.push(basename(path))
       }

@@ -4,11 +4,11 @@ import { arch, release } from 'node:os'
 import { join } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
 import { Emitter } from '../../shared/store/index.ts'
-import type { Questions } from '../ask.ts'
+import type { QuestionDialogs } from '../ask.ts'
 import type { FileDialogs } from '../file-dialogs.ts'
 import type { Lifecycle } from '../lifecycle/lifecycle.ts'
 import type { AppWindow, Platform } from '../platform/types.ts'
-import type { Look } from '../settings/look.ts'
+import type { Appearance } from '../settings/look.ts'
 import type { GraphicsBackend, Settings } from '../settings/settings.ts'
 import type { StoreHost } from '../store-host.ts'
 import type { Windows } from '../windows/windows.ts'
@@ -21,10 +21,10 @@ const timestamp = () => new Date().toISOString().slice(0, 19).replace('T', ' ').
 interface TroubleshootingNeeds {
   platform: Platform
   settings: Settings
-  look: Look
+  look: Appearance
   store: StoreHost
   windows: Windows
-  questions: Questions
+  questions: QuestionDialogs
   files: FileDialogs
   lifecycle: Lifecycle
 }
@@ -73,7 +73,7 @@ export class Troubleshooting {
         info: await platform.debug.graphics().catch(() => null),
       },
       processes: await platform.debug.processes(),
-      store: store.debug(),
+      store: store.describeState(),
       windows: [...windows.controllers.values()].map(({ tabs }) => {
         const byKindAndState: Record<string, number> = {}
         for (const { kind, status } of tabs.state.tabs) {
@@ -146,11 +146,11 @@ export class Troubleshooting {
   async toggleHardwareAcceleration(window: AppWindow) {
     const { settings, questions, lifecycle } = this.#needs
     const before = settings.read().disableHardwareAcceleration
-    if (await questions.restartRequired(window)) {
-      settings.change({ disableHardwareAcceleration: before ? undefined : true })
+    if (await questions.confirmRestart(window)) {
+      settings.update({ disableHardwareAcceleration: before ? undefined : true })
       // If the user cancels the restart, restore the setting.
       if (!(await lifecycle.quit({ relaunch: true })))
-        settings.change({ disableHardwareAcceleration: before })
+        settings.update({ disableHardwareAcceleration: before })
     }
     this.changes.emit()
   }
@@ -161,7 +161,7 @@ export class Troubleshooting {
    */
   async setGraphicsBackend(_window: AppWindow, backend: GraphicsBackend) {
     const { settings, windows } = this.#needs
-    settings.change({ graphicsBackend: backend === 'default' ? undefined : backend })
+    settings.update({ graphicsBackend: backend === 'default' ? undefined : backend })
     this.changes.emit()
     const rewrite = (query: string) => {
       const plain = query.replace(/&gfx=\w+/, '')
@@ -169,6 +169,6 @@ export class Troubleshooting {
         ? plain + this.#needs.look.backendQuery()
         : plain
     }
-    await Promise.all([...windows.controllers.values()].map(({ tabs }) => tabs.keeping.reloadAll(rewrite)))
+    await Promise.all([...windows.controllers.values()].map(({ tabs }) => tabs.saver.reloadAll(rewrite)))
   }
 }

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { type UpdateEvent, Updater, updaterBlocked } from './updater.ts'
+import { type UpdateEvent, Updater, whyUpdaterIsDisabled } from './updater.ts'
 
 let now: number
 let send: (event: UpdateEvent) => void
@@ -50,21 +50,21 @@ test('a cancelled restart does not reopen the application after a later quit', a
   updater.beforeQuit()
   now = 60_000
   updater.beforeQuit()
-  expect(await updater.exitForUpdate()).toBe(false)
+  expect(await updater.installBeforeExit()).toBe(false)
   updater.restart()
   updater.beforeQuit()
-  expect(await updater.exitForUpdate()).toBe(true)
+  expect(await updater.installBeforeExit()).toBe(true)
   expect(component.install).toHaveBeenCalledOnce()
 })
 
 test('is disabled in development, by policy, and where an administrator installs updates', () => {
   const gate = { packaged: true, platform: 'linux', disableUpdater: false, msi: false, nsis: false }
-  expect(updaterBlocked(gate)).toBeNull()
+  expect(whyUpdaterIsDisabled(gate)).toBeNull()
   for (const blocked of [
     { packaged: false },
     { disableUpdater: true },
     { platform: 'win32', nsis: true, msi: true },
   ]) {
-    expect(updaterBlocked({ ...gate, ...blocked })).not.toBeNull()
+    expect(whyUpdaterIsDisabled({ ...gate, ...blocked })).not.toBeNull()
   }
 })

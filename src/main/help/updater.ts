@@ -2,7 +2,7 @@
 
 import type { UpdaterState, UpdaterStatus } from '../../shared/bridge.ts'
 import { updateCalls } from '../../shared/calls/updates.ts'
-import { serve, tell } from '../calls.ts'
+import { registerCallHandlers, sendEventToPages } from '../calls.ts'
 import type { Platform } from '../platform/types.ts'
 
 const FIRST_CHECK_MS = 30_000
@@ -15,7 +15,7 @@ const CHECK_EVERY_MS = 24 * HOUR_MS
 const RESTART_MS = 2000
 
 /** Checks for updates, downloads them and verifies their signatures. */
-export interface UpdateComponent {
+export interface UpdateInstaller {
   on(listener: (event: UpdateEvent) => void): void
   check(): Promise<void>
   /** Ends the application, installs the update, and opens the application again */
@@ -34,7 +34,7 @@ export interface UpdaterHost {
   now(): number
 }
 
-export interface UpdaterGate {
+export interface UpdaterConditions {
   packaged: boolean
   platform: string
   disableUpdater: boolean
@@ -47,7 +47,7 @@ export interface UpdaterGate {
   nsis: boolean
 }
 
-export function updaterBlocked(gate: UpdaterGate): string | null {
+export function whyUpdaterIsDisabled(gate: UpdaterConditions): string | null {
   if (!gate.packaged) return 'not packaged'
   if (gate.disableUpdater) return 'disabled by policy'
   if (gate.platform === 'win32' && gate.msi) return 'installed by a package'
@@ -55,7 +55,7 @@ export function updaterBlocked(gate: UpdaterGate): string | null {
 }
 
 export class Updater {
-  #component: UpdateComponent | null
+  #component: UpdateInstaller | null
   #host: UpdaterHost
   #current: string
   #state: UpdaterState = { kind: 'idle' }
@@ -67,7 +67,7 @@ export class Updater {
   #listeners = new Set<(status: UpdaterStatus) => void>()
 
   /** `component` is null if updates are disabled. */
-  constructor(component: UpdateComponent | null, host: UpdaterHost, current: string) {
+  constructor(component: UpdateInstaller | null, host: UpdaterHost, current: string) {
     this.#component = component
     this.#host = host
     this.#current = current
@@ -174,7 +174,7 @@ export class Updater {
    * Installs the downloaded update as the last step of quitting, if the user chose to restart for it. Returns whether
    * this ends the application.
    */
-  async exitForUpdate(): Promise<boolean> {
+  async installBeforeExit(): Promise<boolean> {
     if (!this.#component || !this.#restartRequested || this.#state.kind !== 'ready') return false
     this.#restartRequested = false
     this.stop()
@@ -184,6 +184,9 @@ export class Updater {
 }
 
 export function serveUpdates(platform: Platform, updater: Updater): void {
-  serve(platform.channels, updateCalls, { get: () => updater.status(), restart: () => updater.restart() })
-  updater.onChange((status) => tell(platform.views(), updateCalls, 'onState', status))
+  registerCallHandlers(platform.channels, updateCalls, {
+    get: () => updater.status(),
+    restart: () => updater.restart(),
+  })
+  updater.onChange((status) => sendEventToPages(platform.views(), updateCalls, 'onState', status))
 }

@@ -16,7 +16,7 @@ interface GateNeeds extends WelcomeNeeds {
  * Decides whether windows with files may open. Without an account server they always may. With one, the welcome window
  * is shown until the user has signed in. Files and links that are opened meanwhile wait in a queue.
  */
-export class Gate {
+export class SignInGate {
   /** Emitted when the last window has closed and no other will open */
   readonly ended = new Emitter<void>()
   /** Resolves when there is a window that can show questions to the user */
@@ -30,18 +30,18 @@ export class Gate {
   constructor(needs: GateNeeds) {
     this.#needs = needs
     needs.look.changes.on(() => this.#welcome?.lookChanged())
-    needs.windows.emptied.on(() => {
+    needs.windows.lastClosed.on(() => {
       if (!this.isWelcoming && !this.#isOpening) this.ended.emit()
     })
   }
 
   /** Whether files can be opened without signing in, because no account server is configured */
-  get bypassed(): boolean {
+  get needsNoSignIn(): boolean {
     return this.#needs.account.server === null
   }
 
   get #canOpenFiles(): boolean {
-    return this.bypassed || this.#needs.account.session !== null
+    return this.needsNoSignIn || this.#needs.account.session !== null
   }
 
   /** Whether the welcome window is shown, since no file can open before the user signs in */
@@ -75,9 +75,9 @@ export class Gate {
 
   async #start(): Promise<void> {
     const { account } = this.#needs
-    account.sessions.on(() => void this.#follow())
+    account.sessionChanges.on(() => void this.#follow())
     this.#hasStarted = true
-    if (this.bypassed) return this.#open()
+    if (this.needsNoSignIn) return this.#open()
     const late = new Promise((done) => setTimeout(done, WELCOME_DELAY_MS))
     await Promise.race([account.load(), late])
     if (!account.session) this.#welcome = this.#createWelcomeWindow()
@@ -124,7 +124,7 @@ export class Gate {
     if (this.#isOpening || windows.controllers.size > 0) return
     this.#isOpening = true
     try {
-      if (!this.bypassed) await account.toStore()
+      if (!this.needsNoSignIn) await account.sendSessionToStore()
       if (!this.#canOpenFiles) return
       const welcome = this.#welcome
       const first = windows.openSession(welcome ? await welcome.bounds() : undefined)

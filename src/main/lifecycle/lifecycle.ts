@@ -3,14 +3,14 @@
  * questions, all windows stay open.
  */
 
-import type { Questions } from '../ask.ts'
+import type { QuestionDialogs } from '../ask.ts'
 import { drainGovernanceReportsWithin } from '../governance-reports.ts'
 import type { Updater } from '../help/updater.ts'
 import type { Platform } from '../platform/types.ts'
 import type { StoreHost } from '../store-host.ts'
 import type { Windows } from '../windows/windows.ts'
-import { within } from '../within.ts'
-import type { Gate } from './gate.ts'
+import { waitAtMost } from '../within.ts'
+import type { SignInGate } from './gate.ts'
 
 const UPLOADS_ASK_TIMEOUT_MS = 2000
 /** How long quitting waits for the positions of the windows. A browser that hangs must not delay it further. */
@@ -30,8 +30,8 @@ interface LifecycleNeeds {
   platform: Platform
   store: StoreHost
   windows: Windows
-  gate: Gate
-  questions: Questions
+  gate: SignInGate
+  questions: QuestionDialogs
   updater: Updater
   /** Functions that stop other services before the application ends */
   stopping: readonly (() => void)[]
@@ -76,7 +76,7 @@ export class Lifecycle {
       return false
     }
     const bounds = [...windows.controllers.values()].map((window) => window.refreshBounds())
-    await within(Promise.all(bounds), BOUNDS_TIMEOUT_MS)
+    await waitAtMost(Promise.all(bounds), BOUNDS_TIMEOUT_MS)
     windows.flushSession()
     windows.keepSession = true
     await this.#endApplication()
@@ -85,7 +85,7 @@ export class Lifecycle {
 
   async #saveAllWindows(): Promise<boolean> {
     for (const window of [...this.#needs.windows.controllers.values()]) {
-      if (!(await window.tabs.keeping.settleAll('quit'))) return false
+      if (!(await window.tabs.saver.saveAllBeforeClosing('quit'))) return false
     }
     return true
   }
@@ -98,17 +98,17 @@ export class Lifecycle {
     const uploads = await Promise.race([list, late])
     const inFlight = uploads.filter(({ state }) => ['queued', 'uploading', 'retrying'].includes(state)).length
     if (inFlight === 0) return true
-    return questions.uploadsInFlight(inFlight)
+    return questions.confirmQuitDuringUploads(inFlight)
   }
 
   /**
    * Asks the user what to do when the store process keeps crashing. If the user quits but then cancels because of
    * unsaved work, the store is started again, since it is needed to save that work.
    */
-  async storeGone(reason: string | null) {
+  async storeKeepsCrashing(reason: string | null) {
     const { questions, store } = this.#needs
-    if ((await questions.storeGone(reason)) === 'quit' && (await this.quit())) return
-    store.retry()
+    if ((await questions.askAfterStoreFailure(reason)) === 'quit' && (await this.quit())) return
+    store.startAfterGivingUp()
   }
 
   /** Ends the application after its last window has closed. */
@@ -123,7 +123,7 @@ export class Lifecycle {
     await drainGovernanceReportsWithin()
     await store.shutdown()
     platform.app.relaunchOnExit(this.#relaunch)
-    if (await updater.exitForUpdate()) return
+    if (await updater.installBeforeExit()) return
     await platform.app.exit(0)
   }
 

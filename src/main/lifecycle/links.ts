@@ -8,18 +8,18 @@ import {
   signOnTenantFromLink,
 } from '../../shared/shared-link.ts'
 import type { Account } from '../account/account.ts'
-import type { Questions } from '../ask.ts'
+import type { QuestionDialogs } from '../ask.ts'
 import type { Platform } from '../platform/types.ts'
 import { openFile } from '../tabs/opening.ts'
 import type { Windows } from '../windows/windows.ts'
-import type { Gate } from './gate.ts'
+import type { SignInGate } from './gate.ts'
 
 export interface LinkNeeds {
   platform: Platform
-  questions: Questions
+  questions: QuestionDialogs
   account: Account
   windows: Windows
-  gate: Gate
+  gate: SignInGate
 }
 
 /**
@@ -55,9 +55,9 @@ export function openLink(needs: LinkNeeds, url: string) {
  */
 async function signInByLink({ platform, questions, account, windows, gate }: LinkNeeds, tenant: string) {
   await gate.started
-  if (gate.bypassed) return
+  if (gate.needsNoSignIn) return
   platform.app.toFront()
-  if (await questions.signInByLink(windows.front?.win ?? null)) await account.signIn({ tenant })
+  if (await questions.confirmSignInByLink(windows.front?.win ?? null)) await account.signIn({ tenant })
 }
 
 async function openLocalFile(windows: Windows, fileKey: string, place: LinkedPosition) {

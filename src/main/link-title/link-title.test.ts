@@ -2,8 +2,8 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, test, vi } from 'vitest'
 import type { Resolver } from '../guarded-request.ts'
-import { type LinkTitleOptions, linkTitle } from './link-title.ts'
-import { decode, readHead, titleOf } from './title.ts'
+import { fetchLinkTitle, type LinkTitleOptions } from './link-title.ts'
+import { decodePage, parseTitle, readUntilTitle } from './title.ts'
 
 test.each([
   ['<TITLE lang="en">\n A &amp;amp; B\n</title >', 'A &amp; B'],
@@ -12,24 +12,24 @@ test.each([
   ['<titles>a</titles>', null],
   [`<title>${'x'.repeat(400)}</title>`, 'x'.repeat(300)],
 ])('%s', (html, title) => {
-  expect(titleOf(html)).toBe(title)
+  expect(parseTitle(html)).toBe(title)
 })
 
 test('quickly rejects a page that is designed to slow down the search', () => {
-  expect(titleOf('<title '.repeat(70_000))).toBeNull()
-  expect(titleOf('<title>'.repeat(70_000))).toBeNull()
+  expect(parseTitle('<title '.repeat(70_000))).toBeNull()
+  expect(parseTitle('<title>'.repeat(70_000))).toBeNull()
 })
 
 test('decodes a page’s own character set, and reads only up to the end of its title', async () => {
   const turkish = Buffer.from('<meta charset="iso-8859-9"><title>\xde</title>', 'latin1')
-  expect(decode(turkish, 'text/html; charset=nonsense')).toContain('Ş')
+  expect(decodePage(turkish, 'text/html; charset=nonsense')).toContain('Ş')
   const stream = new ReadableStream({
     pull: (controller) => controller.enqueue(Buffer.from('<title>a</ti')),
   })
-  expect(await readHead(new Response(stream), 30)).toHaveLength(30)
+  expect(await readUntilTitle(new Response(stream), 30)).toHaveLength(30)
   const chunks = ['<title>a</ti', 'tle>', 'never']
   const parts = new ReadableStream({ pull: (controller) => controller.enqueue(Buffer.from(chunks.shift()!)) })
-  expect(decode(await readHead(new Response(parts), 999), '')).toBe('<title>a</title>')
+  expect(decodePage(await readUntilTitle(new Response(parts), 999), '')).toBe('<title>a</title>')
 })
 
 const page = (title: string, init: ResponseInit = {}) =>
@@ -41,7 +41,7 @@ test('sends no requests to private addresses, not even after a redirect', async 
     url.pathname === '/in' ? moved('https://10.0.0.1/') : page('Docs'),
   )
   const ask = (url: unknown, more: LinkTitleOptions = {}) =>
-    linkTitle(url, { fetcher, ...more }).then(({ title }) => title)
+    fetchLinkTitle(url, { fetcher, ...more }).then(({ title }) => title)
   expect(await ask('https://a.test/')).toBe('Docs')
   expect(await ask('https://a.test/in')).toBeNull()
   expect(fetcher).toHaveBeenCalledTimes(2)
@@ -71,11 +71,11 @@ test('connects to the IP address that was checked', async () => {
   const resolver: Resolver = async () => [{ address: '127.0.0.1', family: 4 }]
   const url = `http://docs.test:${port}/`
   const options = { schemes: ['http:'], resolver, allowLocal: true }
-  expect(await linkTitle(url, options)).toEqual({ title: 'Here' })
-  expect(await linkTitle(url, { ...options, allowLocal: false })).toEqual({ title: null })
+  expect(await fetchLinkTitle(url, options)).toEqual({ title: 'Here' })
+  expect(await fetchLinkTitle(url, { ...options, allowLocal: false })).toEqual({ title: null })
   expect(hosts).toEqual([`docs.test:${port}`])
   // a status code for which no `Response` can be created must not end the process
   for (const status of [205, 999])
-    expect(await linkTitle(`${url}${status}`, options)).toEqual({ title: null })
+    expect(await fetchLinkTitle(`${url}${status}`, options)).toEqual({ title: null })
   server.close()
 })

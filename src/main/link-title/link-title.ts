@@ -1,16 +1,16 @@
 import { proxyFor } from '../../shared/cloud/proxies.ts'
 import {
   type Address,
-  checkedAddress,
-  isInside,
-  isOutside,
-  pinnedFetch,
-  proxiedFetch,
-  type Request,
+  fetchFromAddress,
+  fetchThroughProxy,
+  type GuardedRequest,
+  isInOwnNetwork,
+  mayUseProxy,
   type Resolver,
+  resolveAllowedAddress,
   systemResolver,
 } from '../guarded-request.ts'
-import { decode, readHead, titleOf } from './title.ts'
+import { decodePage, parseTitle, readUntilTitle } from './title.ts'
 
 const LINK_TITLE_TIMEOUT_MS = 5000
 const LINK_TITLE_MAX_BYTES = 512 * 1024
@@ -27,14 +27,14 @@ export interface LinkTitleOptions {
   /** Returns the proxy for requests to a URL, or null if there is none */
   proxy?: (url: URL) => URL | null
   /** Replaces the function that sends the request */
-  fetcher?: (url: URL, request: Request) => Promise<Response>
+  fetcher?: (url: URL, request: GuardedRequest) => Promise<Response>
 }
 
 /**
  * Returns the title of a web page, which can then be shown instead of its URL. Never sends requests to this device or
  * its local network.
  */
-export async function linkTitle(
+export async function fetchLinkTitle(
   url: unknown,
   options: LinkTitleOptions = {},
 ): Promise<{ title: string | null }> {
@@ -53,18 +53,18 @@ async function fetchTitle(url: string, options: LinkTitleOptions): Promise<strin
   let at = new URL(url)
   for (let hop = 0; hop <= MAX_REDIRECTS; hop++) {
     if (!schemes.includes(at.protocol) || at.username || at.password) return null
-    if (!allowLocal && isInside(at.hostname)) return null
+    if (!allowLocal && isInOwnNetwork(at.hostname)) return null
     let response: Response
     if (!fetcher && proxy(at)) {
-      if (!(await isOutside(at.hostname, resolver ?? systemResolver))) return null
-      response = await proxiedFetch(at, request)
+      if (!(await mayUseProxy(at.hostname, resolver ?? systemResolver))) return null
+      response = await fetchThroughProxy(at, request)
     } else {
       let pinned: Address | null = null
       if (!fetcher || resolver) {
-        pinned = await checkedAddress(at.hostname, resolver ?? systemResolver, allowLocal)
+        pinned = await resolveAllowedAddress(at.hostname, resolver ?? systemResolver, allowLocal)
         if (!pinned) return null
       }
-      response = fetcher ? await fetcher(at, request) : await pinnedFetch(at, request, pinned!)
+      response = fetcher ? await fetcher(at, request) : await fetchFromAddress(at, request, pinned!)
     }
     const location = response.headers.get('location')
     if (response.status >= 300 && response.status < 400 && location) {
@@ -74,7 +74,7 @@ async function fetchTitle(url: string, options: LinkTitleOptions): Promise<strin
     }
     const type = response.headers.get('content-type') ?? ''
     if (response.ok && /text\/html|application\/xhtml\+xml/i.test(type))
-      return titleOf(decode(await readHead(response, LINK_TITLE_MAX_BYTES), type))
+      return parseTitle(decodePage(await readUntilTitle(response, LINK_TITLE_MAX_BYTES), type))
     await response.body?.cancel()
     return null
   }

@@ -3,7 +3,7 @@ import { type AddressInfo, connect } from 'node:net'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Resolver } from '../guarded-request.ts'
 import { pluginFetch } from '../plugins/fetch.ts'
-import { linkTitle } from './link-title.ts'
+import { fetchLinkTitle } from './link-title.ts'
 
 /** Simulates a device that reaches the internet only through a proxy, and therefore can't resolve any host name. */
 const unknown: Resolver = async () => {
@@ -53,12 +53,12 @@ const request = (url: string, resolver: Resolver, domains = ['http://api.test', 
 
 test('requests of plugins and for link titles use the proxy, except to private addresses, which are rejected', async () => {
   const title = { schemes: ['http:'], resolver: unknown }
-  expect(await linkTitle('http://docs.test/', title)).toEqual({ title: 'docs.test' })
+  expect(await fetchLinkTitle('http://docs.test/', title)).toEqual({ title: 'docs.test' })
   expect(await request('http://api.test/', unknown)).toBe('<title>api.test</title>')
   const before = asked.length
   expect(before).toBeGreaterThan(1)
-  expect(await linkTitle('http://wiki.test/', { ...title, resolver: inside })).toEqual({ title: null })
-  expect(await linkTitle('http://10.0.0.7/', title)).toEqual({ title: null })
+  expect(await fetchLinkTitle('http://wiki.test/', { ...title, resolver: inside })).toEqual({ title: null })
+  expect(await fetchLinkTitle('http://10.0.0.7/', title)).toEqual({ title: null })
   expect(await request('http://wiki.test/', inside)).toMatch(/^Failed to fetch/)
   expect(asked).toHaveLength(before)
   // Requests to a local server that the plugin's manifest names don't use the proxy.

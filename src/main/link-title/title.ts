@@ -50,7 +50,7 @@ function decodeNamedEntity(all: string, name: string): string {
 }
 
 /** Returns the title of an HTML page, or null if it has none. */
-export function titleOf(html: string): string | null {
+export function parseTitle(html: string): string | null {
   // The opening and the closing tag are searched separately. One pattern for both could take minutes on a page designed
   // for that.
   const open = html.search(/<title[\s>]/i)
@@ -78,7 +78,7 @@ const latin1 = (bytes: Uint8Array) =>
 const charsetIn = (text: string) => /charset\s*=\s*["']?([\w-]+)/i.exec(text)?.[1]
 
 /** Decodes a page with the character set that its server names, or else the page itself. The default is UTF-8. */
-export function decode(bytes: Uint8Array, contentType: string): string {
+export function decodePage(bytes: Uint8Array, contentType: string): string {
   const metas = latin1(bytes.subarray(0, 4096)).match(/<meta\b[^>]*>/gi) ?? []
   for (const label of [charsetIn(contentType), metas.map(charsetIn).find(Boolean)]) {
     if (!label) continue
@@ -92,7 +92,7 @@ export function decode(bytes: Uint8Array, contentType: string): string {
 }
 
 /** Reads a page up to the end of its title, but at most `maxBytes` bytes. */
-export async function readHead(response: Response, maxBytes: number): Promise<Uint8Array> {
+export async function readUntilTitle(response: Response, maxBytes: number): Promise<Uint8Array> {
   const reader = response.body?.getReader()
   const bytes = new Uint8Array(maxBytes)
   let length = 0

@@ -20,8 +20,8 @@ import { HOME_TAB_ID } from '../../shared/tabs.ts'
 import type { Updater } from '../help/updater.ts'
 import type { MenuItem, View } from '../platform/types.ts'
 import type { Settings } from '../settings/settings.ts'
-import { shownTitle, type TabManager } from '../tabs/manager.ts'
-import { recentlyClosed, reopenClosed } from '../tabs/opening.ts'
+import { displayTitle, type TabManager } from '../tabs/manager.ts'
+import { listRecentlyClosed, reopenClosed } from '../tabs/opening.ts'
 import type { Views } from '../views.ts'
 import { type CommandNeeds, runCommand } from './run-command.ts'
 
@@ -95,9 +95,9 @@ export class AppMenu {
   constructor(needs: MenuNeeds) {
     this.#needs = needs
     const { look, windows, troubleshooting } = needs
-    look.changes.on((what) => (what === 'theme' ? this.#updateThemeItems() : this.refresh()))
-    troubleshooting.changes.on(() => this.refresh())
-    windows.emptied.on(() => this.refresh())
+    look.changes.on((what) => (what === 'theme' ? this.#updateThemeItems() : this.rebuild()))
+    troubleshooting.changes.on(() => this.rebuild())
+    windows.lastClosed.on(() => this.rebuild())
     windows.menuChanges.on((what) => {
       if (what === 'history') this.#closedTabsChanged()
       else if (windows.front) this.#updateItemStates(windows.front.tabs)
@@ -109,22 +109,22 @@ export class AppMenu {
 
   install() {
     this.#updateKey = this.#updateItemKey()
-    this.refresh()
+    this.rebuild()
     this.#needs.updater.onChange(() => {
       const key = this.#updateItemKey()
       if (key === this.#updateKey) return
       this.#updateKey = key
-      this.refresh()
+      this.rebuild()
     })
   }
 
-  followKeyboard(layout: string | undefined) {
+  setKeyboardLayout(layout: string | undefined) {
     if (layout === this.#keyboard) return
     this.#keyboard = layout
-    this.refresh()
+    this.rebuild()
   }
 
-  refresh() {
+  rebuild() {
     this.#needs.platform.menus.setBar(this.#createMenuBar())
     const front = this.#needs.windows.front
     if (front) this.#updateItemStates(front.tabs)
@@ -133,7 +133,7 @@ export class AppMenu {
   run(id: string, source: 'menu' | 'accelerator', focused: View | null) {
     const { windows, views, platform, updater, lifecycle } = this.#needs
     // A shortcut applies to the window in which it was pressed, even if another window has come to the front since.
-    const own = focused && windows.controllers.get(views.of(focused)?.windowId ?? '')
+    const own = focused && windows.controllers.get(views.infoOf(focused)?.windowId ?? '')
     const { tabs, win } = own ?? windows.front ?? {}
     if (id === 'role.quit') return void lifecycle.quit()
     if (id === 'role.fullscreen') return void win?.setState(win.state.fullScreen ? 'normal' : 'fullScreen')
@@ -141,7 +141,7 @@ export class AppMenu {
     if (id === 'app.restart-to-update') return updater.restart()
     if (id.startsWith('role.')) return focused?.edit(id.slice(5) as 'cut')
     const closed = /^closed\.(\d+)$/.exec(id)
-    const entry = closed && recentlyClosed(tabs)[Number(closed[1])]
+    const entry = closed && listRecentlyClosed(tabs)[Number(closed[1])]
     if (tabs && entry) return void reopenClosed(tabs, entry)
     if (!tabs || !findMenuCommand(id)) return
     runCommand(this.#needs, tabs, id, source, focused)
@@ -205,17 +205,17 @@ export class AppMenu {
   }
 
   #createClosedTabsMenu(label: string): MenuItem {
-    const closed = recentlyClosed(this.#needs.windows.front?.tabs)
+    const closed = listRecentlyClosed(this.#needs.windows.front?.tabs)
     this.#closedKey = JSON.stringify(closed)
-    const items = closed.map((tab, index) => ({ id: `closed.${index}`, label: shownTitle(tab) }))
+    const items = closed.map((tab, index) => ({ id: `closed.${index}`, label: displayTitle(tab) }))
     const submenu = items.length > 0 ? items : [{ label, enabled: false }]
     return { label, type: 'submenu', enabled: items.length > 0, submenu }
   }
 
   /** Rebuilds the menu if its list of recently closed tabs has changed. */
   #closedTabsChanged() {
-    const closed = recentlyClosed(this.#needs.windows.front?.tabs)
-    if (JSON.stringify(closed) !== this.#closedKey) this.refresh()
+    const closed = listRecentlyClosed(this.#needs.windows.front?.tabs)
+    if (JSON.stringify(closed) !== this.#closedKey) this.rebuild()
   }
 
   #updateItemKey(): string {

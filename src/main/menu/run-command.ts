@@ -6,10 +6,10 @@ import { HOME_TAB_ID } from '../../shared/tabs.ts'
 import type { Troubleshooting } from '../help/troubleshooting.ts'
 import type { Lifecycle } from '../lifecycle/lifecycle.ts'
 import type { Platform, View } from '../platform/types.ts'
-import type { Look } from '../settings/look.ts'
+import type { Appearance } from '../settings/look.ts'
 import type { GraphicsBackend } from '../settings/settings.ts'
 import type { TabManager } from '../tabs/manager.ts'
-import { newFile, reopen } from '../tabs/opening.ts'
+import { createAndOpenFile, reopenLastClosed } from '../tabs/opening.ts'
 import { importFiles, saveLocalCopy, type TransferNeeds } from '../transfer/transfer.ts'
 import type { Windows } from '../windows/windows.ts'
 
@@ -37,7 +37,7 @@ const tabAtShortcut = (tabs: TabManager, digit: number) =>
 
 export interface CommandNeeds extends TransferNeeds {
   platform: Platform
-  look: Look
+  look: Appearance
   windows: Windows
   lifecycle: Lifecycle
   troubleshooting: Troubleshooting
@@ -53,9 +53,11 @@ const setBackendCommand = (name: GraphicsBackend): Run => {
 }
 
 const COMMANDS: Record<string, Run> = {
-  'file.new': (tabs) => newFile(tabs).catch((error) => console.error('[tabs] new file:', error)),
+  'file.new': (tabs) => createAndOpenFile(tabs).catch((error) => console.error('[tabs] new file:', error)),
   'file.new-social': (tabs) =>
-    newFile(tabs, { editorType: 'buzz' }).catch((error) => console.error('[tabs] new file:', error)),
+    createAndOpenFile(tabs, { editorType: 'buzz' }).catch((error) =>
+      console.error('[tabs] new file:', error),
+    ),
   'file.new-tab': (tabs) => tabs.newTab(),
   'file.new-window': (tabs, needs) => needs.windows.newWindow(tabs.ctl),
   'file.open-file-browser': (tabs) => tabs.goHome(),
@@ -63,12 +65,12 @@ const COMMANDS: Record<string, Run> = {
     const { files } = await importFiles(needs, tabs, null)
     if (files[0]) tabs.goHome(files[0].fileKey)
   },
-  'file.open-link': (tabs) => tabs.askForLink(),
+  'file.open-link': (tabs) => tabs.showOpenLinkDialog(),
   'file.close-tab': (tabs) => {
-    if (tabs.front) return tabs.keeping.closeFront()
+    if (tabs.front) return tabs.saver.closeFront()
     return tabs.state.tabs.length === 0 ? tabs.ctl.requestClose() : undefined
   },
-  'file.reopen-closed-tab': (tabs) => reopen(tabs),
+  'file.reopen-closed-tab': (tabs) => reopenLastClosed(tabs),
   'file.close-window': (tabs) => tabs.ctl.requestClose(),
   'app.theme-light': (_, needs) => needs.look.setTheme('light'),
   'app.theme-dark': (_, needs) => needs.look.setTheme('dark'),
@@ -84,7 +86,7 @@ const COMMANDS: Record<string, Run> = {
   'app.graphics-backend-default': setBackendCommand('default'),
   'app.graphics-backend-webgl2': setBackendCommand('webgl2'),
   'app.reload-all-tabs': (_, needs) => {
-    for (const window of needs.windows.controllers.values()) void window.tabs.keeping.reloadAll()
+    for (const window of needs.windows.controllers.values()) void window.tabs.saver.reloadAll()
   },
   'app.save-debug-info': (tabs, needs) => needs.troubleshooting.saveDebugInfo(tabs.ctl.win),
   'app.save-network-log': (tabs, needs) => needs.troubleshooting.saveNetworkLog(tabs.ctl.win),
@@ -94,8 +96,8 @@ const COMMANDS: Record<string, Run> = {
   'window.previous-tab': (tabs) => activateTab(tabs, neighbourTab(tabs, -1)),
   'window.previous-tab-alt': (tabs) => activateTab(tabs, neighbourTab(tabs, -1)),
   'view.reload-tab': (tabs, _, target) => {
-    const id = tabs.tabOf(target)
-    return id ? tabs.keeping.reload(id) : target.reload()
+    const id = tabs.tabIdOf(target)
+    return id ? tabs.saver.reload(id) : target.reload()
   },
   'view.toggle-devtools': (_tabs, _needs, target) => target.toggleDevTools(),
   'view.toggle-tabbar-devtools': (tabs) => tabs.ctl.tabbar.toggleDevTools(),
@@ -112,7 +114,7 @@ async function saveCopyAndReport(needs: CommandNeeds, tabs: TabManager, fileKey:
   const saved = await saveLocalCopy(needs, tabs, fileKey).catch(() => null)
   if (!saved || !('missing' in saved) || saved.missing === 0) return
   const lacking = missingContentMessage({ images: saved.missing, texts: 0 })
-  await needs.questions.tellFileError(tabs.ctl.win, t('Some images aren’t in the copy.'), lacking)
+  await needs.questions.showFileError(tabs.ctl.win, t('Some images aren’t in the copy.'), lacking)
 }
 
 /** Runs a command of the menu bar in a window. `focused` is the page that has the keyboard focus, if known. */
@@ -140,7 +142,7 @@ export function runCommand(
     return void Promise.resolve(own(tabs, needs, target)).catch((error: Error) => {
       const failure = FAILURES[id]
       if (failure)
-        return needs.questions.tellFileError(tabs.ctl.win, t(failure), errorMessageForUsers(error) ?? '')
+        return needs.questions.showFileError(tabs.ctl.win, t(failure), errorMessageForUsers(error) ?? '')
       console.error(`[command] ${id}:`, error)
     })
   }

@@ -1,6 +1,6 @@
 import { shortcutCalls } from '../../shared/shortcuts/calls.ts'
 import { sanitizeShortcutSettings } from '../../shared/shortcuts/settings.ts'
-import { serve, tell } from '../calls.ts'
+import { registerCallHandlers, sendEventToPages } from '../calls.ts'
 import type { Platform } from '../platform/types.ts'
 import type { Settings } from '../settings/settings.ts'
 import type { AppMenu } from './menu.ts'
@@ -13,17 +13,17 @@ interface ShortcutNeeds {
 
 /** Handles requests to read and change the user's keyboard shortcuts, and notifies all pages of changes. */
 export function serveShortcuts({ platform, settings, menu }: ShortcutNeeds): void {
-  serve(platform.channels, shortcutCalls, {
+  registerCallHandlers(platform.channels, shortcutCalls, {
     get: () => settings.shortcuts(),
     set(patch) {
       const before = settings.shortcuts()
       const next = sanitizeShortcutSettings({ ...before, ...patch })
-      settings.change({ shortcuts: next })
+      settings.update({ shortcuts: next })
       const seen = ({ bindings, layout }: typeof next) => JSON.stringify([bindings, layout])
-      if (seen(next) !== seen(before)) menu.refresh()
-      tell(platform.views(), shortcutCalls, 'onChanged', next)
+      if (seen(next) !== seen(before)) menu.rebuild()
+      sendEventToPages(platform.views(), shortcutCalls, 'onChanged', next)
       return next
     },
-    keyboard: ({ layout }) => menu.followKeyboard(layout),
+    keyboard: ({ layout }) => menu.setKeyboardLayout(layout),
   })
 }

@@ -1,18 +1,18 @@
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
-import type { Picture, PictureWork } from './work.ts'
+import type { EncodedImage, ImageRequest } from './work.ts'
 
-export type { Picture, PictureWork } from './work.ts'
+export type { EncodedImage, ImageRequest } from './work.ts'
 
 /** Time limit for processing an image. One that takes longer was probably made to block the application. */
 const IMAGE_TIMEOUT_MS = 20_000
 /** How long the worker thread is kept without work. It takes about 100 MB, but the next image often follows soon. */
 const IDLE_MS = 20_000
 
-type Done = (picture: Picture | null) => void
+type Done = (picture: EncodedImage | null) => void
 
 /** Resizes, crops and encodes images in a worker thread, so that the windows stay responsive. */
-export class Pictures {
+export class ImageProcessor {
   readonly #entry: string
   readonly #waiting = new Map<number, Done>()
   #worker: Worker | null = null
@@ -24,7 +24,7 @@ export class Pictures {
   }
 
   /** Processes one image. Returns null if the data isn't a PNG, JPEG, WebP, GIF or TIFF image. */
-  make(work: PictureWork): Promise<Picture | null> {
+  make(work: ImageRequest): Promise<EncodedImage | null> {
     clearTimeout(this.#idle)
     const worker = (this.#worker ??= this.#start())
     const id = ++this.#count
@@ -41,7 +41,7 @@ export class Pictures {
   #start(): Worker {
     const worker = new Worker(this.#entry)
     worker.unref()
-    worker.on('message', ({ id, picture }: { id: number; picture: Picture | null }) => {
+    worker.on('message', ({ id, picture }: { id: number; picture: EncodedImage | null }) => {
       this.#waiting.get(id)?.(picture)
       this.#waiting.delete(id)
       if (this.#waiting.size === 0) this.#idle = setTimeout(() => this.#end(worker), IDLE_MS).unref()

@@ -1,11 +1,11 @@
 import type { CanvasKit, Image } from 'canvaskit-wasm'
 import { readTiff } from './tiff.ts'
-import type { Picture, PictureWork } from './work.ts'
+import type { EncodedImage, ImageRequest } from './work.ts'
 
 /** Maximum number of pixels. A small file can claim to contain a huge image, which would take gigabytes of memory. */
 const MAX_PIXELS = 200_000_000
 
-export function makePicture(kit: CanvasKit, work: PictureWork): Picture | null {
+export function processImage(kit: CanvasKit, work: ImageRequest): EncodedImage | null {
   const image = decodeImage(kit, work.bytes)
   if (!image) return null
   try {
@@ -39,10 +39,10 @@ function decodeImage(kit: CanvasKit, bytes: Uint8Array): Image | null {
 function drawAndEncode(
   kit: CanvasKit,
   image: Image,
-  cut: NonNullable<PictureWork['cut']>,
+  cut: NonNullable<ImageRequest['cut']>,
   { width, height }: { width: number; height: number },
-  { format = 'png', quality = 90 }: PictureWork,
-): Picture | null {
+  { format = 'png', quality = 90 }: ImageRequest,
+): EncodedImage | null {
   const surface = kit.MakeSurface(width, height)
   if (!surface) return null
   const mipmaps = image.makeCopyWithDefaultMipmaps()

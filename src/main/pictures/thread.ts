@@ -3,8 +3,8 @@ import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { parentPort } from 'node:worker_threads'
 import type { CanvasKit } from 'canvaskit-wasm'
-import { makePicture } from './make.ts'
-import type { PictureWork } from './work.ts'
+import { processImage } from './make.ts'
+import type { ImageRequest } from './work.ts'
 
 const require = createRequire(import.meta.url)
 const script = require.resolve('canvaskit-wasm/bin/full/canvaskit.js')
@@ -12,7 +12,7 @@ const kit: Promise<CanvasKit> = require(script)({
   locateFile: (file: string) => join(dirname(script), file),
 })
 
-parentPort?.on('message', async ({ id, ...work }: PictureWork & { id: number }) => {
-  const made = await kit.then((kit) => makePicture(kit, work)).catch(() => null)
+parentPort?.on('message', async ({ id, ...work }: ImageRequest & { id: number }) => {
+  const made = await kit.then((kit) => processImage(kit, work)).catch(() => null)
   parentPort?.postMessage({ id, picture: made })
 })

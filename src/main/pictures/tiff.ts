@@ -2,7 +2,7 @@
  * A decoded TIFF image. Only the variants that macOS puts on its clipboard are supported: eight bits per channel,
  * uncompressed or compressed with PackBits or LZW.
  */
-export interface TiffPicture {
+export interface TiffImage {
   width: number
   height: number
   /** RGBA values, not multiplied by alpha, in rows from the top */
@@ -28,7 +28,7 @@ const VALUE_SIZES: Readonly<Record<number, number>> = { 1: 1, 3: 2, 4: 4 }
 const MAX_PIXELS = 100_000_000
 
 /** Decodes a TIFF image. Returns null for other files and for unsupported variants of TIFF. */
-export function readTiff(bytes: Uint8Array): TiffPicture | null {
+export function readTiff(bytes: Uint8Array): TiffImage | null {
   const order = String.fromCharCode(bytes[0] ?? 0, bytes[1] ?? 0)
   if (order !== 'II' && order !== 'MM') return null
   try {
@@ -40,7 +40,7 @@ export function readTiff(bytes: Uint8Array): TiffPicture | null {
   }
 }
 
-function decodeTiff(bytes: Uint8Array, isLittleEndian: boolean): TiffPicture | null {
+function decodeTiff(bytes: Uint8Array, isLittleEndian: boolean): TiffImage | null {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   if (view.getUint16(2, isLittleEndian) !== 42) return null
   const tags = new Map<number, number[]>()

@@ -1,5 +1,5 @@
 /** An image to process, and how to crop, resize and encode it. */
-export interface PictureWork {
+export interface ImageRequest {
   bytes: Uint8Array
   /** The part to keep, in pixels of the image; the whole image if missing */
   cut?: { x: number; y: number; width: number; height: number }
@@ -11,7 +11,7 @@ export interface PictureWork {
   /** Quality from 0 to 100, for JPEG and WebP */
   quality?: number
 }
-export interface Picture {
+export interface EncodedImage {
   bytes: Uint8Array
   width: number
   height: number

@@ -2,7 +2,7 @@
  * Makes the next editor page open faster. An empty frame holds a browser process ready for it, and the engine's files
  * are read into memory.
  */
-import type { Layer } from './layer.ts'
+import type { PlatformCore } from './layer.ts'
 import type { BrowserWindow } from './windows.ts'
 
 /**
@@ -10,14 +10,14 @@ import type { BrowserWindow } from './windows.ts'
  */
 const PREPARE_DELAY_MS = 1000
 
-export class BlankFrame {
+export class PreparedFrame {
   /** The host name that is reserved for the next editor page, or '' if no frame is ready */
   name = ''
-  #layer: Layer
+  #layer: PlatformCore
   #window: BrowserWindow | null = null
   #timer: NodeJS.Timeout | undefined
 
-  constructor(layer: Layer) {
+  constructor(layer: PlatformCore) {
     this.#layer = layer
   }
 
@@ -37,26 +37,26 @@ export class BlankFrame {
   closed(window: BrowserWindow) {
     if (this.#window !== window) return
     this.#forget()
-    this.makeLater()
+    this.prepareLater()
   }
 
   /** Creates the empty frame after a delay. Called whenever a page has loaded. */
-  makeLater() {
+  prepareLater() {
     clearTimeout(this.#timer)
     this.#timer = setTimeout(() => this.#make(), PREPARE_DELAY_MS)
     this.#timer.unref()
   }
 
   #make() {
-    this.#layer.server.keepFiles(this.#layer.documents.engineFiles('editor'))
+    this.#layer.server.preloadFiles(this.#layer.documents.engineFiles('editor'))
     const window = this.#layer.anyWindow()
     if (!window || window === this.#window || this.#layer.isolation !== 'document') return
     if ([...this.#layer.views.values()].some((view) => !view.loaded && view.state !== 'gone')) return
-    this.#window?.tell({ t: 'blank', url: null })
+    this.#window?.sendToHostPage({ t: 'blank', url: null })
     this.#forget()
-    this.name = this.#layer.freeName('e')
+    this.name = this.#layer.freeHostName('e')
     this.#window = window
-    window.tell({ t: 'blank', url: `${this.#layer.address(this.name)}_blank` })
+    window.sendToHostPage({ t: 'blank', url: `${this.#layer.address(this.name)}_blank` })
   }
 
   end() {

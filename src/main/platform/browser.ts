@@ -10,11 +10,11 @@ import { prepareProfile } from './profile.ts'
 import type { Off } from './types.ts'
 
 // A result from the browser's DevTools protocol. Each caller knows the fields of the method that it uses.
-export type Answer = any
+export type ProtocolResult = any
 
 export interface Browser {
-  send(method: string, params?: object, session?: string): Promise<Answer>
-  on(method: string, run: (params: Answer, session: string) => void): Off
+  send(method: string, params?: object, session?: string): Promise<ProtocolResult>
+  on(method: string, run: (params: ProtocolResult, session: string) => void): Off
   /** Resolves when the browser has ended for any reason, with its exit code if there is one */
   readonly exited: Promise<number | null>
   /** Whether the browser has sent any message yet */
@@ -115,18 +115,18 @@ export function startBrowser(options: BrowserOptions): Browser {
     detached: process.platform !== 'win32',
     stdio: ['ignore', 'ignore', process.env.QUORIX_LOG === 'debug' ? 'inherit' : 'ignore', 'pipe', 'pipe'],
   })
-  return speak(child)
+  return connectToBrowser(child)
 }
 
 /**
  * Connects to a browser process over its pipe. Messages are JSON texts that end with a zero byte. They are written to
  * file descriptor 3 and read from file descriptor 4.
  */
-export function speak(child: ChildProcess): Browser {
+export function connectToBrowser(child: ChildProcess): Browser {
   const input = child.stdio[3] as Writable
   const output = child.stdio[4] as Readable
-  const waiting = new Map<number, { done: (value: Answer) => void; fail: (error: Error) => void }>()
-  const listeners = new Map<string, Set<(params: Answer, session: string) => void>>()
+  const waiting = new Map<number, { done: (value: ProtocolResult) => void; fail: (error: Error) => void }>()
+  const listeners = new Map<string, Set<(params: ProtocolResult, session: string) => void>>()
   let next = 0
   let spoke = false
   let ended = false
@@ -158,7 +158,7 @@ export function speak(child: ChildProcess): Browser {
     if (from < chunk.length) parts.push(chunk.subarray(from))
   })
 
-  function take(message: Answer) {
+  function take(message: ProtocolResult) {
     spoke = true
     if (message.id === undefined) {
       for (const run of [...(listeners.get(message.method) ?? [])])

@@ -35,7 +35,7 @@ export class BrowserChannels implements Channels {
     return await this.#handlers.get(name)!.run(sender, value as never)
   }
 
-  note(sender: View, name: string, value: unknown) {
+  receiveNote(sender: View, name: string, value: unknown) {
     // The platform handles this note itself, so it is no error if the application has no handler for it.
     if (name === 'view:ready' && !this.#handlers.has(name)) return
     if (this.#whyRefused(sender, name)) return

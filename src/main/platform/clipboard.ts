@@ -34,7 +34,7 @@ export function openClipboard(env: NodeJS.ProcessEnv = process.env): SystemClipb
       execFile(program, args, options, (error, out) => answer(error || out.length === 0 ? null : out))
     })
   return {
-    async flavours() {
+    async listTypes() {
       for (const tool of TOOLS.filter(({ needs }) => env[needs])) {
         const list = await ask(tool.list, LIST_BYTES)
         if (!list) continue

@@ -1,8 +1,8 @@
 import { createWriteStream } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
-import type { Answer } from './browser.ts'
-import type { Layer } from './layer.ts'
-import { memoryOf } from './memory-of.ts'
+import type { ProtocolResult } from './browser.ts'
+import type { PlatformCore } from './layer.ts'
+import { memoryOfProcess } from './memory-of.ts'
 import type { Debug, Off } from './types.ts'
 
 const CATEGORIES = [
@@ -15,8 +15,8 @@ const CATEGORIES = [
   'toplevel',
 ]
 
-export function openDebug(layer: Layer): Debug {
-  const send = (method: string, params?: object, session?: string): Promise<Answer> =>
+export function openDebug(layer: PlatformCore): Debug {
+  const send = (method: string, params?: object, session?: string): Promise<ProtocolResult> =>
     layer.browser
       ? layer.browser.send(method, params, session)
       : Promise.reject(new Error('No window is open'))
@@ -29,12 +29,12 @@ export function openDebug(layer: Layer): Debug {
         { type: 'main', pid: process.pid },
         ...(layer.storeProcess ? [{ type: 'store', pid: layer.storeProcess.pid }] : []),
       ]
-      const pages = processInfo.map((one: Answer) => ({
+      const pages = processInfo.map((one: ProtocolResult) => ({
         type: one.type,
         pid: one.id,
         cpuSeconds: one.cpuTime,
       }))
-      return [...own, ...pages].map((one) => ({ ...one, ...memoryOf(one.pid) }))
+      return [...own, ...pages].map((one) => ({ ...one, ...memoryOfProcess(one.pid) }))
     },
     graphics: async () => (await send('SystemInfo.getInfo')).gpu,
     async startTrace() {

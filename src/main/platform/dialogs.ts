@@ -6,7 +6,7 @@ import { t } from '../../shared/i18n/index.ts'
 import { explainSystemError } from '../../shared/store/reasons.ts'
 import type { FolderChooserData, MessageFromHost } from '../../shared/wire.ts'
 import { followDownload } from './download.ts'
-import type { Layer } from './layer.ts'
+import type { PlatformCore } from './layer.ts'
 import type { AppWindow, BoxOptions, Dialogs, Filter, FolderOptions, Saved, SaveOptions } from './types.ts'
 import type { BrowserWindow } from './windows.ts'
 
@@ -32,9 +32,9 @@ async function addFileExtension(path: string, offered: string): Promise<string> 
 }
 
 export class BrowserDialogs implements Dialogs {
-  #layer: Layer
+  #layer: PlatformCore
 
-  constructor(layer: Layer) {
+  constructor(layer: PlatformCore) {
     this.#layer = layer
   }
 
@@ -58,7 +58,7 @@ export class BrowserDialogs implements Dialogs {
         finish(answer.t === 'answered' ? answer.button : cancelId),
       )
       const withdraw = () => {
-        host.tell({ t: 'unbox', id })
+        host.sendToHostPage({ t: 'unbox', id })
         finish(cancelId)
       }
       options.signal?.addEventListener('abort', withdraw)
@@ -149,7 +149,7 @@ export class BrowserDialogs implements Dialogs {
         if (path !== null && (open || make)) {
           const data = await this.#list(options, path, make)
           if (open || data.problem) return host.again({ t: 'folder', id, data })
-          host.tell({ t: 'unbox', id })
+          host.sendToHostPage({ t: 'unbox', id })
           return finish(data.path)
         }
         finish(path)

@@ -38,7 +38,7 @@ function pageTypeOf(query: string): (typeof FIRST_MODULES)[number] {
   return FIRST_MODULES.find(([name]) => flags.has(name)) ?? ['', []]
 }
 
-export class Documents {
+export class HtmlDocuments {
   #folder: string
   #page: string
   #bridge: string
@@ -82,7 +82,7 @@ export class Documents {
    * the memory of that process, where they stay for about a minute. By then a complete editor page is waiting in the
    * background.
    */
-  blank(): string {
+  preparedFrameHtml(): string {
     const { early, styles } = this.#linksOf('editor')
     const scripts = [...this.#page.matchAll(/<script type="module"[^>]* src="([^"]+)"/g)]
     const sheets = this.#page.match(/<link rel="stylesheet"[^>]*>/g) ?? []
@@ -128,7 +128,7 @@ export class Documents {
     }
   }
 
-  window(nonce: string, start: HostStart): string {
+  windowHtml(nonce: string, start: HostStart): string {
     const head =
       `<meta charset="utf-8"><link rel="icon" href="${ICON}">` +
       `<meta name="theme-color" content="${start.background}"><title>${escapeHtml(start.title)}</title>` +

@@ -1,7 +1,7 @@
-import type { Off, Source } from './types.ts'
+import type { EventSubscriptions, Off } from './types.ts'
 
 /** Notifies listeners of events, for example of a window, a page or the system. */
-export class Events<E> implements Source<E> {
+export class Events<E> implements EventSubscriptions<E> {
   #listeners = new Map<keyof E, Set<(event: never) => void>>()
 
   on<K extends keyof E>(name: K, listener: (event: E[K]) => void): Off {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { needs } from '../../../scripts/needs.ts'
-import { becomeHandler } from './handler.ts'
+import { registerAsDefaultProgram } from './handler.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'handler-'))
 afterEach(() => {
@@ -25,7 +25,7 @@ test.skipIf(process.platform !== 'linux')(
     const heard = join(folder, 'heard')
     const script = join(folder, 'a "b" $c 100%.sh')
     writeFileSync(script, `printf '%s\\n' "$@" > '${heard}.new' && mv '${heard}.new' '${heard}'\n`)
-    await becomeHandler(['/bin/sh', script])
+    await registerAsDefaultProgram(['/bin/sh', script])
 
     const opened = async (what: string) => {
       rmSync(heard, { force: true })

@@ -60,7 +60,7 @@ const run = promisify(execFile)
  * Registers the application with the desktop. `program` is the command that starts it; the desktop appends links and
  * files.
  */
-export async function becomeHandler(program: readonly string[]): Promise<void> {
+export async function registerAsDefaultProgram(program: readonly string[]): Promise<void> {
   const home = process.env.XDG_DATA_HOME || join(homedir(), '.local/share')
   const icon = join(home, 'icons/mirelo.svg')
   const types = join(home, 'mirelo/mirelo-design.xml')

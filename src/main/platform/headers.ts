@@ -1,13 +1,13 @@
 import types from '../../shared/media-types.json' with { type: 'json' }
 
 /** Content types by file extension, such as ".png". */
-export const TYPES: Readonly<Record<string, string>> = types
+export const CONTENT_TYPES: Readonly<Record<string, string>> = types
 
 /**
  * HTTP headers for all responses with file contents. Browsers must not guess another type, and other websites can't
  * embed the files.
  */
-export const SAFE = {
+export const SAFE_HEADERS = {
   'X-Content-Type-Options': 'nosniff',
   'Cross-Origin-Resource-Policy': 'same-site',
 }

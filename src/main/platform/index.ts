@@ -2,11 +2,11 @@
 import { openClipboard } from './clipboard.ts'
 import { openDebug } from './debug.ts'
 import { Events } from './events.ts'
-import { openKeyStore, passingKeyStore } from './key-store.ts'
+import { createTemporaryKeyStore, openKeyStore } from './key-store.ts'
 import type { Launch } from './launch.ts'
-import { Layer, type LayerOptions } from './layer.ts'
+import { PlatformCore, type PlatformOptions } from './layer.ts'
 import { openOtherWindows } from './other-windows.ts'
-import { FRAME_NAME } from './server.ts'
+import { FRAME_SUFFIX } from './server.ts'
 import { ForkedStore } from './store.ts'
 import type { App, AppEvents, Platform } from './types.ts'
 import { UnseenBrowser } from './unseen/browser.ts'
@@ -15,7 +15,7 @@ import type { BrowserWindow } from './windows.ts'
 
 export { Events } from './events.ts'
 
-export interface StartOptions extends LayerOptions {
+export interface StartOptions extends PlatformOptions {
   version: string
   packaged: boolean
   test?: boolean
@@ -24,7 +24,7 @@ export interface StartOptions extends LayerOptions {
 export function startPlatform(launch: Launch, options: StartOptions): Platform {
   const events = new Events<AppEvents>()
   const { instance } = launch
-  const layer = new Layer(launch, options)
+  const layer = new PlatformCore(launch, options)
   layer.onActive = (active) => events.emit('active', active)
   layer.onBrowserGone = () => events.emit('browserGone')
 
@@ -80,7 +80,7 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
     otherWindows: openOtherWindows(async () => new Set((await debug.processes()).map(({ pid }) => pid))),
     ports: [launch.port.number],
     // Tests don't use the user's own key store.
-    keys: options.test ? passingKeyStore(process.env.QUORIX_TEST_KEY) : openKeyStore(),
+    keys: options.test ? createTemporaryKeyStore(process.env.QUORIX_TEST_KEY) : openKeyStore(),
     clipboard: openClipboard(),
     pageItems: layer,
     openWindow: (window) => layer.openWindow(window),
@@ -90,7 +90,7 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
       serve(find) {
         layer.framePage = find
       },
-      address: (id) => layer.address(`${id}${FRAME_NAME}`),
+      address: (id) => layer.address(`${id}${FRAME_SUFFIX}`),
     },
     models: {
       serve(find) {

@@ -78,7 +78,7 @@ async function readOrCreateKey(open: () => KeyEntry): Promise<Buffer> {
  * Creates a key store in memory. Its key is lost when the application ends, unless a key is given as a hexadecimal
  * text.
  */
-export function passingKeyStore(givenKey = ''): KeyStore {
+export function createTemporaryKeyStore(givenKey = ''): KeyStore {
   let kept: Uint8Array | null = givenKey ? Buffer.from(givenKey, 'hex') : null
   return openKeyStore(() => ({
     getSecret: async () => kept,

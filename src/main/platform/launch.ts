@@ -5,9 +5,9 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, findBrowser, startBrowser } from './browser.ts'
-import { addressOf, type LoopbackPort, takePort } from './port.ts'
-import { makeRoom } from './profile.ts'
-import { becomeOnly, type Instance } from './single.ts'
+import { type LoopbackPort, openPort, urlOfHost } from './port.ts'
+import { freeDiskSpace } from './profile.ts'
+import { becomeOnlyInstance, type Instance } from './single.ts'
 
 export interface LaunchOptions {
   userData: string
@@ -34,10 +34,10 @@ export interface Launch {
   /** Starts another browser after the last one has ended. `window` is the number of the window that it opens. */
   startBrowser(window: string): Browser
   /** Called if the browser couldn't start. If the disk is full, deletes the browser's caches and returns true. */
-  makeRoom(): boolean
+  freeDiskSpace(): boolean
 }
 
-export function applicationData(): string {
+export function applicationDataFolder(): string {
   if (process.platform === 'darwin') return join(homedir(), 'Library/Application Support')
   if (process.platform === 'win32') return process.env.APPDATA ?? join(homedir(), 'AppData/Roaming')
   return process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config')
@@ -49,18 +49,18 @@ export function applicationData(): string {
  */
 export async function launchPlatform(options: LaunchOptions): Promise<Launch | null> {
   const { userData, args, headless, test, hardwareAcceleration } = options
-  const instance = await becomeOnly(userData, args)
+  const instance = await becomeOnlyInstance(userData, args)
   if (!instance) return null
   // Remove the files with which this instance claims the folder, also after an error.
   process.on('exit', () => instance.end())
-  const port = await takePort(userData)
+  const port = await openPort(userData)
   const downloads = join(homedir(), 'Downloads')
   const profile = join(userData, 'browser')
   const start = (window: string) =>
     startBrowser({
       path: findBrowser(),
       profile,
-      address: `${addressOf('app', port.number)}?w=${window}`,
+      address: `${urlOfHost('app', port.number)}?w=${window}`,
       headless,
       debuggingPort: test,
       hardwareAcceleration,
@@ -83,6 +83,6 @@ export async function launchPlatform(options: LaunchOptions): Promise<Launch | n
     downloads,
     firstBrowser: start('1'),
     startBrowser: start,
-    makeRoom: () => makeRoom(profile, applicationData()),
+    freeDiskSpace: () => freeDiskSpace(profile, applicationDataFolder()),
   }
 }

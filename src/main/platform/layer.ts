@@ -5,21 +5,21 @@ import { randomBytes } from 'node:crypto'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Isolation } from '../../shared/wire.ts'
-import { BlankFrame } from './blank.ts'
-import { type Answer, type Browser, findBrowser } from './browser.ts'
+import { PreparedFrame } from './blank.ts'
+import { type Browser, findBrowser, type ProtocolResult } from './browser.ts'
 import { BrowserChannels } from './channels.ts'
 import { BrowserDialogs } from './dialogs.ts'
-import { Documents, previewDocument } from './documents.ts'
+import { HtmlDocuments, previewDocument } from './documents.ts'
 import type { Launch } from './launch.ts'
 import { BrowserMenus } from './menus.ts'
-import { addressOf, DOMAIN } from './port.ts'
+import { DOMAIN, urlOfHost } from './port.ts'
 import { openServer, type Server } from './server.ts'
-import { openStorage, type PageStorage } from './storage.ts'
+import { openPageStorage, type PageStorage } from './storage.ts'
 import type { ForkedStore } from './store.ts'
 import { DesktopSystem } from './system.ts'
-import { followTargets, type Targets } from './targets.ts'
+import { type Targets, trackTargets } from './targets.ts'
 import type { FramePage, Notice, WindowOptions } from './types.ts'
-import { askViews, type BrowserView } from './views.ts'
+import { type BrowserView, startCheckingViews } from './views.ts'
 import { BrowserWindow } from './windows.ts'
 
 /**
@@ -28,22 +28,22 @@ import { BrowserWindow } from './windows.ts'
  */
 const RESPONSE_TIMEOUT_MS = 30_000
 
-export interface LayerOptions {
+export interface PlatformOptions {
   /** The folder of the built program, with the subfolders `pages` and `shell` */
   resources: string
   workspace: string
 }
 
-export class Layer {
+export class PlatformCore {
   readonly views = new Map<string, BrowserView>()
   readonly windows = new Map<string, BrowserWindow>()
   readonly menus = new BrowserMenus(this)
   readonly channels = new BrowserChannels()
   readonly dialogs = new BrowserDialogs(this)
-  readonly blank = new BlankFrame(this)
+  readonly blank = new PreparedFrame(this)
   readonly system: DesktopSystem
   readonly storage: PageStorage
-  readonly documents: Documents
+  readonly documents: HtmlDocuments
   readonly paths
   browser: Browser | null = null
   targets: Targets | null = null
@@ -68,12 +68,12 @@ export class Layer {
   #timer: NodeJS.Timeout
   #active = false
 
-  constructor(launch: Launch, { resources, workspace }: LayerOptions) {
+  constructor(launch: Launch, { resources, workspace }: PlatformOptions) {
     const { userData } = launch.options
     this.#launch = launch
     this.system = new DesktopSystem(join(userData, 'system.json'))
-    this.storage = openStorage(join(userData, 'pages.json'))
-    this.documents = new Documents(resources)
+    this.storage = openPageStorage(join(userData, 'pages.json'))
+    this.documents = new HtmlDocuments(resources)
     this.paths = { userData, downloads: launch.downloads, temp: tmpdir(), resources }
     this.server = openServer(
       {
@@ -82,9 +82,9 @@ export class Layer {
         workspace,
         document: (name, query, nonce) =>
           name === 'app'
-            ? (this.#windowAt(query.get('w') ?? '')?.document(nonce) ?? null)
-            : (this.views.get(name)?.document(nonce) ?? null),
-        blank: () => this.documents.blank(),
+            ? (this.#windowAt(query.get('w') ?? '')?.createHtml(nonce) ?? null)
+            : (this.views.get(name)?.createHtml(nonce) ?? null),
+        blank: () => this.documents.preparedFrameHtml(),
         preview: (name, nonce) => (this.views.get(name)?.role === 'editor' ? previewDocument(nonce) : null),
         frame: (id) => this.framePage(id),
         model: (id, path) => this.modelFile(id, path),
@@ -94,18 +94,18 @@ export class Layer {
       },
       launch.port,
     )
-    this.#timer = askViews(this.views)
+    this.#timer = startCheckingViews(this.views)
   }
 
   address(name: string) {
-    return addressOf(name, this.server.port)
+    return urlOfHost(name, this.server.port)
   }
 
   /**
    * Returns a host name for a new view, with the lowest free number. Names are reused because the browser caches
    * compiled scripts separately for each.
    */
-  freeName(letter: string) {
+  freeHostName(letter: string) {
     let number = 1
     while (this.views.has(`${letter}${number}`) || this.blank.name === `${letter}${number}`) number++
     return `${letter}${number}`
@@ -149,15 +149,15 @@ export class Layer {
     }
     await browser.send('Storage.setCookies', { cookies: [cookie] })
     this.server.open()
-    this.targets = await followTargets(browser, {
+    this.targets = await trackTargets(browser, {
       page: (target) => {
         // A page whose loading was stopped early has no URL. It belongs to the window that still waits for its page.
         const waiting = () => [...this.windows.values()].find((window) => !window.session && !window.closed)
         const window = target.url ? this.#windowOf(target.url) : waiting()
         window?.attached(target)
       },
-      pageClosed: (target) => this.#windowOf(target.url)?.ended(),
-      closeAsked: (target) => this.#windowOf(target.url)?.emit('closeRequest'),
+      pageClosed: (target) => this.#windowOf(target.url)?.handleClosed(),
+      closeRequested: (target) => this.#windowOf(target.url)?.emit('closeRequest'),
       crashed: (target) => {
         if (target.type === 'page')
           return void browser.send('Page.reload', {}, target.session).catch(() => {})
@@ -199,10 +199,10 @@ export class Layer {
   /** Reports warnings and errors of the pages, for the log of a test run. */
   #reportConsoleMessages(browser: Browser) {
     const tell = (session: string, level: string, text: string) =>
-      this.#viewOf(this.targets?.of(session)?.url ?? '')?.emit('console', { level, text })
+      this.#viewOf(this.targets?.targetOfSession(session)?.url ?? '')?.emit('console', { level, text })
     browser.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }, session) => {
       if (type !== 'warning' && type !== 'error') return
-      const text = args.map((one: Answer) => one.value ?? one.description ?? one.type).join(' ')
+      const text = args.map((one: ProtocolResult) => one.value ?? one.description ?? one.type).join(' ')
       const [at] = stackTrace?.callFrames ?? []
       tell(session, type, at ? `${text} (${at.url}:${at.lineNumber + 1})` : text)
     })
@@ -218,7 +218,7 @@ export class Layer {
     this.targets = null
     if (!browser.spoke && !this.ending) {
       console.error(
-        this.#launch.makeRoom()
+        this.#launch.freeDiskSpace()
           ? '[browser] The disk is full. If Mirelo shows no window now, delete something and start it again.'
           : `[browser] ${findBrowser()} ended before it showed a window. MIRELO_BROWSER names another one.`,
       )
@@ -226,7 +226,7 @@ export class Layer {
     const last = [...this.windows.values()]
     // The browser also ends with the last window that the application closes. Otherwise it has crashed.
     if (!this.ending && last.some((window) => !window.closing)) this.onBrowserGone()
-    for (const window of last) window.ended()
+    for (const window of last) window.handleClosed()
   }
 
   openWindow(options: WindowOptions): BrowserWindow {
@@ -236,7 +236,7 @@ export class Layer {
     this.front ??= window
     const first = id === '1' ? this.#launch.firstBrowser : null
     if (!this.browser) this.#connectToBrowser(first ?? this.#launch.startBrowser(id))
-    else this.#openAnother(window, options).catch(() => window.ended())
+    else this.#openAnother(window, options).catch(() => window.handleClosed())
     return window
   }
 
@@ -259,7 +259,7 @@ export class Layer {
     this.windows.delete(window.id)
     if (this.front === window) this.front = this.anyWindow()
     this.blank.closed(window)
-    this.focusMoved()
+    this.focusChanged()
   }
 
   anyWindow(): BrowserWindow | null {
@@ -276,7 +276,7 @@ export class Layer {
     })
   }
 
-  focusMoved() {
+  focusChanged() {
     const active = [...this.windows.values()].some((window) => window.state.focused)
     if (active === this.#active) return
     this.#active = active
@@ -303,14 +303,14 @@ export class Layer {
       const window = name === 'app' ? this.#windowAt(use.name) : null
       if (!window) return null
       this.#tokens.delete(token)
-      return { socket: window.accept.bind(window) }
+      return { socket: window.acceptSocket.bind(window) }
     }
     const view = use.name === name ? this.views.get(name) : undefined
     if (!view) return null
     this.#tokens.delete(token)
-    if (use.use === 'main') return { socket: view.accept.bind(view) }
+    if (use.use === 'main') return { socket: view.acceptSocket.bind(view) }
     const store = this.storeProcess
-    return store && { give: store.give.bind(store, view) }
+    return store && { give: store.passConnection.bind(store, view) }
   }
 
   store(sender: BrowserView, { key, value, number }: { key: string; value: string | null; number: number }) {

@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs'
  * Returns how much memory a process uses, and the most that it has used. Returns null if the process has ended, and on
  * systems other than Linux.
  */
-export function memoryOf(pid: number): { workingSetKB: number; peakWorkingSetKB: number } | null {
+export function memoryOfProcess(pid: number): { workingSetKB: number; peakWorkingSetKB: number } | null {
   if (process.platform !== 'linux') return null
   try {
     const status = readFileSync(`/proc/${pid}/status`, 'utf8')

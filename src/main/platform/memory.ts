@@ -5,7 +5,7 @@
 import { tmpdir } from 'node:os'
 import { BrowserChannels } from './channels.ts'
 import { Events } from './events.ts'
-import { passingKeyStore } from './key-store.ts'
+import { createTemporaryKeyStore } from './key-store.ts'
 import type {
   AppEvents,
   AppWindow,
@@ -56,7 +56,7 @@ class MemoryWindow extends Events<WindowEvents> implements AppWindow {
   focus() {
     this.become({ focused: true })
   }
-  awaitPage() {}
+  holdInputUntil() {}
   setTheme() {}
   async destroy() {
     if (this.closed) return
@@ -172,7 +172,7 @@ class MemoryStore extends Events<StoreEvents> implements StoreProcess {
   }
 }
 
-export interface Memory extends Platform {
+export interface MemoryPlatform extends Platform {
   channels: BrowserChannels
   windows: MemoryWindow[]
   made: MemoryView[]
@@ -189,10 +189,10 @@ export interface Memory extends Platform {
   exited: number | null
 }
 
-export function memoryPlatform(
+export function createMemoryPlatform(
   userData: string,
   calls: Record<string, (...args: never[]) => unknown> = {},
-): Memory {
+): MemoryPlatform {
   const channels = new BrowserChannels()
   const app = Object.assign(new Events<AppEvents>(), {
     paths: { userData, downloads: userData, temp: tmpdir(), resources: userData },
@@ -224,8 +224,8 @@ export function memoryPlatform(
       return all(items).find((one) => one.label === label && one.enabled !== false)?.id ?? null
     },
   })
-  const answer = (view: View, value: object) => channels.note(view, 'tab:flushed', value)
-  const memory: Memory = {
+  const answer = (view: View, value: object) => channels.receiveNote(view, 'tab:flushed', value)
+  const memory: MemoryPlatform = {
     windows: [],
     made: [],
     stores: [],
@@ -266,8 +266,8 @@ export function memoryPlatform(
       stopNetworkLog: async () => {},
       versions: async () => ({}),
     },
-    keys: passingKeyStore(),
-    clipboard: { flavours: async () => ({ types: [], read: async () => null }) },
+    keys: createTemporaryKeyStore(),
+    clipboard: { listTypes: async () => ({ types: [], read: async () => null }) },
     pageItems: {
       items: () => ({ ...items }),
       write(key, value) {

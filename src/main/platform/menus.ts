@@ -1,6 +1,6 @@
 import type { MessageFromHost } from '../../shared/wire.ts'
 import { Events } from './events.ts'
-import type { Layer } from './layer.ts'
+import type { PlatformCore } from './layer.ts'
 import type { AppWindow, MenuEvents, MenuItem, Menus, View } from './types.ts'
 import type { BrowserWindow } from './windows.ts'
 
@@ -11,12 +11,12 @@ const handlesShortcut = (item: MenuItem) =>
 export class BrowserMenus extends Events<MenuEvents> implements Menus {
   keys: string[] = []
   leaving: string[] = []
-  #layer: Layer
+  #layer: PlatformCore
   #bar: MenuItem[] = []
   #items = new Map<string, MenuItem>()
   #telling = false
 
-  constructor(layer: Layer) {
+  constructor(layer: PlatformCore) {
     super()
     this.#layer = layer
   }
@@ -49,7 +49,7 @@ export class BrowserMenus extends Events<MenuEvents> implements Menus {
     this.keys = keys
     this.leaving = taken.filter(({ leaves }) => leaves).map((item) => item.accelerator!)
     for (const view of this.#layer.views.values()) view.sendKeys()
-    for (const window of this.#layer.windows.values()) window.tell({ t: 'keys', keys })
+    for (const window of this.#layer.windows.values()) window.sendToHostPage({ t: 'keys', keys })
   }
 
   patch(id: string, to: { enabled?: boolean; checked?: boolean }) {
@@ -66,7 +66,7 @@ export class BrowserMenus extends Events<MenuEvents> implements Menus {
     })
   }
 
-  press(accelerator: string, focused: View | null) {
+  runShortcut(accelerator: string, focused: View | null) {
     const item = [...this.#items.values()].find(
       (one) => one.accelerator === accelerator && handlesShortcut(one),
     )

@@ -4,12 +4,12 @@ import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { extname } from 'node:path'
 import { pipeline } from 'node:stream'
-import { SAFE, TYPES } from './headers.ts'
+import { CONTENT_TYPES, SAFE_HEADERS } from './headers.ts'
 
 /**
  * Responds to a request for a model's file. Only `find` decides which files exist, so no URL can lead to another file.
  */
-export async function serveModel(
+export async function serveModelFile(
   { method }: IncomingMessage,
   response: ServerResponse,
   pathname: string,
@@ -17,18 +17,20 @@ export async function serveModel(
 ) {
   if (method === 'OPTIONS') {
     const allowed = { 'Access-Control-Allow-Methods': 'GET, HEAD', 'Access-Control-Allow-Headers': '*' }
-    return void response.writeHead(204, { ...SAFE, ...allowed }).end()
+    return void response.writeHead(204, { ...SAFE_HEADERS, ...allowed }).end()
   }
   const refuse = (status: number, reason: string) =>
-    void response.writeHead(status, { ...SAFE, 'Content-Type': 'text/plain; charset=utf-8' }).end(reason)
+    void response
+      .writeHead(status, { ...SAFE_HEADERS, 'Content-Type': 'text/plain; charset=utf-8' })
+      .end(reason)
   if (method !== 'GET' && method !== 'HEAD') return refuse(405, 'Not allowed')
   const asked = parseModelPath(pathname)
   const path = asked && (await find(...asked).catch(() => null))
   const size = path && (await stat(path).catch(() => null))?.size
   if (!path || !size) return refuse(404, 'Not found')
   response.writeHead(200, {
-    ...SAFE,
-    'Content-Type': TYPES[extname(path)] ?? 'application/octet-stream',
+    ...SAFE_HEADERS,
+    'Content-Type': CONTENT_TYPES[extname(path)] ?? 'application/octet-stream',
     'Content-Length': size,
     'Cache-Control': 'no-cache',
   })

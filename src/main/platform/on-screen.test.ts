@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { leavesRoom, onScreen, within } from './on-screen.ts'
+import { fitsWithFrame, fitToScreen, restoredBounds } from './on-screen.ts'
 
 const laptop = { x: 0, y: 24, width: 1280, height: 696 }
 const one = { placed: true, others: false }
@@ -23,12 +23,12 @@ test.each([
   ['one that covers two screens stays', [700, 24, 2400, 690], two, [700, 24, 2400, 690]],
   ['one partly outside the screen stays', [-300, 50, 1000, 600], one, [-300, 50, 1000, 600]],
 ] as const)('a window: %s', (_, [x, y, width, height], how, expected) => {
-  expect(Object.values(onScreen({ x, y, width, height }, laptop, how))).toEqual(expected)
+  expect(Object.values(fitToScreen({ x, y, width, height }, laptop, how))).toEqual(expected)
 })
 
 test('a window as large as the screen leaves no space for its title bar', () => {
   const screen = { x: 0, y: 0, width: 1440, height: 900 }
-  expect(leavesRoom(screen, screen)).toBe(false)
-  expect(leavesRoom(within(screen), screen)).toBe(true)
-  expect(leavesRoom(screen, { ...screen, width: 1920, height: 1080 })).toBe(true)
+  expect(fitsWithFrame(screen, screen)).toBe(false)
+  expect(fitsWithFrame(restoredBounds(screen), screen)).toBe(true)
+  expect(fitsWithFrame(screen, { ...screen, width: 1920, height: 1080 })).toBe(true)
 })

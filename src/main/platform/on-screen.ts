@@ -7,14 +7,14 @@ const MIN_VISIBLE_PX = 200
 const FRAME_PX = 40
 
 /** Whether a window of this size fits on the screen together with its title bar and borders. */
-export const leavesRoom = (window: Rect, screen: Rect) =>
+export const fitsWithFrame = (window: Rect, screen: Rect) =>
   window.width + FRAME_PX <= screen.width && window.height + FRAME_PX <= screen.height
 
 /**
  * Returns the position and size for a window that starts maximised on a small screen. The window gets them when it is
  * restored.
  */
-export const within = ({ x, y, width, height }: Rect): Rect => ({
+export const restoredBounds = ({ x, y, width, height }: Rect): Rect => ({
   x: x + FRAME_PX,
   y: y + FRAME_PX,
   width: width - 2 * FRAME_PX,
@@ -26,7 +26,7 @@ export const within = ({ x, y, width, height }: Rect): Rect => ({
  * disconnected, or smaller than a window's default size. `screen` is the area without the task bar. `placed` says
  * whether the user has placed the window, `others` whether there are more screens.
  */
-export function onScreen(
+export function fitToScreen(
   window: Rect,
   screen: Rect,
   { placed, others }: { placed: boolean; others: boolean },

@@ -17,13 +17,13 @@ export interface LoopbackPort {
 }
 
 /** Returns the URL of the page with a host name such as "app" or "e1". */
-export const addressOf = (name: string, port: number) => `http://${name}.${DOMAIN}:${port}/`
+export const urlOfHost = (name: string, port: number) => `http://${name}.${DOMAIN}:${port}/`
 
 /**
  * Opens the port of the last run if it is free, because the browser's cache of compiled scripts depends on the URL.
  * Otherwise opens another one.
  */
-export async function takePort(userData: string): Promise<LoopbackPort> {
+export async function openPort(userData: string): Promise<LoopbackPort> {
   const waiting: Parameters<http.RequestListener>[] = []
   let answer: http.RequestListener = (...asked) => void waiting.push(asked)
   const file = join(userData, 'port')

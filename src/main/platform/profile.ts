@@ -39,7 +39,7 @@ const MIN_FREE_BYTES = 16 * 1024 * 1024
  * enough space. `data` is the folder in which applications store their data: if the profile is inside, the browser
  * keeps its caches in the system's cache folder.
  */
-export function makeRoom(profile: string, data: string): boolean {
+export function freeDiskSpace(profile: string, data: string): boolean {
   try {
     const { bavail, bsize } = statfsSync(profile)
     if (bavail * bsize >= MIN_FREE_BYTES) return false

@@ -4,14 +4,21 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
-import { takePort } from './port.ts'
-import { type Doors, inside, openServer, rangeOf, sniff, workspaceFile } from './server.ts'
+import { openPort } from './port.ts'
+import {
+  detectContentType,
+  openServer,
+  parseRange,
+  resolveInside,
+  type ServerSources,
+  workspaceFile,
+} from './server.ts'
 
 test('survives invalid requests and connections that are closed early', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const folder = mkdtempSync(join(tmpdir(), 'port-'))
-  const port = await takePort(folder)
-  const server = openServer({ isolation: () => 'document' } as Doors, port)
+  const port = await openPort(folder)
+  const server = openServer({ isolation: () => 'document' } as ServerSources, port)
   const knock = (path: string, leave: boolean) =>
     new Promise<string>((done) => {
       const socket = connect(port.number, '127.0.0.1')
@@ -54,7 +61,7 @@ test.each([
   ['%', null],
   ['a%00.js', null],
 ])('the URL path %s leads to the page file %s', (address, path) => {
-  expect(inside('/pages', address)).toBe(path)
+  expect(resolveInside('/pages', address)).toBe(path)
 })
 
 const bytes = (text: string) => new TextEncoder().encode(text)
@@ -66,7 +73,7 @@ test.each([
   [bytes('<?xml version="1.0"?><svg>'), 'image/svg+xml'],
   [bytes('<html><svg>'), 'application/octet-stream'],
 ])('detects content type %# by the first bytes', (head, type) => {
-  expect(sniff(head)).toBe(type)
+  expect(detectContentType(head)).toBe(type)
 })
 
 test.each([
@@ -77,5 +84,5 @@ test.each([
   ['bytes=-', null],
   [undefined, null],
 ])('the range of the header %s in ten bytes is %j', (header, range) => {
-  expect(rangeOf(header, 10)).toEqual(range)
+  expect(parseRange(header, 10)).toEqual(range)
 })

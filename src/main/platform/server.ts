@@ -13,20 +13,20 @@ import { type WebSocket, WebSocketServer } from 'ws'
 import { detectImageType } from '../../shared/media/sniff.ts'
 import { createPluginFrameHtml } from '../../shared/plugins/frame-document.ts'
 import type { Isolation } from '../../shared/wire.ts'
-import { SAFE, TYPES } from './headers.ts'
-import { serveModel } from './model-files.ts'
+import { CONTENT_TYPES, SAFE_HEADERS } from './headers.ts'
+import { serveModelFile } from './model-files.ts'
 import { DOMAIN, type LoopbackPort } from './port.ts'
 import type { FramePage } from './types.ts'
 
 /** End of the host names of third-party pages, such as plugin windows. */
-export const FRAME_NAME = '.frame'
+export const FRAME_SUFFIX = '.frame'
 
-export type Admitted =
+export type SocketTarget =
   | { socket: (socket: WebSocket) => void }
   /** Passes the raw connection on to another process */
   | { give: (request: IncomingMessage, socket: Socket, head: Buffer) => void }
 
-export interface Doors {
+export interface ServerSources {
   /** Folder of the built pages */
   pages: string
   /** Folder of the scripts that connect pages and windows to the main process */
@@ -49,7 +49,7 @@ export interface Doors {
   /** Returns a file that the user is saving. The promise resolves when its content has been written. */
   download(id: number): { name: string; file: Promise<string> } | null
   /** Returns where to connect a WebSocket with this token, or null to reject it. A token can be used only once. */
-  admit(name: string, path: string, token: string): Admitted | null
+  admit(name: string, path: string, token: string): SocketTarget | null
 }
 
 export interface Server {
@@ -58,11 +58,11 @@ export interface Server {
   /** Lets the first request continue, which waits until the browser has received the cookie */
   open(): void
   /** Reads large page files into memory once. All pages wait for these files when they load. */
-  keepFiles(files: string[]): void
+  preloadFiles(files: string[]): void
   close(): void
 }
 
-export function openServer(doors: Doors, loopback: LoopbackPort): Server {
+export function openServer(doors: ServerSources, loopback: LoopbackPort): Server {
   const { number: port, servers } = loopback
   const cookie = randomBytes(24).toString('hex')
   let unlock = () => {}
@@ -95,12 +95,13 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
       url.searchParams.set('again', '')
       return void response.writeHead(302, { Location: `/${url.search}` }).end()
     }
-    if (name.endsWith(FRAME_NAME)) return serveFrame(request, response, name, url.pathname)
+    if (name.endsWith(FRAME_SUFFIX)) return serveFrame(request, response, name, url.pathname)
     if (url.pathname.startsWith('/_blob/') || url.pathname.startsWith('/_thumb/')) {
       if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405, 'Not allowed')
       return serveWorkspace(request, response, url.pathname)
     }
-    if (url.pathname.startsWith('/_model/')) return serveModel(request, response, url.pathname, doors.model)
+    if (url.pathname.startsWith('/_model/'))
+      return serveModelFile(request, response, url.pathname, doors.model)
     if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405, 'Not allowed')
     if (url.pathname === '/')
       return serveDocument(response, name, (nonce) => doors.document(name, url.searchParams, nonce))
@@ -136,7 +137,7 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
             `media-src 'self' blob: data:`,
             `font-src 'self' blob: data:`,
             `connect-src 'self' ws://${name}.${DOMAIN}:${port} blob: data:`,
-            `frame-src 'self' blob: http://*${FRAME_NAME}.${DOMAIN}:${port}`,
+            `frame-src 'self' blob: http://*${FRAME_SUFFIX}.${DOMAIN}:${port}`,
             `frame-ancestors http://app.${DOMAIN}:${port}`,
           ]
     policy.push(
@@ -146,8 +147,8 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
       `form-action 'none'`,
     )
     response.writeHead(200, {
-      ...SAFE,
-      'Content-Type': TYPES['.html'],
+      ...SAFE_HEADERS,
+      'Content-Type': CONTENT_TYPES['.html'],
       'Content-Security-Policy': policy.join('; '),
       'Cache-Control': 'no-store',
       ...(doors.isolation() === 'window' ? WINDOW_ISOLATED : name === 'app' ? {} : DOCUMENT_ISOLATED),
@@ -157,11 +158,11 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
 
   function serveFrame(request: IncomingMessage, response: ServerResponse, name: string, path: string) {
     if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405, 'Not allowed')
-    const page = path === '/' ? doors.frame(name.slice(0, -FRAME_NAME.length)) : null
+    const page = path === '/' ? doors.frame(name.slice(0, -FRAME_SUFFIX.length)) : null
     if (!page) return refuse(response, 404, 'Not found')
     response.writeHead(200, {
-      ...SAFE,
-      'Content-Type': TYPES['.html'],
+      ...SAFE_HEADERS,
+      'Content-Type': CONTENT_TYPES['.html'],
       'Content-Security-Policy': page.policy,
       'Cross-Origin-Embedder-Policy': 'credentialless',
       'Cross-Origin-Resource-Policy': 'cross-origin',
@@ -184,17 +185,17 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
   }
 
   async function servePageFile(response: ServerResponse, folder: string, encoded: string) {
-    const path = inside(folder, encoded)
+    const path = resolveInside(folder, encoded)
     if (path === null) return refuse(response, 404, 'Not found')
     const bytes = await (kept.get(path) ?? readFile(path))
     response.writeHead(200, {
-      ...SAFE,
+      ...SAFE_HEADERS,
       // A worker must be isolated in the same way as its page. The headers for both ways are sent, because the browser
       // caches the file for a year.
       ...DOCUMENT_ISOLATED,
       ...WINDOW_ISOLATED,
       ...(FOREIGN_WORKER.test(encoded) && ISOLATED_WORKER),
-      'Content-Type': TYPES[extname(path)] ?? 'application/octet-stream',
+      'Content-Type': CONTENT_TYPES[extname(path)] ?? 'application/octet-stream',
       'Content-Length': bytes.length,
       // The names of built files contain a hash of their content, so they can be cached for a year.
       'Cache-Control': encoded.startsWith('assets/') ? 'max-age=31536000, immutable' : 'no-cache',
@@ -210,10 +211,10 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
       await file.close()
       throw error
     })
-    const range = rangeOf(request.headers.range, size)
+    const range = parseRange(request.headers.range, size)
     const headers = {
-      ...SAFE,
-      'Content-Type': found.immutable ? sniff(head) : 'image/png',
+      ...SAFE_HEADERS,
+      'Content-Type': found.immutable ? detectContentType(head) : 'image/png',
       'Cache-Control': found.immutable ? 'max-age=31536000, immutable' : 'no-cache',
       'Accept-Ranges': 'bytes',
       // An image in a document may be an SVG file with scripts. This policy prevents them from running.
@@ -274,7 +275,7 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
     port,
     cookie,
     open: unlock,
-    keepFiles,
+    preloadFiles: keepFiles,
     close() {
       for (const server of servers) {
         server.close()
@@ -325,11 +326,11 @@ function forbid(request: IncomingMessage, response: ServerResponse, reason: stri
  * Sends a file that the user is saving. The browser shows its save dialog as soon as it has received the headers, and
  * the content follows when it is ready.
  */
-async function serveDownload(response: ServerResponse, download: ReturnType<Doors['download']>) {
+async function serveDownload(response: ServerResponse, download: ReturnType<ServerSources['download']>) {
   if (!download) return refuse(response, 404, 'Not found')
   response.writeHead(200, {
     // These headers include "nosniff". Otherwise the browser would wait for the first bytes to guess the file's type.
-    ...SAFE,
+    ...SAFE_HEADERS,
     'Content-Type': 'application/octet-stream',
     'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(download.name)}`,
   })
@@ -343,7 +344,7 @@ async function serveDownload(response: ServerResponse, download: ReturnType<Door
 }
 
 /** Returns the path of the requested file, or null if it isn't inside the folder. */
-export function inside(folder: string, encoded: string): string | null {
+export function resolveInside(folder: string, encoded: string): string | null {
   let decoded: string
   try {
     decoded = decodeURIComponent(encoded)
@@ -364,7 +365,7 @@ export function workspaceFile(pathname: string): { path: string; immutable: bool
 }
 
 /** Detects the content type of an image from the first bytes of its file. */
-export function sniff(head: Uint8Array): string {
+export function detectContentType(head: Uint8Array): string {
   const image = detectImageType(head)
   if (image) return image
   const text = new TextDecoder().decode(head.subarray(0, 256)).trimStart()
@@ -372,7 +373,7 @@ export function sniff(head: Uint8Array): string {
   return svg ? 'image/svg+xml' : 'application/octet-stream'
 }
 
-export function rangeOf(header: string | undefined, size: number) {
+export function parseRange(header: string | undefined, size: number) {
   const match = /^bytes=(\d*)-(\d*)$/.exec(header ?? '')
   if (!match || (match[1] === '' && match[2] === '')) return null
   const [first, last] = [match[1]!, match[2]!]

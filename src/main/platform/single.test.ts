@@ -15,7 +15,7 @@ import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
-import { becomeOnly } from './single.ts'
+import { becomeOnlyInstance } from './single.ts'
 
 let failure: string | null = null
 vi.mock('node:fs', async (load) => {
@@ -32,20 +32,20 @@ test('restricts the folder to its owner, and receives the arguments of a later s
   const folder = mkdtempSync(join(tmpdir(), 'only-'))
   // earlier versions left the folder readable for other users
   chmodSync(folder, 0o755)
-  const first = await becomeOnly(folder, [])
+  const first = await becomeOnlyInstance(folder, [])
   expect(statSync(folder).mode & 0o777).toBe(0o700)
   const heard: string[][] = []
   first!.listen((args) => void heard.push(args))
   await new Promise((done) =>
     connect(join(folder, 'instance.sock')).resume().on('close', done).end('nonsense\n'),
   )
-  expect(await becomeOnly(folder, ['a.fig'])).toBeNull()
+  expect(await becomeOnlyInstance(folder, ['a.fig'])).toBeNull()
   expect([heard, warn.mock.calls.length]).toEqual([[['a.fig']], 1])
   // A start while the first instance is ending waits for its end, and then becomes the running instance.
   first!.listen(() => new Promise(() => {}))
   let instance = first!
   for (const moment of [50, 0, 1, 2, 3]) {
-    const next = becomeOnly(folder, ['b.fig'])
+    const next = becomeOnlyInstance(folder, ['b.fig'])
     await sleep(moment)
     instance.end()
     instance = (await next)!
@@ -60,11 +60,11 @@ test('starts on a full disk after a crash, and reports a read-only disk', async 
   const folder = mkdtempSync(join(tmpdir(), 'only-'))
   writeFileSync(join(folder, 'instance.sock'), '')
   failure = 'EROFS'
-  await expect(becomeOnly(folder, [])).rejects.toThrow(`Mirelo can't write in ${folder} (EROFS)`)
+  await expect(becomeOnlyInstance(folder, [])).rejects.toThrow(`Mirelo can't write in ${folder} (EROFS)`)
   failure = 'ENOSPC'
-  const instance = await becomeOnly(folder, [])
+  const instance = await becomeOnlyInstance(folder, [])
   failure = null
-  expect(await becomeOnly(folder, ['a.fig'])).toBeNull()
+  expect(await becomeOnlyInstance(folder, ['a.fig'])).toBeNull()
   instance!.end()
   rmSync(folder, { recursive: true })
 })
@@ -76,7 +76,7 @@ test('ignores the lock of an interrupted start, even if its time is in the futur
   mkdirSync(`${door}.lock`)
   const tomorrow = Date.now() / 1000 + 86_400
   utimesSync(`${door}.lock`, tomorrow, tomorrow)
-  const instance = await becomeOnly(folder, [])
+  const instance = await becomeOnlyInstance(folder, [])
   expect(instance).not.toBeNull()
   instance!.end()
   rmSync(folder, { recursive: true })
@@ -105,12 +105,12 @@ test.each<[string, (others: string) => void]>([
     // socket's folder to it.
     mkdirSync(userData)
     writeFileSync(join(userData, 'door'), '')
-    const starts = await Promise.all(['a.fig', 'b.fig'].map((name) => becomeOnly(userData, [name])))
+    const starts = await Promise.all(['a.fig', 'b.fig'].map((name) => becomeOnlyInstance(userData, [name])))
     const [first, ...more] = starts.filter((instance) => instance !== null)
     expect(more).toEqual([])
     const heard: string[][] = []
     first!.listen((args) => void heard.push(args))
-    expect(await becomeOnly(userData, ['c.fig'])).toBeNull()
+    expect(await becomeOnlyInstance(userData, ['c.fig'])).toBeNull()
     expect(heard).toHaveLength(2)
     expect(lstatSync(others)).toMatchObject({ mtimeMs })
     first!.end()

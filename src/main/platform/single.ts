@@ -125,7 +125,7 @@ export interface Instance {
  * Makes this process the only instance for a data folder. Returns null if another instance is running, which has then
  * received the arguments.
  */
-export async function becomeOnly(userData: string, args: string[]): Promise<Instance | null> {
+export async function becomeOnlyInstance(userData: string, args: string[]): Promise<Instance | null> {
   try {
     return await claimDataFolder(userData, args)
   } catch (error) {

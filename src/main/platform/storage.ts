@@ -13,7 +13,7 @@ export interface PageStorage {
   flush(): Promise<void>
 }
 
-export function openStorage(path: string): PageStorage {
+export function openPageStorage(path: string): PageStorage {
   const items = new Map(Object.entries(readItems(path)))
   /** The number of each item's last change. Removed items are included. */
   const changes = new Map<string, number>()

@@ -50,7 +50,7 @@ test('a page’s first message reaches the store, even if the main process is bu
   })
   await new Promise((done) => store.on('message', done))
   server.on('upgrade', (request, socket, head) => {
-    store.give({ role: 'editor' } as View, request, socket as Socket, head)
+    store.passConnection({ role: 'editor' } as View, request, socket as Socket, head)
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300)
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))

@@ -66,7 +66,7 @@ export class ForkedStore extends Events<StoreEvents> implements StoreProcess {
   /**
    * Passes a page's connection on to the store process. The main process has already checked that the page may connect.
    */
-  give(view: View, request: IncomingMessage, socket: Socket, head: Buffer) {
+  passConnection(view: View, request: IncomingMessage, socket: Socket, head: Buffer) {
     if (!this.#running || !this.#child.connected) return void socket.destroy()
     const message: MainToStore = {
       type: 'port',

@@ -81,8 +81,8 @@ export class DesktopSystem extends Events<SystemEvents> implements System {
 
   async becomeHandler() {
     if (process.platform !== 'linux') return
-    const { becomeHandler } = await import('./handler.ts')
-    await becomeHandler([process.execPath, process.argv[1]!])
+    const { registerAsDefaultProgram } = await import('./handler.ts')
+    await registerAsDefaultProgram([process.execPath, process.argv[1]!])
   }
 
   end() {

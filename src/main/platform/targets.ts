@@ -1,6 +1,6 @@
 /** Keeps track of the browser's pages and frames, and of the DevTools session that controls each. */
 import { isBrowserKey } from '../../shared/browser-keys.ts'
-import type { Answer, Browser } from './browser.ts'
+import type { Browser, ProtocolResult } from './browser.ts'
 
 interface Target {
   id: string
@@ -15,7 +15,7 @@ export interface Targets {
   /** Returns the frame with this host name */
   frame(name: string): Target | undefined
   /** Returns the page or frame that a session controls */
-  of(session: string): Target | undefined
+  targetOfSession(session: string): Target | undefined
   /** Returns the sessions of all pages and frames, to record events of the whole application */
   sessions(): string[]
 }
@@ -29,7 +29,7 @@ export interface TargetEvents {
   /** The process of a page or frame has crashed */
   crashed(target: Target): void
   /** The user wants to close a window. The browser keeps it open, so that the application can save first. */
-  closeAsked(target: Target): void
+  closeRequested(target: Target): void
 }
 
 /**
@@ -73,7 +73,7 @@ function resumeWorker(browser: Browser, session: string, parent: string) {
   browser.send('Target.detachFromTarget', { sessionId: session }, parent || undefined).catch(() => {})
 }
 
-export async function followTargets(browser: Browser, events: TargetEvents): Promise<Targets> {
+export async function trackTargets(browser: Browser, events: TargetEvents): Promise<Targets> {
   const bySession = new Map<string, Target>()
   const byId = new Map<string, Target>()
 
@@ -83,7 +83,7 @@ export async function followTargets(browser: Browser, events: TargetEvents): Pro
     if (info.type !== 'page' || info.canAccessOpener) return
     browser.send('Target.attachToTarget', { targetId: info.targetId, flatten: true }).catch(() => {})
   })
-  browser.on('Target.attachedToTarget', async ({ sessionId, targetInfo: info }: Answer, parent) => {
+  browser.on('Target.attachedToTarget', async ({ sessionId, targetInfo: info }: ProtocolResult, parent) => {
     if (info.type === 'worker') return resumeWorker(browser, sessionId, parent)
     if (info.type === 'iframe') restrictFrame(browser, sessionId)
     if (byId.has(info.targetId)) return
@@ -133,7 +133,7 @@ export async function followTargets(browser: Browser, events: TargetEvents): Pro
   browser.on('Page.javascriptDialogOpening', ({ type }, session) => {
     const target = bySession.get(session)
     browser.send('Page.handleJavaScriptDialog', { accept: false }, session).catch(() => {})
-    if (target && type === 'beforeunload') events.closeAsked(target)
+    if (target && type === 'beforeunload') events.closeRequested(target)
   })
   await browser.send('Target.setDiscoverTargets', { discover: true })
 
@@ -143,7 +143,7 @@ export async function followTargets(browser: Browser, events: TargetEvents): Pro
     // Return the newest frame: one that was just replaced may still exist for a moment.
     frame: (name) =>
       [...byId.values()].findLast((t) => t.type === 'iframe' && hostOf(t).startsWith(`${name}.`)),
-    of: (session) => bySession.get(session),
+    targetOfSession: (session) => bySession.get(session),
     sessions: () => [...bySession.keys()],
   }
 }

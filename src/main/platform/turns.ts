@@ -13,16 +13,16 @@ interface QueuedInput {
  * Handles the user's input in a window in order. While a new page is opening, all further input waits for it: a user
  * who types or draws faster than the device reacts means the new page.
  */
-export class Turns {
+export class InputQueue {
   #waiting: QueuedInput[] = []
   #coming = 0
 
-  do(run: () => void, isForPage = false) {
+  enqueue(run: () => void, isForPage = false) {
     this.#waiting.push({ run, isForPage })
     this.#runWaiting()
   }
 
-  waitFor(page: Promise<unknown>) {
+  waitForPage(page: Promise<unknown>) {
     this.#coming++
     let isOver = false
     const end = (hasCome: boolean) => {

@@ -14,7 +14,7 @@ export interface Rect {
   width: number
   height: number
 }
-export interface Source<E> {
+export interface EventSubscriptions<E> {
   on<K extends keyof E>(name: K, listener: (event: E[K]) => void): Off
 }
 
@@ -46,7 +46,7 @@ export interface Platform {
    */
   pathOfFile(view: View, number: number): Promise<string>
   whenShown(window: AppWindow): Promise<void>
-  readonly unseen: Unseen
+  readonly unseen: InvisibleBrowser
   readonly otherWindows: OtherWindows
   /** The ports of this device on which the application itself listens */
   readonly ports: readonly number[]
@@ -66,7 +66,7 @@ export interface AppEvents {
   /** The browser has stopped unexpectedly. All windows and views are gone. */
   browserGone: void
 }
-export interface App extends Source<AppEvents> {
+export interface App extends EventSubscriptions<AppEvents> {
   readonly paths: { userData: string; downloads: string; temp: string; resources: string }
   readonly packaged: boolean
   readonly version: string
@@ -102,7 +102,7 @@ export interface WindowEvents {
   closeRequest: void
   closed: void
 }
-export interface AppWindow extends Source<WindowEvents> {
+export interface AppWindow extends EventSubscriptions<WindowEvents> {
   readonly id: string
   readonly state: WindowState
   readonly closed: boolean
@@ -115,7 +115,7 @@ export interface AppWindow extends Source<WindowEvents> {
   /**
    * Holds back the user's further input until the promise resolves, because it is meant for the page that is opening
    */
-  awaitPage(coming: Promise<unknown>): void
+  holdInputUntil(coming: Promise<unknown>): void
   setTheme(dark: boolean, background: string): void
   /** Closes the window and its views without asking the user */
   destroy(): Promise<void>
@@ -153,7 +153,7 @@ export interface ViewEvents {
   console: { level: string; text: string }
   destroyed: void
 }
-export interface View extends Source<ViewEvents> {
+export interface View extends EventSubscriptions<ViewEvents> {
   readonly id: string
   readonly role: Role
   readonly window: AppWindow
@@ -215,7 +215,7 @@ export interface StoreEvents {
   exit: number | null
   message: unknown
 }
-export interface StoreProcess extends Source<StoreEvents> {
+export interface StoreProcess extends EventSubscriptions<StoreEvents> {
   readonly pid: number
   /** The main process's connection to the store */
   readonly port: Port
@@ -245,7 +245,7 @@ export interface MenuItem {
 export interface MenuEvents {
   command: { id: string; accelerator: boolean; focused: View | null }
 }
-export interface Menus extends Source<MenuEvents> {
+export interface Menus extends EventSubscriptions<MenuEvents> {
   setBar(items: MenuItem[]): void
   patch(id: string, to: { enabled?: boolean; checked?: boolean }): void
   /** Returns the menu bar's items with their current state */
@@ -309,7 +309,7 @@ export interface SystemEvents {
   resume: void
   theme: { dark: boolean; contrast: boolean }
 }
-export interface System extends Source<SystemEvents> {
+export interface System extends EventSubscriptions<SystemEvents> {
   readonly theme: { dark: boolean; contrast: boolean }
   /** Total memory of this device */
   readonly memoryMb: number
@@ -332,7 +332,7 @@ export interface KeyStore {
 /** Reads the system's clipboard, including types of data that the browser doesn't give to pages. */
 export interface SystemClipboard {
   /** Returns the available types of data. Never rejects: if the clipboard can't be read, the list is empty. */
-  flavours(): Promise<{
+  listTypes(): Promise<{
     types: readonly string[]
     /** Returns null if the data is empty or has more than `most` bytes */
     read(type: string, most: number): Promise<Uint8Array | null>
@@ -352,7 +352,7 @@ export interface Debug {
   versions(): Promise<Record<string, string>>
 }
 
-export interface UnseenOptions {
+export interface InvisiblePageOptions {
   width: number
   height: number
   colorScheme: 'light' | 'dark'
@@ -362,14 +362,14 @@ export interface UnseenOptions {
    */
   proxy: URL
   /** Called before each request of the page */
-  asked(): void
+  onRequest(): void
   /**
    * Called with the number of bytes that the page has received, after decompression. Compressed data can expand to a
    * thousand times its size.
    */
-  received(bytes: number): void
+  onBytesReceived(bytes: number): void
 }
-export interface UnseenPage {
+export interface InvisiblePage {
   /** Loads a URL. Resolves when the page has loaded or after `mostMs`, with the URL after all redirects */
   load(url: string, mostMs: number): Promise<{ url: string; error?: string }>
   stopLoading(): void
@@ -389,8 +389,8 @@ export interface UnseenPage {
   close(): Promise<void>
 }
 /** Loads web pages in an invisible browser, separate from the application's windows. */
-export interface Unseen {
-  open(options: UnseenOptions): Promise<UnseenPage>
+export interface InvisibleBrowser {
+  open(options: InvisiblePageOptions): Promise<InvisiblePage>
   stop(): Promise<void>
 }
 

@@ -9,8 +9,8 @@ import type {
   MessageToBridge,
 } from '../../shared/wire.ts'
 import { Events } from './events.ts'
-import type { Layer } from './layer.ts'
-import { memoryOf } from './memory-of.ts'
+import type { PlatformCore } from './layer.ts'
+import { memoryOfProcess } from './memory-of.ts'
 import type { AppWindow, Rect, View, ViewEvents, ViewOptions } from './types.ts'
 import type { BrowserWindow } from './windows.ts'
 
@@ -36,7 +36,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
   state: View['state'] = 'loading'
   loaded = false
   destroyed = false
-  #layer: Layer
+  #layer: PlatformCore
   #window: BrowserWindow
   #options: ViewOptions
   #line: SocketChannel | null = null
@@ -55,7 +55,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
   /** The generation of the store process for which the page's HTML contains an access token */
   #storeInDocument: number | undefined
 
-  constructor(layer: Layer, options: ViewOptions) {
+  constructor(layer: PlatformCore, options: ViewOptions) {
     super()
     this.#layer = layer
     this.#options = options
@@ -64,7 +64,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.role = options.role
     this.query = options.query
     this.id =
-      (options.role === 'editor' && layer.blank.take(this.#window)) || layer.freeName(LETTER[options.role])
+      (options.role === 'editor' && layer.blank.take(this.#window)) ||
+      layer.freeHostName(LETTER[options.role])
     this.#look = { background: options.background, dark: options.facts().theme.split(':')[1] === 'dark' }
     layer.views.set(this.id, this)
     queueMicrotask(() => this.#show())
@@ -95,7 +96,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 
   #show() {
-    if (!this.destroyed) this.#window.tell({ t: 'frame', frame: this.frame() })
+    if (!this.destroyed) this.#window.sendToHostPage({ t: 'frame', frame: this.frame() })
   }
 
   place(at: { rect: Rect; zoom: number; shown: boolean; layer: number }) {
@@ -124,7 +125,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 
   /** Returns the page's HTML. It begins with the bridge script and the data that this script needs. */
-  document(nonce: string): string {
+  createHtml(nonce: string): string {
     this.#disconnect()
     this.state = 'loading'
     this.loaded = false
@@ -147,7 +148,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     return this.#layer.documents.view(nonce, start, this.query)
   }
 
-  accept(socket: WebSocket) {
+  acceptSocket(socket: WebSocket) {
     this.#disconnect()
     const line = new SocketChannel(socket)
     this.#line = line
@@ -188,13 +189,15 @@ export class BrowserView extends Events<ViewEvents> implements View {
         for (const done of this.#heard.splice(0)) done()
         return this.#handleResponse()
       case 'whole':
-        return void this.#window.whenLeft().then(() => this.#window.turns.do(() => this.send({ t: 'whole' })))
+        return void this.#window
+          .whenInputReceived()
+          .then(() => this.#window.turns.enqueue(() => this.send({ t: 'whole' })))
       case 'loaded':
         // A frame loses the focus if it gets it before its page has loaded. Repeat this only if necessary, because
         // characters that the user is typing could be lost.
         if (this.#window.focusedView === this && !message.focused) this.focus(true)
         this.loaded = true
-        this.#layer.blank.makeLater()
+        this.#layer.blank.prepareLater()
         return this.emit('loaded')
       case 'focus': {
         const { focusedView } = this.#window
@@ -205,7 +208,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
         return this.emit('focus')
       }
       case 'blur':
-        return this.#window.tell({ t: 'state' })
+        return this.#window.sendToHostPage({ t: 'state' })
       case 'storeLost':
         return this.#store && this.connectStore(this.#store.generation)
       case 'external':
@@ -213,25 +216,30 @@ export class BrowserView extends Events<ViewEvents> implements View {
       case 'preview': {
         const url = `${this.#layer.address(this.id)}_preview`
         if (this.role !== 'editor') return
-        return this.#window.tell({ t: 'preview', id: this.id, url, features: String(message.features) })
+        return this.#window.sendToHostPage({
+          t: 'preview',
+          id: this.id,
+          url,
+          features: String(message.features),
+        })
       }
       case 'key': {
         const { accelerator } = message
-        return this.#window.turns.do(() => {
-          this.#layer.menus.press(accelerator, this)
+        return this.#window.turns.enqueue(() => {
+          this.#layer.menus.runShortcut(accelerator, this)
           if (this.#layer.menus.leaving.includes(accelerator))
-            this.#window.turns.do(() => this.send({ t: 'left' }))
+            this.#window.turns.enqueue(() => this.send({ t: 'left' }))
         })
       }
       case 'menukey':
-        return this.#window.tell({ t: 'menukey', key: message.key })
+        return this.#window.sendToHostPage({ t: 'menukey', key: message.key })
       case 'hands':
-        return this.#window.turns.do(() => this.#window.carry(message.events, this), true)
+        return this.#window.turns.enqueue(() => this.#window.forwardInput(message.events, this), true)
       case 'store':
         return this.#layer.store(this, message)
       case 'note':
         if (message.channel === 'view:ready') this.emit('ready')
-        return this.#layer.channels.note(this, message.channel, message.value)
+        return this.#layer.channels.receiveNote(this, message.channel, message.value)
       case 'call':
         void this.#layer.channels.call(this, message.channel, message.value).then(
           (value) => line.post({ t: 'answer', id: message.id, value } satisfies MessageToBridge),
@@ -269,7 +277,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
    * Checks whether the page responds. Called every few seconds for all pages at the same moment, so that the processes
    * that they share wake up only once.
    */
-  tick(turn: number) {
+  checkResponse(turn: number) {
     if (!this.#line || this.state === 'gone') return
     if (!this.#asked) {
       if (!this.#place.shown && turn % HIDDEN_CHECK_INTERVAL !== 0) return
@@ -278,7 +286,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     }
     if (++this.#missed !== HUNG_TICKS) return
     this.state = 'hung'
-    if (this.#window.focusedView === this) this.#window.tell({ t: 'take' })
+    if (this.#window.focusedView === this) this.#window.sendToHostPage({ t: 'take' })
     this.emit('hung')
   }
 
@@ -318,8 +326,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
     if (before !== this) this.#window.leftView = before
     this.#window.focusedView = this
     // Focus the window instead of a frame without a working page, which would swallow the application's shortcuts.
-    if (this.state === 'hung' || this.state === 'loading') return this.#window.tell({ t: 'take' })
-    this.#window.tell({ t: 'focus', id: this.id, anew })
+    if (this.state === 'hung' || this.state === 'loading') return this.#window.sendToHostPage({ t: 'take' })
+    this.#window.sendToHostPage({ t: 'focus', id: this.id, anew })
     this.send({ t: 'focus' })
   }
 
@@ -388,7 +396,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
       (a: { cpuTime: number }, b: { cpuTime: number }) =>
         Math.abs(a.cpuTime - time) - Math.abs(b.cpuTime - time),
     )
-    const memory = renderers.length > 0 ? memoryOf(renderers[0].id) : null
+    const memory = renderers.length > 0 ? memoryOfProcess(renderers[0].id) : null
     return memory && Math.round(memory.workingSetKB / 102.4) / 10
   }
 
@@ -398,15 +406,15 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.#disconnect()
     this.#layer.views.delete(this.id)
     if (this.#window.focusedView === this) this.#window.focusedView = null
-    this.#window.tell({ t: 'remove', id: this.id })
+    this.#window.sendToHostPage({ t: 'remove', id: this.id })
     this.emit('destroyed')
   }
 }
 
-export function askViews(views: Map<string, BrowserView>) {
+export function startCheckingViews(views: Map<string, BrowserView>) {
   let turn = 0
   return setInterval(() => {
     turn++
-    for (const view of views.values()) view.tick(turn)
+    for (const view of views.values()) view.checkResponse(turn)
   }, TICK_MS)
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { WebSocket } from 'ws'
 import type { HostStart, MessageToHost } from '../../shared/wire.ts'
-import type { Layer } from './layer.ts'
+import type { PlatformCore } from './layer.ts'
 import { BrowserView } from './views.ts'
 import { BrowserWindow } from './windows.ts'
 
@@ -40,7 +40,7 @@ function openWindow() {
     number: () => ++numbers,
     token: () => 'token',
     focusMoved() {},
-  } as unknown as Layer
+  } as unknown as PlatformCore
   const window = new BrowserWindow(layer, '1', { bounds: { width: 800, height: 600 }, background: '#fff' })
   const open = (query: string) =>
     new BrowserView(layer, {
@@ -57,10 +57,10 @@ test('does not wait for more input from a page that has ended', async () => {
   const { window, open } = openWindow()
   const [left, next] = [open('left'), open('next')]
   left.focus()
-  left.accept(openPage().socket)
+  left.acceptSocket(openPage().socket)
   next.focus()
   const waited = Promise.race([
-    window.whenLeft().then(() => 0),
+    window.whenInputReceived().then(() => 0),
     new Promise((done) => setTimeout(done, 500, 500)),
   ])
   left.destroy()
@@ -70,12 +70,12 @@ test('does not wait for more input from a page that has ended', async () => {
 test('removes the frame of a view that ended before the host page was connected, and shows the view that follows it', () => {
   const { window, open, documents } = openWindow()
   const [first, second] = [open('first'), open('second')]
-  window.document('')
+  window.createHtml('')
   first.destroy()
   second.destroy()
   open('third')
   const page = openPage()
-  window.accept(page.socket)
+  window.acceptSocket(page.socket)
   const state = { width: 800, height: 600, focused: false, fullScreen: false }
   page.say({ t: 'hello', state, system: {} })
 

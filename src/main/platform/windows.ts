@@ -3,9 +3,9 @@ import type { UserInputEvent } from '../../shared/hands.ts'
 import { SocketChannel } from '../../shared/socket-line.ts'
 import type { FrameState, HostStart, HostState, MessageFromHost, MessageToHost } from '../../shared/wire.ts'
 import { Events } from './events.ts'
-import type { Layer } from './layer.ts'
-import { leavesRoom, onScreen, within } from './on-screen.ts'
-import { Turns } from './turns.ts'
+import type { PlatformCore } from './layer.ts'
+import { fitsWithFrame, fitToScreen, restoredBounds } from './on-screen.ts'
+import { InputQueue } from './turns.ts'
 import type { AppWindow, Rect, WindowEvents, WindowOptions, WindowState } from './types.ts'
 import type { BrowserView } from './views.ts'
 
@@ -33,10 +33,10 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   focusedView: BrowserView | null = null
   /** The view that had the focus before `focusedView` */
   leftView: BrowserView | null = null
-  readonly turns = new Turns()
+  readonly turns = new InputQueue()
   /** The DevTools session that controls the window; null until the browser shows it */
   session: string | null = null
-  #layer: Layer
+  #layer: PlatformCore
   #options: WindowOptions
   #look: { dark: boolean; background: string }
   #line: SocketChannel | null = null
@@ -58,7 +58,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   /** Whether the host page has to be reloaded, but may not have received the message yet */
   #outdated = false
 
-  constructor(layer: Layer, id: string, options: WindowOptions) {
+  constructor(layer: PlatformCore, id: string, options: WindowOptions) {
     super()
     this.#layer = layer
     this.id = id
@@ -69,10 +69,10 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
 
   reload() {
     this.#outdated = true
-    this.tell({ t: 'reload' })
+    this.sendToHostPage({ t: 'reload' })
   }
 
-  document(nonce: string): string {
+  createHtml(nonce: string): string {
     this.#outdated = false
     const frames = this.#frames()
     this.#given = frames.map(({ id }) => id)
@@ -83,7 +83,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
       keys: this.#layer.menus.keys,
       frames,
     }
-    return this.#layer.documents.window(nonce, start)
+    return this.#layer.documents.windowHtml(nonce, start)
   }
 
   /**
@@ -98,7 +98,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
       .sort((a, b) => seen(b) - seen(a))
   }
 
-  accept(socket: WebSocket) {
+  acceptSocket(socket: WebSocket) {
     this.#line?.close()
     const line = new SocketChannel(socket)
     this.#line = line
@@ -110,7 +110,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     })
   }
 
-  tell(message: MessageToHost) {
+  sendToHostPage(message: MessageToHost) {
     this.#line?.post(message)
   }
 
@@ -118,12 +118,12 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     switch (message.t) {
       case 'hello':
         if (this.#outdated) return this.reload()
-        this.tell({ t: 'theme', ...this.#look })
-        this.tell({ t: 'keys', keys: this.#layer.menus.keys })
+        this.sendToHostPage({ t: 'theme', ...this.#look })
+        this.sendToHostPage({ t: 'keys', keys: this.#layer.menus.keys })
         for (const id of this.#given)
-          if (this.#layer.views.get(id)?.window !== this) this.tell({ t: 'remove', id })
-        for (const frame of this.#frames()) this.tell({ t: 'frame', frame })
-        for (const question of this.#questions.values()) this.tell(question.show)
+          if (this.#layer.views.get(id)?.window !== this) this.sendToHostPage({ t: 'remove', id })
+        for (const frame of this.#frames()) this.sendToHostPage({ t: 'frame', frame })
+        for (const question of this.#questions.values()) this.sendToHostPage(question.show)
         this.#layer.system.theme = message.system
         this.#updateState(message.state)
         this.#simulateGesture()
@@ -135,9 +135,9 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
         this.#layer.system.theme = message.system
         return
       case 'key':
-        return this.turns.do(() => this.#layer.menus.press(message.accelerator, this.focusedView))
+        return this.turns.enqueue(() => this.#layer.menus.runShortcut(message.accelerator, this.focusedView))
       case 'hands':
-        return this.turns.do(() => this.carry(message.events, null), true)
+        return this.turns.enqueue(() => this.forwardInput(message.events, null), true)
       default: {
         const question = this.#questions.get(message.id)
         question?.answer(message)
@@ -145,15 +145,15 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     }
   }
 
-  awaitPage(coming: Promise<unknown>) {
+  holdInputUntil(coming: Promise<unknown>) {
     const view = this.focusedView
     view?.send({ t: 'leaving' })
-    this.turns.waitFor(coming)
-    this.turns.do(() => view?.send({ t: 'left' }))
+    this.turns.waitForPage(coming)
+    this.turns.enqueue(() => view?.send({ t: 'left' }))
   }
 
   /** Resolves when all input from the page that the user left last has arrived, or after a time limit. */
-  async whenLeft() {
+  async whenInputReceived() {
     await this.leftView?.heard(LEFT_PATIENCE_MS)
   }
 
@@ -161,7 +161,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
    * Sends input to the editor in front that was received by the window itself, or by a page that the user had already
    * left. Pointer positions are converted to the editor's coordinates.
    */
-  carry(events: UserInputEvent[], from: BrowserView | null) {
+  forwardInput(events: UserInputEvent[], from: BrowserView | null) {
     const to = this.focusedView
     if (to?.role !== 'editor') return
     const [was, is] = [from?.frame() ?? { x: 0, y: 0, zoom: 1 }, to.frame()]
@@ -182,14 +182,14 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   /** Shows a menu or dialog. `answer` is called with each of its messages until the returned function is called. */
   ask(show: MessageToHost & { id: number }, answer: (message: MessageFromHost) => void): () => void {
     this.#questions.set(show.id, { show, answer })
-    this.tell(show)
+    this.sendToHostPage(show)
     return () => this.#questions.delete(show.id)
   }
 
   again(show: MessageToHost & { id: number }) {
     const question = this.#questions.get(show.id)
     if (question) question.show = show
-    this.tell(show)
+    this.sendToHostPage(show)
   }
 
   /** Called when the browser shows the window's page, which can be controlled from then on. */
@@ -227,15 +227,15 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     const { windowId, bounds: now } = await send('Browser.getWindowForTarget', { targetId: this.#target })
     const wanted = { ...bounds, x: bounds.x ?? now.left, y: bounds.y ?? now.top }
     const { screen, others } = await this.#screen()
-    if (bounds.x === undefined && !leavesRoom(wanted, screen)) {
+    if (bounds.x === undefined && !fitsWithFrame(wanted, screen)) {
       // Maximise the window. Only the system knows the height of its title bar, which isn't included in the browser's
       // figures.
-      await send('Browser.setWindowBounds', { windowId, bounds: toBrowserBounds(within(screen)) })
+      await send('Browser.setWindowBounds', { windowId, bounds: toBrowserBounds(restoredBounds(screen)) })
       this.state = { ...this.state, maximised: true }
       await send('Browser.setWindowBounds', { windowId, bounds: { windowState: STATES.maximised } })
       return
     }
-    const fitted = onScreen(wanted, screen, { placed: bounds.x !== undefined, others })
+    const fitted = fitToScreen(wanted, screen, { placed: bounds.x !== undefined, others })
     await send('Browser.setWindowBounds', { windowId, bounds: toBrowserBounds(fitted) })
     // The size of the title bar and borders is known only once the window is shown. Check its position again then.
     setTimeout(() => void this.#keepOnScreen().catch(() => {}), 2 * SETTLED_MS)
@@ -262,7 +262,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     if (bounds.windowState !== 'normal') return
     const now = { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height }
     const { screen, others } = await this.#screen()
-    const fitted = onScreen(now, screen, { placed: this.#options.bounds.x !== undefined, others })
+    const fitted = fitToScreen(now, screen, { placed: this.#options.bounds.x !== undefined, others })
     if (
       fitted.x !== now.x ||
       fitted.y !== now.y ||
@@ -333,7 +333,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     if (resized) this.emit('resize', { x: 0, y: 0, ...this.content })
     if (changed) {
       this.emit('state', this.state)
-      this.#layer.focusMoved()
+      this.#layer.focusChanged()
     }
     clearTimeout(this.#settled)
     this.#settled = setTimeout(() => void this.#readState().catch(() => {}), SETTLED_MS)
@@ -353,7 +353,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     if (!minimum || bounds.windowState !== 'normal') return
     if (bounds.width >= minimum.width && bounds.height >= minimum.height) return
     // On a small screen with a large scale, the available space may be less than the minimum size.
-    const most = within((await this.#screen()).screen)
+    const most = restoredBounds((await this.#screen()).screen)
     const size = {
       width: Math.max(bounds.width, Math.min(minimum.width, most.width)),
       height: Math.max(bounds.height, Math.min(minimum.height, most.height)),
@@ -374,7 +374,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
 
   setTheme(dark: boolean, background: string) {
     this.#look = { dark, background }
-    this.tell({ t: 'theme', dark, background })
+    this.sendToHostPage({ t: 'theme', dark, background })
   }
 
   async destroy() {
@@ -382,12 +382,14 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     this.closing = true
     const gone = new Promise<void>((done) => this.on('closed', () => done()))
     await this.#isShown
-    this.#layer.browser!.send('Target.closeTarget', { targetId: this.#target }).catch(() => this.ended())
+    this.#layer
+      .browser!.send('Target.closeTarget', { targetId: this.#target })
+      .catch(() => this.handleClosed())
     await gone
   }
 
   /** Cleans up after the browser has closed the window, for whatever reason. */
-  ended() {
+  handleClosed() {
     if (this.closed) return
     this.closed = true
     clearTimeout(this.#settled)

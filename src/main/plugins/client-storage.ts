@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto'
 import { readdir, rename, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { StorageCall } from '../../shared/plugins/calls.ts'
-import { writeWhole } from '../fonts/disk.ts'
-import { readOwn } from './files.ts'
+import { writeFileAtomically } from '../fonts/disk.ts'
+import { readJsonFile } from './files.ts'
 
 const QUOTA_BYTES = 5 * 1024 * 1024
 const QUOTA_TEXT = 'clientStorage: the plugin has used up its 5 MB of storage'
@@ -123,7 +123,7 @@ export class ClientStorage {
     if (known) return known
     const path = this.#path(pluginId)
     await this.#deleteUnfinishedWrites(path)
-    const found = await readOwn(path)
+    const found = await readJsonFile(path)
     const value = found && 'value' in found ? found.value : undefined
     const sound = typeof value === 'object' && value !== null && !Array.isArray(value)
     // Rename the damaged file, so that the next write doesn't replace it and it can still be repaired.
@@ -147,6 +147,6 @@ export class ClientStorage {
     const path = this.#path(pluginId)
     if (data.size === 0) return rm(path, { force: true })
     const entries = [...data].map(([key, { json }]) => [key, json])
-    await writeWhole(path, JSON.stringify(Object.fromEntries(entries)))
+    await writeFileAtomically(path, JSON.stringify(Object.fromEntries(entries)))
   }
 }

@@ -3,8 +3,8 @@ import { join, resolve } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
 import type { DevelopmentPlugin } from '../../shared/plugins/calls.ts'
 import { createDevelopmentId, type PluginBundle, type PluginManifest } from '../../shared/plugins/manifest.ts'
-import { writeWhole } from '../fonts/disk.ts'
-import { loadManifest, PluginFileError, readBundle, readOwn } from './files.ts'
+import { writeFileAtomically } from '../fonts/disk.ts'
+import { loadManifest, PluginFileError, readBundle, readJsonFile } from './files.ts'
 
 const isEntry = (value: unknown): value is DevelopmentPlugin => {
   const { path, id, name, addedAt } = (value ?? {}) as Record<string, unknown>
@@ -33,7 +33,7 @@ export class DevelopmentPlugins {
   }
 
   async #read() {
-    const found = await readOwn(this.#path)
+    const found = await readJsonFile(this.#path)
     if (found && 'value' in found && Array.isArray(found.value)) return found.value.filter(isEntry)
     // Rename the damaged file, so that the next save doesn't replace it and it can still be repaired.
     if (found) await rename(this.#path, `${this.#path}.broken`)
@@ -42,7 +42,7 @@ export class DevelopmentPlugins {
 
   async #save(list: DevelopmentPlugin[]): Promise<void> {
     this.#list = Promise.resolve(list)
-    const write = () => writeWhole(this.#path, JSON.stringify(list, null, 2))
+    const write = () => writeFileAtomically(this.#path, JSON.stringify(list, null, 2))
     const written = this.#writing.then(write, write)
     this.#writing = written
     await written

@@ -3,14 +3,14 @@ import type { FetchAnswer } from '../../shared/plugins/calls.ts'
 import { isHostNamedExplicitly, isUrlAllowed, urlNotAllowedMessage } from '../../shared/plugins/domains.ts'
 import {
   type Address,
-  checkedAddress,
-  isInside,
-  pinnedFetch,
-  proxiedFetch,
+  fetchFromAddress,
+  fetchThroughProxy,
+  isInOwnNetwork,
   type Resolver,
+  resolveAllowedAddress,
   systemResolver,
 } from '../guarded-request.ts'
-import { readCapped } from '../read-capped.ts'
+import { readBodyUpTo } from '../read-capped.ts'
 
 const METHODS = ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE', 'OPTIONS']
 /** Request headers that browsers don't allow pages to set. */
@@ -93,7 +93,7 @@ export async function pluginFetch(
     if (pinned === 'refused') throw new Error(urlNotAllowedMessage(url.href))
     const { method, headers, body } = request
     const sent = { method, headers: Object.fromEntries(headers), body, signal }
-    const asked = pinned === 'proxy' ? proxiedFetch(url, sent) : pinnedFetch(url, sent, pinned)
+    const asked = pinned === 'proxy' ? fetchThroughProxy(url, sent) : fetchFromAddress(url, sent, pinned)
     const response = await asked.catch((error) => {
       throw failed(error)
     })
@@ -117,7 +117,7 @@ export async function pluginFetch(
     const bytes =
       method === 'HEAD'
         ? new Uint8Array()
-        : await readCapped(response, options.maxBytes ?? MAX_BYTES, tooLarge).catch((error) => {
+        : await readBodyUpTo(response, options.maxBytes ?? MAX_BYTES, tooLarge).catch((error) => {
             throw signal.aborted ? failed(error) : error
           })
     return { status, statusText: response.statusText, headers: Object.fromEntries(answered), body: bytes }
@@ -135,17 +135,17 @@ async function chooseConnection(
   { ownPort, resolver = systemResolver, proxy = proxyFor }: FetchOptions,
 ): Promise<Address | 'refused' | 'proxy'> {
   const { hostname, port } = url
-  const found = await checkedAddress(hostname, resolver, true)
-  if (!found && proxy(url) && !isInside(hostname)) return 'proxy'
+  const found = await resolveAllowedAddress(hostname, resolver, true)
+  if (!found && proxy(url) && !isInOwnNetwork(hostname)) return 'proxy'
   if (!found) throw new Error(`${hostname} wasn't found`)
-  const ours = Number(port) === ownPort && isInside(found.address)
+  const ours = Number(port) === ownPort && isInOwnNetwork(found.address)
   if (ours) return 'refused'
-  const named = isInside(hostname)
+  const named = isInOwnNetwork(hostname)
     ? isHostNamedExplicitly(domains, url.href)
     : allowsLocalAddress(domains, url, found)
-  const place = named ? found : await checkedAddress(hostname, resolver, false)
+  const place = named ? found : await resolveAllowedAddress(hostname, resolver, false)
   if (!place) return 'refused'
-  return !isInside(place.address) && proxy(url) ? 'proxy' : place
+  return !isInOwnNetwork(place.address) && proxy(url) ? 'proxy' : place
 }
 
 function allowsLocalAddress(domains: readonly string[], url: URL, { address, family }: Address): boolean {

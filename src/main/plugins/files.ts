@@ -31,7 +31,7 @@ async function resolveInFolder(folder: string, file: string): Promise<string> {
   return path
 }
 
-export async function readCapped(path: string, max = MAX_PLUGIN_FILE_BYTES): Promise<string> {
+export async function readTextFile(path: string, max = MAX_PLUGIN_FILE_BYTES): Promise<string> {
   const file = await open(path, 'r')
   try {
     const { size } = await file.stat()
@@ -50,7 +50,7 @@ export async function readCapped(path: string, max = MAX_PLUGIN_FILE_BYTES): Pro
  * derived from the manifest's path.
  */
 export async function loadManifest(path: string): Promise<{ manifest: PluginManifest; warnings: string[] }> {
-  const text = await readCapped(path, MAX_MANIFEST_BYTES).catch((error) => {
+  const text = await readTextFile(path, MAX_MANIFEST_BYTES).catch((error) => {
     throw error instanceof PluginFileError ? error : new PluginFileError(t('Couldn’t read {path}', { path }))
   })
   let raw: unknown
@@ -78,7 +78,7 @@ export const watchedFiles = (manifest: PluginManifest): string[] => [
 
 export async function readBundle(path: string): Promise<PluginBundle> {
   const { manifest } = await loadManifest(path)
-  const read = async (file: string) => readCapped(await resolveInFolder(dirname(path), file))
+  const read = async (file: string) => readTextFile(await resolveInFolder(dirname(path), file))
   const ui: Record<string, string> = {}
   for (const [key, file] of uiFiles(manifest)) ui[key] = await read(file)
   return { manifest, code: await read(manifest.main), ui }
@@ -88,7 +88,7 @@ export async function readBundle(path: string): Promise<PluginBundle> {
  * Reads one of the application's own JSON files. Returns undefined if the file doesn't exist, and `broken` if it
  * contains invalid JSON. Throws if the file can't be read at the moment, so that the caller doesn't replace it.
  */
-export async function readOwn(path: string): Promise<{ value: unknown } | { broken: true } | undefined> {
+export async function readJsonFile(path: string): Promise<{ value: unknown } | { broken: true } | undefined> {
   const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return undefined
     throw error

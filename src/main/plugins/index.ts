@@ -2,7 +2,7 @@ import { mkdir, readdir, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
 import { type ImportAnswer, pluginCalls, type TemplateId } from '../../shared/plugins/calls.ts'
-import { serve, tell } from '../calls.ts'
+import { registerCallHandlers, sendEventToPages } from '../calls.ts'
 import type { Dialogs, Platform, View } from '../platform/types.ts'
 import { ClientStorage } from './client-storage.ts'
 import { DevelopmentPlugins } from './development.ts'
@@ -26,7 +26,8 @@ export function startPlugins(
   const development = new DevelopmentPlugins(folder)
   const storage = new ClientStorage(join(folder, 'storage'))
   /** Notifies the pages that a plugin's files have changed, or with null that the list of plugins has changed. */
-  const tellChanged = (id: string | null) => tell(platform.views(), pluginCalls, 'onChanged', { id })
+  const tellChanged = (id: string | null) =>
+    sendEventToPages(platform.views(), pluginCalls, 'onChanged', { id })
   const watcher = new PluginWatcher((id) => {
     tellChanged(id)
     // The manifest may refer to other files now.
@@ -36,7 +37,7 @@ export function startPlugins(
 
   async function followFiles() {
     const list = await development.list()
-    watcher.keep(list.map(({ id }) => id))
+    watcher.watchOnly(list.map(({ id }) => id))
     for (const { id, path } of list) {
       const files = await loadManifest(path).then(
         ({ manifest }) => watchedFiles(manifest),
@@ -86,7 +87,7 @@ export function startPlugins(
     return add(join(place, 'manifest.json'))
   }
 
-  serve(channels, pluginCalls, {
+  registerCallHandlers(channels, pluginCalls, {
     async listDevelopment() {
       followLater()
       return development.list()
@@ -104,11 +105,11 @@ export function startPlugins(
     openUi: (given, view) => ({ url: platform.frames.address(runs.openUi(view, given)) }),
     closeUi: ({ runId }, view) => runs.closeUi(view, runId),
     fetch: ({ runId, url, init }, view) =>
-      pluginFetch(runs.ownedBy(view, runId).domains, url, init, {
+      pluginFetch(runs.requireRunOf(view, runId).domains, url, init, {
         ownPort: Number(new URL(platform.frames.address('a')).port),
       }),
     storage: (call) => storage.call(call),
     openConsole: (_none, view) => view.toggleDevTools(),
   })
-  return { stop: () => watcher.keep([]) }
+  return { stop: () => watcher.watchOnly([]) }
 }

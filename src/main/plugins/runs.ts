@@ -80,7 +80,7 @@ export class PluginRuns {
     return run?.owner === owner ? run : null
   }
 
-  ownedBy(owner: View, id: unknown): Run {
+  requireRunOf(owner: View, id: unknown): Run {
     const run = this.#findRunOf(owner, id)
     if (!run) throw new Error("plugins: this plugin run isn't registered (plugins:begin-run)")
     return run

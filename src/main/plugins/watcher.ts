@@ -61,7 +61,7 @@ export class PluginWatcher {
   }
 
   /** Stops watching all plugins except those with the given IDs. */
-  keep(ids: readonly string[]): void {
+  watchOnly(ids: readonly string[]): void {
     for (const id of this.#watched.keys()) if (!ids.includes(id)) this.unwatch(id)
   }
 }

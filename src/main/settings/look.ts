@@ -5,7 +5,7 @@ import { Emitter } from '../../shared/store/index.ts'
 import type { System } from '../platform/types.ts'
 import { DEFAULT_ZOOM_STOP, type GraphicsBackend, isZoomStop, type Settings, ZOOM_STOPS } from './settings.ts'
 
-export class Look {
+export class Appearance {
   /** Emitted after a change, with the name of what has changed */
   readonly changes = new Emitter<'theme' | 'locale' | 'scale'>()
   #system: Pick<System, 'theme'>
@@ -38,26 +38,26 @@ export class Look {
     }
   }
 
-  themeArg(): string {
+  encodedTheme(): string {
     const { preference, resolved, contrast, underlineLinks } = this.theme()
     return [preference, resolved, contrast ? 'contrast' : '', underlineLinks ? 'underline' : ''].join(':')
   }
 
   setTheme(next: unknown): ThemeState {
     this.#preference = next === 'light' || next === 'dark' ? next : 'system'
-    this.#settings.change({ theme: this.#preference === 'system' ? undefined : this.#preference })
+    this.#settings.update({ theme: this.#preference === 'system' ? undefined : this.#preference })
     return this.themeChanged()
   }
 
   setContrast(on: boolean): ThemeState {
     this.#contrast = on
-    this.#settings.change({ contrast: on })
+    this.#settings.update({ contrast: on })
     return this.themeChanged()
   }
 
   setUnderlineLinks(on: boolean): ThemeState {
     this.#underlineLinks = on
-    this.#settings.change({ underlineLinks: on || undefined })
+    this.#settings.update({ underlineLinks: on || undefined })
     return this.themeChanged()
   }
 
@@ -67,7 +67,7 @@ export class Look {
    */
   themeChanged(): ThemeState {
     const state = this.theme()
-    const key = this.themeArg()
+    const key = this.encodedTheme()
     if (key === this.#sent) return state
     this.#sent = key
     this.changes.emit('theme')
@@ -80,7 +80,7 @@ export class Look {
 
   async initLocale() {
     await this.#applyLocale(this.#settings.read().locale ?? 'en')
-    this.#sent = this.themeArg()
+    this.#sent = this.encodedTheme()
   }
 
   async #applyLocale(next: Locale) {
@@ -95,7 +95,7 @@ export class Look {
     const next = parseLocale(wanted)
     if (next === getLocale()) return next
     await this.#applyLocale(next)
-    this.#settings.change({ locale: next === 'tr' ? 'tr' : undefined })
+    this.#settings.update({ locale: next === 'tr' ? 'tr' : undefined })
     this.changes.emit('locale')
     return next
   }
@@ -112,7 +112,7 @@ export class Look {
     const stop = isZoomStop(next) ? next : DEFAULT_ZOOM_STOP
     if (stop === this.#stop) return stop
     this.#stop = stop
-    this.#settings.change({ zoomStop: stop })
+    this.#settings.update({ zoomStop: stop })
     this.changes.emit('scale')
     return stop
   }

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import {
   describePolicy,
+  isOriginAllowed,
   mergePolicy,
-  originAllowed,
   parsePlistJson,
   parseRegQuery,
   readPolicy,
@@ -62,7 +62,7 @@ test.each([
   ['https://evilb.example', '*.b.example', false],
   ['nonsense', '*', false],
 ])('%s against %s: %s', (origin, pattern, allowed) => {
-  expect(originAllowed(origin, [pattern])).toBe(allowed)
+  expect(isOriginAllowed(origin, [pattern])).toBe(allowed)
 })
 
 test('warns about an unusable proxy without revealing its password', () => {

@@ -20,11 +20,11 @@ export interface DesktopPolicy {
 }
 
 /** Runs a command and returns its output, or an empty text if it fails. */
-export type Exec = (command: string, args: string[], input?: string) => Promise<string>
+export type RunCommand = (command: string, args: string[], input?: string) => Promise<string>
 
 const LIMIT_MS = 2000
 
-export const execute: Exec = (command, args, input = '') =>
+export const runCommand: RunCommand = (command, args, input = '') =>
   new Promise((done) => {
     const child = spawn(command, args, {
       stdio: ['pipe', 'pipe', 'ignore'],
@@ -109,7 +109,7 @@ export function mergePolicy(list: PolicySource[]): DesktopPolicy {
   }
 }
 
-export async function readPolicy(platform: string, exec: Exec): Promise<DesktopPolicy> {
+export async function readPolicy(platform: string, exec: RunCommand): Promise<DesktopPolicy> {
   const sources: Promise<PolicySource>[] = []
   if (platform === 'darwin') {
     const convert = ['-convert', 'json', '-o', '-']
@@ -154,7 +154,7 @@ export function storeProxyEnv(policy: DesktopPolicy): ProxyEnv {
 /** Hides the password in a proxy's URL, for the log. */
 const withoutPassword = (address: string) => address.replace(/\/\/[^/@]*@/, '//***@')
 
-export function originAllowed(origin: string, patterns: string[]): boolean {
+export function isOriginAllowed(origin: string, patterns: string[]): boolean {
   if (!URL.canParse(origin)) return false
   const { protocol, host } = new URL(origin)
   return patterns.some((raw) => {
@@ -170,11 +170,11 @@ export function originAllowed(origin: string, patterns: string[]): boolean {
   })
 }
 
-export function allowedServer(requested: string | undefined, policy: DesktopPolicy, byDefault: string) {
+export function chooseAllowedServer(requested: string | undefined, policy: DesktopPolicy, byDefault: string) {
   const fallback = byDefault.replace(/\/+$/, '')
   const wanted = (requested ?? '').trim().replace(/\/+$/, '')
   if (!wanted) return { server: fallback, ignored: null }
-  const allowed = policy.allowedOriginHosts.length === 0 || originAllowed(wanted, policy.allowedOriginHosts)
+  const allowed = policy.allowedOriginHosts.length === 0 || isOriginAllowed(wanted, policy.allowedOriginHosts)
   return allowed ? { server: wanted, ignored: null } : { server: fallback, ignored: wanted }
 }
 

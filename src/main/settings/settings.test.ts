@@ -34,8 +34,8 @@ test('keeps only known settings that differ from the defaults', () => {
 test('removes settings with their default values from the file, and replaces a damaged file', () => {
   const settings = new Settings(new DataFolder(folder))
   writeFileSync(join(folder, 'settings.json'), '{"theme":')
-  settings.change({ locale: 'tr', zoomStop: 125 })
-  settings.change({ locale: undefined })
+  settings.update({ locale: 'tr', zoomStop: 125 })
+  settings.update({ locale: undefined })
   expect(JSON.parse(readFileSync(join(folder, 'settings.json'), 'utf8'))).toEqual({ zoomStop: 125 })
 })
 
@@ -46,7 +46,7 @@ test('a change keeps the URLs of other servers', () => {
     vuzirServer: 'https://ai.example',
   }
   writeFileSync(join(folder, 'settings.json'), JSON.stringify(services))
-  new Settings(new DataFolder(folder)).change({ theme: 'dark' })
+  new Settings(new DataFolder(folder)).update({ theme: 'dark' })
   expect(JSON.parse(readFileSync(join(folder, 'settings.json'), 'utf8'))).toEqual({
     theme: 'dark',
     ...services,
@@ -56,9 +56,9 @@ test('a change keeps the URLs of other servers', () => {
 test('a failed write warns and leaves the old file', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const settings = new Settings(new DataFolder(folder))
-  settings.change({ theme: 'dark' })
+  settings.update({ theme: 'dark' })
   mkdirSync(join(folder, 'settings.json.tmp'))
-  settings.change({ theme: 'light' })
+  settings.update({ theme: 'light' })
   expect(settings.read().theme).toBe('dark')
   expect(warn.mock.calls.map(([text]) => text)).toEqual(["settings.json couldn't be written:"])
   warn.mockRestore()

@@ -104,7 +104,7 @@ export class Settings {
   }
 
   /** Saves changed settings. The value `undefined` resets a setting to its default. */
-  change(changes: { [K in keyof ShellSettings]: ShellSettings[K] | undefined }) {
-    this.#folder.writeAtomic('settings.json', sanitizeSettings({ ...this.read(), ...changes }))
+  update(changes: { [K in keyof ShellSettings]: ShellSettings[K] | undefined }) {
+    this.#folder.tryWriteJson('settings.json', sanitizeSettings({ ...this.read(), ...changes }))
   }
 }

@@ -15,14 +15,14 @@ const MB_PER_EDITOR = 256
  * Returns how many editors may stay loaded at the same time, based on the device's memory. If there were more, the
  * system would end some of their processes.
  */
-export const mostLive = (memoryMb: number): number =>
+export const maxLoadedEditors = (memoryMb: number): number =>
   Math.max(DISCARD_KEEP_LOADED, Math.floor(memoryMb / MB_PER_EDITOR))
 
 /**
  * Returns the ids of tabs to unload now, least recently viewed first. Pinned and visible tabs stay loaded, and at least
  * `DISCARD_KEEP_LOADED` tabs in total.
  */
-export function discardable(state: TabsState, loaded: string[], now: number): string[] {
+export function findTabsToUnload(state: TabsState, loaded: string[], now: number): string[] {
   if (state.tabs.length < DISCARD_MIN_TABS) return []
   const partner = splitPartner(state, state.active)
   const old = state.tabs
@@ -34,7 +34,7 @@ export function discardable(state: TabsState, loaded: string[], now: number): st
 }
 
 /** Returns the ids of file tabs to load in the background after launch, most recently viewed first. */
-export function liveAtStart(state: TabsState, now: number): string[] {
+export function findTabsToLoadAtStart(state: TabsState, now: number): string[] {
   const front = state.active === HOME_TAB_ID ? 0 : 1
   return state.tabs
     .filter((tab) => tab.kind === 'file' && tab.id !== state.active)

@@ -1,5 +1,5 @@
 import { isStoreError, type WorkspaceEvent } from '../../shared/store/index.ts'
-import { askFlush } from './flush.ts'
+import { requestFlush } from './flush.ts'
 import type { TabManager } from './manager.ts'
 
 /**
@@ -40,16 +40,16 @@ export class TabFiles {
         })
       case 'file.trashed':
       case 'file.deleted':
-        void this.drop(event.fileKey)
+        void this.closeDeletedFile(event.fileKey)
     }
   }
 
   /** Closes all tabs of a deleted file without asking the user. Their pages can save first. */
-  async drop(fileKey: string) {
+  async closeDeletedFile(fileKey: string) {
     if (!fileKey) return
     const open = this.#tabs.state.tabs.filter((tab) => tab.fileKey === fileKey)
-    const views = open.flatMap((tab) => this.#tabs.runtime.get(tab.id)?.view ?? [])
-    await Promise.all(views.map((view) => askFlush(view, 'close')))
+    const views = open.flatMap((tab) => this.#tabs.loadedTabs.get(tab.id)?.view ?? [])
+    await Promise.all(views.map((view) => requestFlush(view, 'close')))
     // saving can take a while, and the user may have restored the file in the meantime
     const state = views.length > 0 ? await this.state(fileKey) : 'gone'
     if (typeof state === 'string') this.#tabs.dispatch({ type: 'drop-file', fileKey })

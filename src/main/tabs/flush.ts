@@ -22,7 +22,7 @@ let requests = 0
  * Asks a page to save. Resolves with the outcome, or with a timeout after `timeoutMs`, and never rejects. A page that
  * is still loading or whose process has ended has nothing to save.
  */
-export function askFlush(
+export function requestFlush(
   view: View,
   reason: FlushReason,
   timeoutMs = FLUSH_TIMEOUT_MS,
@@ -49,7 +49,7 @@ export function askFlush(
 }
 
 /** Handles a page's response to `askFlush`. Responses from any other page are ignored. */
-export function flushed(
+export function handleFlushResponse(
   sender: View,
   answer: { reqId?: unknown; ok?: unknown; error?: unknown; works?: unknown },
 ) {

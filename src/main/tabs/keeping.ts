@@ -1,10 +1,10 @@
 /**
  * Saves the work in tabs before they close, reload or are unloaded. Also handles pages that crash or stop responding.
  */
-import { DISCARD_IDLE_MS, DISCARD_SWEEP_MS, discardable, mostLive } from './discard.ts'
-import { askFlush, type FlushOutcome } from './flush.ts'
-import type { TabManager, TabRuntime } from './manager.ts'
-import { shownTitle } from './manager.ts'
+import { DISCARD_IDLE_MS, DISCARD_SWEEP_MS, findTabsToUnload, maxLoadedEditors } from './discard.ts'
+import { type FlushOutcome, requestFlush } from './flush.ts'
+import type { LoadedTab, TabManager } from './manager.ts'
+import { displayTitle } from './manager.ts'
 import { isPageTab, type TabRecord } from './state.ts'
 
 /**
@@ -15,7 +15,7 @@ const HOME_FLUSH_TIMEOUT_MS = 2000
 /** The longest delay that `setTimeout` supports. Used to wait without a time limit. */
 const MAX_TIMER_MS = 2 ** 31 - 1
 
-export class Keeping {
+export class TabSaver {
   #tabs: TabManager
   /** The latest request to close tabs. Requests run one after another, because each may ask the user questions. */
   #lastRequest: Promise<unknown> = Promise.resolve()
@@ -35,7 +35,7 @@ export class Keeping {
   start() {
     this.#sweepTimer = setInterval(() => {
       if (this.#unfocusedSince === null || Date.now() - this.#unfocusedSince < DISCARD_IDLE_MS)
-        void this.sweep()
+        void this.unloadUnusedTabs()
     }, DISCARD_SWEEP_MS)
     this.#sweepTimer.unref()
     this.#off = this.#tabs.ctl.win.on('state', ({ focused }) => {
@@ -45,7 +45,7 @@ export class Keeping {
       }
       const long = this.#unfocusedSince !== null && Date.now() - this.#unfocusedSince >= DISCARD_IDLE_MS
       this.#unfocusedSince = null
-      if (long) void this.sweep()
+      if (long) void this.unloadUnusedTabs()
     })
   }
 
@@ -68,7 +68,7 @@ export class Keeping {
     return this.#runInTurn(async () => {
       for (const id of ids) {
         if (!this.#tabs.tab(id)) continue
-        if (!(await this.settle(id, 'close'))) return false
+        if (!(await this.saveBeforeClosing(id, 'close'))) return false
         this.#tabs.dispatch({ type: 'close', ids: [id] })
       }
       return true
@@ -84,7 +84,7 @@ export class Keeping {
     const last = this.#closing
     const next = this.#runInTurn(async () => {
       const id = last ? await last : this.#tabs.front?.id
-      if (!id || id !== this.#tabs.front?.id || !(await this.settle(id, 'close'))) return undefined
+      if (!id || id !== this.#tabs.front?.id || !(await this.saveBeforeClosing(id, 'close'))) return undefined
       this.#tabs.dispatch({ type: 'close', ids: [id] })
       return this.#tabs.front?.id
     })
@@ -96,18 +96,18 @@ export class Keeping {
     }
   }
 
-  #loadedTab(id: string): TabRuntime | null {
+  #loadedTab(id: string): LoadedTab | null {
     const tab = this.#tabs.tab(id)
-    const runtime = this.#tabs.runtime.get(id)
+    const runtime = this.#tabs.loadedTabs.get(id)
     return tab && runtime && !runtime.crashed && !isPageTab(tab) ? runtime : null
   }
 
   /** Saves a tab, and asks the user what to do if that fails. Returns true if the tab may be closed. */
-  async settle(id: string, action: 'close' | 'quit'): Promise<boolean> {
+  async saveBeforeClosing(id: string, action: 'close' | 'quit'): Promise<boolean> {
     for (;;) {
       const runtime = this.#loadedTab(id)
       if (!runtime) return true
-      const next = await this.#resolveOutcome(id, await askFlush(runtime.view, action), action)
+      const next = await this.#resolveOutcome(id, await requestFlush(runtime.view, action), action)
       if (next !== 'again') return next === 'go'
     }
   }
@@ -127,11 +127,11 @@ export class Keeping {
       const question = new AbortController()
       const runtime = this.#loadedTab(id)
       // the question is withdrawn if the page finishes saving after all
-      const late = runtime && askFlush(runtime.view, action, MAX_TIMER_MS)
+      const late = runtime && requestFlush(runtime.view, action, MAX_TIMER_MS)
       void late?.then(() => question.abort())
-      const answer = await questions.flushTimeout(
+      const answer = await questions.askAfterSaveTimeout(
         win,
-        shownTitle(tab),
+        displayTitle(tab),
         action,
         outcome.works,
         question.signal,
@@ -139,7 +139,7 @@ export class Keeping {
       if (question.signal.aborted) return this.#resolveOutcome(id, await late!, action)
       return answer === 'go' ? 'go' : 'again'
     }
-    const answer = await questions.flushFailed(win, shownTitle(tab), outcome.error, action)
+    const answer = await questions.askAfterFailedSave(win, displayTitle(tab), outcome.error, action)
     return answer === 'go' ? 'go' : answer === 'retry' ? 'again' : 'stay'
   }
 
@@ -147,51 +147,55 @@ export class Keeping {
    * Saves all tabs before the window closes. The pages save at the same time; then the user is asked about failures,
    * one question at a time. Returns false if the user cancels.
    */
-  settleAll(action: 'close' | 'quit'): Promise<boolean> {
+  saveAllBeforeClosing(action: 'close' | 'quit'): Promise<boolean> {
     return this.#runInTurn(async () => {
       const { home, ctl } = this.#tabs
-      await Promise.all([home, ctl.tabbar].map((page) => askFlush(page, action, HOME_FLUSH_TIMEOUT_MS)))
+      await Promise.all([home, ctl.tabbar].map((page) => requestFlush(page, action, HOME_FLUSH_TIMEOUT_MS)))
       const asked = this.#tabs.state.tabs.map(({ id }) => {
         const runtime = this.#loadedTab(id)
         return {
           id,
-          outcome: runtime ? askFlush(runtime.view, action) : Promise.resolve({ ok: true } as const),
+          outcome: runtime ? requestFlush(runtime.view, action) : Promise.resolve({ ok: true } as const),
         }
       })
       for (const { id, outcome } of asked) {
         const next = await this.#resolveOutcome(id, await outcome, action)
-        if (next === 'stay' || (next === 'again' && !(await this.settle(id, action)))) return false
+        if (next === 'stay' || (next === 'again' && !(await this.saveBeforeClosing(id, action)))) return false
       }
       return true
     })
   }
 
   /** Saves all tabs without asking the user anything, for example before the device goes to sleep. */
-  async flushQuietly(timeoutMs?: number) {
+  async saveAllWithoutAsking(timeoutMs?: number) {
     const live = this.#tabs.state.tabs.flatMap(({ id }) => this.#loadedTab(id) ?? [])
-    await Promise.all(live.map((runtime) => askFlush(runtime.view, 'hide', timeoutMs)))
+    await Promise.all(live.map((runtime) => requestFlush(runtime.view, 'hide', timeoutMs)))
   }
 
-  async promptCrashed(id: string) {
-    const runtime = this.#tabs.runtime.get(id)
+  async askAboutCrash(id: string) {
+    const runtime = this.#tabs.loadedTabs.get(id)
     const tab = this.#tabs.tab(id)
     if (!runtime || !tab || runtime.asking) return
     runtime.asking = true
-    const answer = await this.#tabs.needs.questions.crashed(this.#tabs.ctl.win, shownTitle(tab))
+    const answer = await this.#tabs.needs.questions.askAfterCrash(this.#tabs.ctl.win, displayTitle(tab))
     runtime.asking = false
-    if (this.#tabs.runtime.get(id) !== runtime || !runtime.crashed) return
+    if (this.#tabs.loadedTabs.get(id) !== runtime || !runtime.crashed) return
     if (answer === 'close') this.#tabs.dispatch({ type: 'close', ids: [id] })
     else await this.reload(id)
   }
 
-  async promptHung(id: string) {
-    const runtime = this.#tabs.runtime.get(id)
+  async askAboutHang(id: string) {
+    const runtime = this.#tabs.loadedTabs.get(id)
     const tab = this.#tabs.tab(id)
     if (!runtime || !tab || runtime.hung) return
     const question = new AbortController()
     runtime.hung = question
     const { questions } = this.#tabs.needs
-    const answer = await questions.unresponsive(this.#tabs.ctl.win, shownTitle(tab), question.signal)
+    const answer = await questions.askAboutUnresponsivePage(
+      this.#tabs.ctl.win,
+      displayTitle(tab),
+      question.signal,
+    )
     if (runtime.hung === question) runtime.hung = null
     if (answer === 'reload' && !question.signal.aborted) this.#restartProcess(id, runtime)
   }
@@ -200,33 +204,38 @@ export class Keeping {
    * Reloads a page that doesn't respond by ending its process. When the process has ended, the view loads the page
    * again in a new one.
    */
-  #restartProcess(id: string, runtime: TabRuntime) {
-    if (this.#tabs.runtime.get(id) !== runtime) return
+  #restartProcess(id: string, runtime: LoadedTab) {
+    if (this.#tabs.loadedTabs.get(id) !== runtime) return
     runtime.restarting = true
     this.#tabs.dispatch({ type: 'status', id, status: 'loading' })
     runtime.view.kill()
   }
 
   async reload(id: string) {
-    const runtime = this.#tabs.runtime.get(id)
+    const runtime = this.#tabs.loadedTabs.get(id)
     const tab = this.#tabs.tab(id)
     if (!runtime || !tab) return
     while (!runtime.crashed && !isPageTab(tab)) {
-      let outcome = await askFlush(runtime.view, 'reload')
+      let outcome = await requestFlush(runtime.view, 'reload')
       // an export that takes too long is cancelled by the reload, but edits made during the export are still saved
-      if (!outcome.ok && outcome.timeout && outcome.works) outcome = await askFlush(runtime.view, 'hide')
+      if (!outcome.ok && outcome.timeout && outcome.works) outcome = await requestFlush(runtime.view, 'hide')
       if (outcome.ok) break
       if (outcome.timeout) return this.#restartProcess(id, runtime)
       const { questions } = this.#tabs.needs
-      const answer = await questions.flushFailed(this.#tabs.ctl.win, shownTitle(tab), outcome.error, 'reload')
+      const answer = await questions.askAfterFailedSave(
+        this.#tabs.ctl.win,
+        displayTitle(tab),
+        outcome.error,
+        'reload',
+      )
       if (answer === 'cancel') return
       if (answer === 'go') break
     }
     this.#load(id, runtime)
   }
 
-  #load(id: string, runtime: TabRuntime, query = runtime.view.query) {
-    if (this.#tabs.runtime.get(id) !== runtime) return
+  #load(id: string, runtime: LoadedTab, query = runtime.view.query) {
+    if (this.#tabs.loadedTabs.get(id) !== runtime) return
     runtime.crashed = false
     this.#tabs.dispatch({ type: 'status', id, status: 'loading' })
     runtime.view.load(query)
@@ -240,9 +249,9 @@ export class Keeping {
     const spare = this.#tabs.spare.view()
     if (spare && rewrite(spare.query) !== spare.query) spare.load(rewrite(spare.query))
     await Promise.all(
-      [...this.#tabs.runtime].map(async ([id, runtime]) => {
+      [...this.#tabs.loadedTabs].map(async ([id, runtime]) => {
         const live = this.#loadedTab(id)
-        const outcome = live ? await askFlush(live.view, 'reload') : null
+        const outcome = live ? await requestFlush(live.view, 'reload') : null
         if (outcome && !outcome.ok) return
         if (!runtime.view.destroyed && runtime.view.state !== 'gone') {
           this.#load(id, runtime, rewrite(runtime.view.query))
@@ -251,26 +260,26 @@ export class Keeping {
     )
   }
 
-  async sweep() {
-    const loaded = [...this.#tabs.runtime.keys()]
-    for (const id of discardable(this.#tabs.state, loaded, Date.now())) await this.discard(id)
+  async unloadUnusedTabs() {
+    const loaded = [...this.#tabs.loadedTabs.keys()]
+    for (const id of findTabsToUnload(this.#tabs.state, loaded, Date.now())) await this.saveAndUnload(id)
   }
 
   /**
    * Unloads file tabs in all windows, least recently viewed first, until the loaded editors fit into the device's
    * memory.
    */
-  async makeRoom() {
+  async unloadToFreeMemory() {
     const { windows, platform } = this.#tabs.needs
     const live = () =>
       [...windows.controllers.values()].flatMap(({ tabs }) =>
-        tabs.state.tabs.filter((tab) => tabs.keeping.#loadedTab(tab.id)).map((tab) => ({ tabs, tab })),
+        tabs.state.tabs.filter((tab) => tabs.saver.#loadedTab(tab.id)).map((tab) => ({ tabs, tab })),
       )
-    const most = mostLive(platform.system.memoryMb)
+    const most = maxLoadedEditors(platform.system.memoryMb)
     const seen = ({ tab }: { tab: TabRecord }) => tab.viewedAt ?? 0
     for (const { tabs, tab } of live().sort((a, b) => seen(a) - seen(b))) {
       if (live().length <= most) return
-      if (tab.kind === 'file') await tabs.keeping.discard(tab.id)
+      if (tab.kind === 'file') await tabs.saver.saveAndUnload(tab.id)
     }
   }
 
@@ -278,7 +287,7 @@ export class Keeping {
    * Unloads a tab's page to free its memory. Returns false if the tab stays loaded, because it is visible, pinned or
    * can't be saved.
    */
-  async discard(id: string): Promise<boolean> {
+  async saveAndUnload(id: string): Promise<boolean> {
     const runtime = this.#loadedTab(id)
     const viewedAt = this.#tabs.tab(id)?.viewedAt
     const refused = () => {
@@ -288,18 +297,18 @@ export class Keeping {
         tab.pinned === true ||
         tab.status === 'unresponsive' ||
         tab.viewedAt !== viewedAt ||
-        this.#tabs.visible.includes(id) ||
+        this.#tabs.visibleTabIds.includes(id) ||
         this.#loadedTab(id) !== runtime
       )
     }
     if (!runtime || refused()) return false
     const memory = runtime.view.memoryMb()
-    const outcome = await askFlush(runtime.view, 'discard')
+    const outcome = await requestFlush(runtime.view, 'discard')
     const mb = await memory
     if (!outcome.ok || refused()) return false
     this.#tabs.unload(id)
     this.#tabs.dispatch({ type: 'status', id, status: 'discarded' })
-    if (mb !== null) this.#tabs.freed.set(id, mb)
+    if (mb !== null) this.#tabs.freedMemory.set(id, mb)
     return true
   }
 }

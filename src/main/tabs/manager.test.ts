@@ -4,12 +4,12 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { registerIpc } from '../ipc.ts'
 import { runCommand } from '../menu/run-command.ts'
-import { type Memory, type MemoryView, memoryPlatform } from '../platform/memory.ts'
+import { createMemoryPlatform, type MemoryPlatform, type MemoryView } from '../platform/memory.ts'
 import { Shell } from '../shell.ts'
 import { DISCARD_AFTER_MS } from './discard.ts'
 import { FLUSH_TIMEOUT_MS } from './flush.ts'
-import { contextMenu, listMenu } from './menus.ts'
-import { openFile, reopen } from './opening.ts'
+import { showTabListMenu, showTabMenu } from './menus.ts'
+import { openFile, reopenLastClosed } from './opening.ts'
 import { MAX_SPARE_CRASHES, SPARE_DELAY_MS } from './spare.ts'
 import type { TabWindow } from './window.ts'
 
@@ -17,7 +17,7 @@ const key = (letter: string) => letter.repeat(22)
 const HOUR = 3_600_000
 
 let folder: string
-let memory: Memory
+let memory: MemoryPlatform
 let shell: Shell
 const gone = new Set<string>()
 let viewed: string[] = []
@@ -39,7 +39,7 @@ afterEach(() => {
 })
 
 async function start() {
-  memory = memoryPlatform(folder, {
+  memory = createMemoryPlatform(folder, {
     'workspace.getFile': (fileKey: string) => {
       if (gone.has(fileKey)) throw Object.assign(new Error('gone'), { code: 'not-found' })
       return { fileKey, name: `File ${fileKey[0]}`, trashedAt: null, thumbnail: null, updatedAt: 5 }
@@ -51,7 +51,7 @@ async function start() {
   shell = new Shell(memory)
   registerIpc(shell)
   shell.menu.install()
-  shell.store.start((reason) => void shell.lifecycle.storeGone(reason))
+  shell.store.start((reason) => void shell.lifecycle.storeKeepsCrashing(reason))
   await settle()
   const window = shell.windows.openSession()
   await settle()
@@ -59,7 +59,7 @@ async function start() {
 }
 const settle = () => vi.advanceTimersByTimeAsync(1)
 const pageOf = (index: number, window: TabWindow = shell.windows.front!) =>
-  window.tabs.runtime.get(window.tabs.state.tabs[index]!.id)?.view as MemoryView
+  window.tabs.loadedTabs.get(window.tabs.state.tabs[index]!.id)?.view as MemoryView
 const titles = (window = shell.windows.front!) => window.tabs.state.tabs.map((tab) => tab.title)
 
 test('switching tabs shows one page, hides the previous one and lets it save', async () => {
@@ -127,11 +127,11 @@ test('a page that is still exporting isn’t reported as unresponsive, and reloa
   const page = pageOf(0)
   const kill = vi.spyOn(page, 'kill')
   page.saving = (reason) => (reason === 'hide' ? undefined : 'works')
-  void tabs.keeping.reload(tabs.front!.id)
+  void tabs.saver.reload(tabs.front!.id)
   await vi.advanceTimersByTimeAsync(FLUSH_TIMEOUT_MS)
   expect([page.loads, kill.mock.calls.length]).toEqual([2, 0])
   memory.answers = ['Close Tab']
-  void tabs.keeping.close([tabs.front!.id])
+  void tabs.saver.close([tabs.front!.id])
   await vi.advanceTimersByTimeAsync(FLUSH_TIMEOUT_MS)
   expect(memory.asked.map(({ message }) => message)).toEqual(['“A” is still exporting or adding files.'])
   expect(titles()).toEqual([])
@@ -142,7 +142,7 @@ test('when a slow page has saved after all, the question about it is withdrawn a
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   const answers = ['never', undefined]
   pageOf(0).saving = () => answers.shift()
-  void tabs.keeping.close([tabs.state.tabs[0]!.id])
+  void tabs.saver.close([tabs.state.tabs[0]!.id])
   await vi.advanceTimersByTimeAsync(FLUSH_TIMEOUT_MS)
   expect([memory.asked.map(({ signal }) => signal?.aborted), titles()]).toEqual([[true], []])
 })
@@ -219,7 +219,7 @@ test('a crash asks the user once; the question about a hung page is withdrawn wh
   // a page that doesn't respond needs a new process to reload
   const kill = vi.spyOn(page, 'kill')
   page.saving = () => 'never'
-  void tabs.keeping.reload(tabs.front!.id)
+  void tabs.saver.reload(tabs.front!.id)
   await vi.advanceTimersByTimeAsync(FLUSH_TIMEOUT_MS)
   expect([tabs.front?.status, page.loads, kill.mock.calls.length, memory.asked.length]).toEqual([
     'loading',
@@ -236,9 +236,9 @@ test('tabs that weren’t viewed for two days are unloaded, unless their changes
   await vi.advanceTimersByTimeAsync(DISCARD_AFTER_MS + HOUR)
   const status = () => tabs.state.tabs.map((tab) => (tab.status === 'discarded' ? '-' : tab.title)).join('')
   expect(status()).toBe('a----fghi')
-  expect(tabs.freed.get(tabs.state.tabs[1]!.id)).toBe(100)
+  expect(tabs.freedMemory.get(tabs.state.tabs[1]!.id)).toBe(100)
   tabs.dispatch({ type: 'activate', id: tabs.state.tabs[1]!.id, at: Date.now() })
-  expect([status(), tabs.freed.size]).toEqual(['ab---fghi', 3])
+  expect([status(), tabs.freedMemory.size]).toEqual(['ab---fghi', 3])
 })
 
 test('unloaded tabs that the user only passes don’t continue loading', async () => {
@@ -304,12 +304,12 @@ test('the spare editor takes the next opened file and is replaced, unless it kee
 test('deleting a file closes its tab and removes it from the recently closed tabs', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })
-  await tabs.keeping.close([tabs.state.tabs[0]!.id])
+  await tabs.saver.close([tabs.state.tabs[0]!.id])
   openFile(tabs, { fileKey: key('b'), title: 'B' })
   memory.stores[0]!.tell('workspace', { type: 'file.renamed', fileKey: key('b'), name: 'New' })
   expect(titles()).toEqual(['New'])
   gone.add(key('a'))
-  await reopen(tabs)
+  await reopenLastClosed(tabs)
   expect([titles(), tabs.state.closed]).toEqual([['New'], []])
   const trashed = { type: 'file.trashed', fileKey: key('b'), viaFolder: null }
   memory.stores[0]!.tell('workspace', trashed)
@@ -325,20 +325,20 @@ test('deleting a file closes its tab and removes it from the recently closed tab
 test('reopening twice in quick succession reopens two closed tabs', async () => {
   const tabs = await start()
   const open = ['a', 'b', 'c'].map((letter) => openFile(tabs, { fileKey: key(letter), title: letter }).tabId)
-  await tabs.keeping.close(open)
-  await Promise.all([reopen(tabs), reopen(tabs)])
+  await tabs.saver.close(open)
+  await Promise.all([reopenLastClosed(tabs), reopenLastClosed(tabs)])
   expect(titles()).toEqual(['c', 'b'])
 })
 
 test('recently closed tabs leave out files that are open again in any window', async () => {
   const tabs = await start()
   const open = (into: typeof tabs, letter: string) => openFile(into, { fileKey: key(letter), title: letter })
-  await tabs.keeping.close(['a', 'b', 'c'].map((letter) => open(tabs, letter).tabId))
-  await tabs.keeping.close([open(tabs, 'c').tabId])
+  await tabs.saver.close(['a', 'b', 'c'].map((letter) => open(tabs, letter).tabId))
+  await tabs.saver.close([open(tabs, 'c').tabId])
   open(tabs, 'a')
   open(shell.windows.newWindow().tabs, 'b')
   const popup = vi.spyOn(memory.menus, 'popup')
-  await listMenu(tabs, 0, 0)
+  await showTabListMenu(tabs, 0, 0)
   const offered = popup.mock.lastCall![1].map((item) => item.label)
   expect(offered.slice(offered.indexOf('Recently closed tabs') + 1)).toEqual(['c'])
 })
@@ -350,7 +350,7 @@ test('a new-tab page works again after a crash and a reload', async () => {
   pageOf(0).crash()
   await settle()
   pageOf(0).emit('loaded')
-  expect([tabs.front?.status, tabs.runtime.get(tabs.front!.id)?.crashed]).toEqual(['ready', false])
+  expect([tabs.front?.status, tabs.loadedTabs.get(tabs.front!.id)?.crashed]).toEqual(['ready', false])
 })
 
 test.each([
@@ -378,7 +378,7 @@ test('the menu bar shows the state of the front page’s commands', async () => 
   expect([item('edit.undo')?.enabled, item('file.export')?.enabled]).toEqual([true, false])
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   const page = pageOf(0)
-  memory.channels.note(page, 'menu:state', {
+  memory.channels.receiveNote(page, 'menu:state', {
     enabled: {
       'file.export': true,
       'file.save-local-copy': true,
@@ -409,15 +409,15 @@ test('context menus offer the commands that apply to a tab, and run them', async
   const [a, b] = tabs.state.tabs
   const popup = vi.spyOn(memory.menus, 'popup')
   const offered = () => popup.mock.lastCall![1].map((item) => item.label ?? '-')
-  await contextMenu(tabs, 'home', 0, 0)
+  await showTabMenu(tabs, 'home', 0, 0)
   expect(offered()).toEqual(['Copy Link', '-', 'Reload'])
   memory.picks = ['Open in Split Tab']
-  await contextMenu(tabs, a!.id, 0, 0)
-  await contextMenu(tabs, b!.id, 0, 0)
+  await showTabMenu(tabs, a!.id, 0, 0)
+  await showTabMenu(tabs, b!.id, 0, 0)
   expect(offered()).toContain('Separate Tabs')
   expect(offered().some((label) => label.startsWith('Move'))).toBe(false)
   memory.picks = ['A']
-  await listMenu(tabs, 0, 0)
+  await showTabListMenu(tabs, 0, 0)
   expect(tabs.front?.title).toBe('A')
 })
 

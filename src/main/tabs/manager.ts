@@ -4,16 +4,16 @@ import { isCommandId } from '../../shared/commands/menu.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
 import type { LinkedPosition } from '../../shared/shared-link.ts'
 import { HOME_TAB_ID } from '../../shared/tabs.ts'
-import { tell } from '../calls.ts'
+import { sendEventToPages } from '../calls.ts'
 import type { Off, Rect, View } from '../platform/types.ts'
-import { liveAtStart } from './discard.ts'
+import { findTabsToLoadAtStart } from './discard.ts'
 import { TabFiles } from './files.ts'
-import { askFlush } from './flush.ts'
+import { requestFlush } from './flush.ts'
 import { HomePage } from './home.ts'
-import { Keeping } from './keeping.ts'
+import { TabSaver } from './keeping.ts'
 import { type TabAction, tabsReducer } from './reducer.ts'
 import { SpareEditor } from './spare.ts'
-import { groupsOf, isPageTab, sameTab, splitPartner, type TabRecord, type TabsState } from './state.ts'
+import { groupsOf, isPageTab, isSameTab, splitPartner, type TabRecord, type TabsState } from './state.ts'
 import type { TabNeeds, TabWindow } from './window.ts'
 
 /** Width of the gap between the two halves of a split view, in pixels. */
@@ -26,7 +26,7 @@ export interface MenuState {
 }
 
 /** The loaded page of a tab, and what is known about its process. */
-export interface TabRuntime {
+export interface LoadedTab {
   view: View
   crashed: boolean
   /** Whether the page shows an error because its file can't be opened. */
@@ -50,7 +50,7 @@ interface OpenRecord {
 }
 
 /** Returns the title that the user reads on a tab. */
-export const shownTitle = (tab: Pick<TabRecord, 'kind' | 'title'>) =>
+export const displayTitle = (tab: Pick<TabRecord, 'kind' | 'title'>) =>
   tab.kind === 'new-tab'
     ? t('New tab')
     : tab.kind === 'developer'
@@ -61,18 +61,18 @@ export class TabManager {
   readonly ctl: TabWindow
   readonly primary: boolean
   readonly home: View
-  readonly keeping: Keeping
+  readonly saver: TabSaver
   readonly files: TabFiles
   readonly spare: SpareEditor
-  readonly runtime = new Map<string, TabRuntime>()
+  readonly loadedTabs = new Map<string, LoadedTab>()
   readonly menuStates = new Map<string, MenuState>()
   /** Memory in MB that was freed by unloading a tab, by tab id. Removed when the tab loads again. */
-  readonly freed = new Map<string, number>()
+  readonly freedMemory = new Map<string, number>()
   state: TabsState
-  shown: string | null = null
+  shownTabId: string | null = null
   /** When the user last pressed a key in one of the window's pages, in ms since 1970. */
   typedAt = 0
-  visible: string[] = []
+  visibleTabIds: string[] = []
   /** Key of the file in the front tab. */
   #viewed: string | null = null
   readonly needs: TabNeeds
@@ -81,7 +81,7 @@ export class TabManager {
    * The file that is being opened, and when the user requested it. The tab created next takes over the time, which
    * `debug` reports.
    */
-  opening: { at: number; fileKey: string } | null = null
+  openRequest: { at: number; fileKey: string } | null = null
   /** Layers, comments or versions to show once a tab's page is ready, by tab id. */
   #pendingPlaces = new Map<string, LinkedPosition>()
   #home: HomePage
@@ -94,12 +94,12 @@ export class TabManager {
     this.ctl = ctl
     this.state = state
     this.primary = primary
-    this.keeping = new Keeping(this)
+    this.saver = new TabSaver(this)
     this.files = new TabFiles(this)
     this.home = this.addView('home', null, 'files', null)
     this.#home = new HomePage(this.home)
     ctl.keepAlive(this.home, () => t('Home'))
-    this.home.on('ready', () => this.spare.ready())
+    this.home.on('ready', () => this.spare.scheduleLoading())
     this.home.on('navigated', () => this.menuStates.delete(HOME_TAB_ID))
     this.spare = new SpareEditor(
       {
@@ -117,18 +117,18 @@ export class TabManager {
    */
   start() {
     this.show()
-    this.push()
-    this.keeping.start()
-    void this.files.check().then(() => (this.primary ? this.warmUp() : undefined))
+    this.pushState()
+    this.saver.start()
+    void this.files.check().then(() => (this.primary ? this.loadRecentTabs() : undefined))
   }
 
-  async warmUp() {
-    for (const id of liveAtStart(this.state, Date.now())) {
+  async loadRecentTabs() {
+    for (const id of findTabsToLoadAtStart(this.state, Date.now())) {
       const tab = this.tab(id)
       if (this.ctl.closed) return
-      if (!tab || this.runtime.has(id)) continue
+      if (!tab || this.loadedTabs.has(id)) continue
       const { view } = this.ensure(tab, true)
-      this.push()
+      this.pushState()
       await new Promise<void>((done) => {
         for (const event of ['loaded', 'gone', 'destroyed'] as const) view.on(event, () => done())
       })
@@ -151,18 +151,20 @@ export class TabManager {
     if (next === before) return
     this.state = next
     const splits = (state: TabsState) => state.tabs.map((tab) => splitPartner(state, tab.id)?.id).join()
-    for (const id of this.freed.keys()) if (this.tab(id)?.status !== 'discarded') this.freed.delete(id)
-    for (const id of [...this.runtime.keys()]) if (!this.tab(id)) this.unload(id)
+    for (const id of this.freedMemory.keys())
+      if (this.tab(id)?.status !== 'discarded') this.freedMemory.delete(id)
+    for (const id of [...this.loadedTabs.keys()]) if (!this.tab(id)) this.unload(id)
     const partner = (state: TabsState) => splitPartner(state, state.active)?.id
-    const lost = this.shown !== null && this.shown !== HOME_TAB_ID && !this.runtime.has(this.shown)
+    const lost =
+      this.shownTabId !== null && this.shownTabId !== HOME_TAB_ID && !this.loadedTabs.has(this.shownTabId)
     if (next.active !== before.active || partner(next) !== partner(before) || lost) this.show()
     else if (splits(next) !== splits(before)) this.layout()
-    this.push()
+    this.pushState()
     this.ctl.persist()
   }
 
   get frontView(): View {
-    return (this.front && this.runtime.get(this.front.id)?.view) ?? this.home
+    return (this.front && this.loadedTabs.get(this.front.id)?.view) ?? this.home
   }
 
   snapshot(): TabsSnapshot {
@@ -177,17 +179,17 @@ export class TabManager {
     }
   }
 
-  push() {
+  pushState() {
     const snapshot = this.snapshot()
-    tell([this.ctl.tabbar, this.home], tabCalls, 'onState', snapshot)
+    sendEventToPages([this.ctl.tabbar, this.home], tabCalls, 'onState', snapshot)
     this.needs.windows.tabsChanged(this, 'history')
     this.applyMenu()
   }
 
   /** Closes a tab's page. All changes in it must have been saved before. */
   unload(id: string) {
-    const view = this.runtime.get(id)?.view
-    this.runtime.delete(id)
+    const view = this.loadedTabs.get(id)?.view
+    this.loadedTabs.delete(id)
     this.menuStates.delete(id)
     view?.destroy()
   }
@@ -198,17 +200,17 @@ export class TabManager {
     const partner = front && splitPartner(this.state, front.id)
     const target = front ? this.ensure(front).view : this.home
     if (partner) this.ensure(partner)
-    const before = this.visible
-    const changed = this.shown !== this.state.active
-    this.shown = this.state.active
-    this.visible = front ? [front.id, ...(partner ? [partner.id] : [])] : []
+    const before = this.visibleTabIds
+    const changed = this.shownTabId !== this.state.active
+    this.shownTabId = this.state.active
+    this.visibleTabIds = front ? [front.id, ...(partner ? [partner.id] : [])] : []
     this.layout()
     this.home.push('home:state', { visible: !front })
 
     for (const id of before) {
-      const runtime = this.runtime.get(id)
+      const runtime = this.loadedTabs.get(id)
       const tab = this.tab(id)
-      if (this.visible.includes(id) || !runtime || !tab || isPageTab(tab)) continue
+      if (this.visibleTabIds.includes(id) || !runtime || !tab || isPageTab(tab)) continue
       // when the user switches quickly through unloaded tabs, the pages they leave behind stop loading
       if (runtime.woken && runtime.view.state === 'loading') {
         this.unload(id)
@@ -216,21 +218,21 @@ export class TabManager {
         continue
       }
       runtime.view.push('tab:visibility', { visible: false })
-      if (!runtime.crashed) void askFlush(runtime.view, 'hide')
+      if (!runtime.crashed) void requestFlush(runtime.view, 'hide')
     }
-    for (const id of this.visible) {
+    for (const id of this.visibleTabIds) {
       const tab = this.tab(id)!
       if (before.includes(id) || isPageTab(tab)) continue
-      this.runtime.get(id)!.view.push('tab:visibility', { visible: true })
+      this.loadedTabs.get(id)!.view.push('tab:visibility', { visible: true })
     }
     if (changed) {
       this.#recordViews(front?.fileKey ?? null)
-      void this.keeping.makeRoom()
+      void this.saver.unloadToFreeMemory()
     }
     if (target !== this.#justFocused) target.focus()
     this.applyMenu()
-    if (front?.status === 'crashed') void this.keeping.promptCrashed(front.id)
-    if (front?.status === 'unresponsive') void this.keeping.promptHung(front.id)
+    if (front?.status === 'crashed') void this.saver.askAboutCrash(front.id)
+    if (front?.status === 'unresponsive') void this.saver.askAboutHang(front.id)
   }
 
   /**
@@ -248,9 +250,9 @@ export class TabManager {
   layout() {
     const bounds = this.ctl.contentBounds()
     const { zoom } = this.needs.look
-    this.home.place({ rect: bounds, zoom, shown: this.visible.length === 0, layer: 0 })
-    for (const [id, { view }] of this.runtime) {
-      view.place({ rect: this.slot(id, bounds), zoom, shown: this.visible.includes(id), layer: 0 })
+    this.home.place({ rect: bounds, zoom, shown: this.visibleTabIds.length === 0, layer: 0 })
+    for (const [id, { view }] of this.loadedTabs) {
+      view.place({ rect: this.slot(id, bounds), zoom, shown: this.visibleTabIds.includes(id), layer: 0 })
     }
   }
 
@@ -271,25 +273,25 @@ export class TabManager {
   }
 
   /** Returns the loaded page of a tab. Creates it if the tab has none. */
-  ensure(tab: TabRecord, background = false): TabRuntime {
-    const known = this.runtime.get(tab.id)
+  ensure(tab: TabRecord, background = false): LoadedTab {
+    const known = this.loadedTabs.get(tab.id)
     if (known) return known
-    if (tab.kind === 'file') for (const listener of this.needs.views.onShow) listener(tab.fileKey)
+    if (tab.kind === 'file') for (const listener of this.needs.views.showListeners) listener(tab.fileKey)
     const attach: TabAttach = { tabId: tab.id, fileKey: tab.fileKey, mode: 'edit' }
     const adopted = tab.kind === 'file' && !background ? this.spare.adopt(attach) : null
     const view = adopted ?? this.addView(...this.#viewArguments(tab))
-    const request = this.opening
-    this.opening = null
+    const request = this.openRequest
+    this.openRequest = null
     const at = request?.fileKey === tab.fileKey ? request.at : Date.now()
     const record = { at, fileKey: tab.fileKey, tabId: tab.id, adopted: adopted !== null, view: view.id }
     this.#openRecords = [...this.#openRecords, record].slice(-MAX_OPEN_RECORDS)
     const woken = tab.status === 'discarded'
-    const runtime: TabRuntime = { view, crashed: false, woken, hung: null, asking: false, restarting: false }
-    this.runtime.set(tab.id, runtime)
+    const runtime: LoadedTab = { view, crashed: false, woken, hung: null, asking: false, restarting: false }
+    this.loadedTabs.set(tab.id, runtime)
     this.#followView(tab.id, runtime)
     if (woken) {
       this.state = tabsReducer(this.state, { type: 'status', id: tab.id, status: 'loading' })
-      this.freed.delete(tab.id)
+      this.freedMemory.delete(tab.id)
     }
     return runtime
   }
@@ -306,13 +308,13 @@ export class TabManager {
 
   #attach(view: View, attach: TabAttach) {
     // set first, because the page may be requesting its tab and file right now
-    Object.assign(this.needs.views.of(view)!, { tabId: attach.tabId, fileKey: attach.fileKey })
+    Object.assign(this.needs.views.infoOf(view)!, { tabId: attach.tabId, fileKey: attach.fileKey })
     view.push('tab:attach', attach)
   }
 
-  #followView(id: string, runtime: TabRuntime) {
+  #followView(id: string, runtime: LoadedTab) {
     const { view } = runtime
-    const own = () => this.runtime.get(id) === runtime
+    const own = () => this.loadedTabs.get(id) === runtime
     const status = (to: TabRecord['status']) => this.dispatch({ type: 'status', id, status: to })
     view.on('gone', ({ clean }) => {
       if (clean || !own()) return
@@ -324,12 +326,12 @@ export class TabManager {
       }
       runtime.crashed = true
       status('crashed')
-      if (this.visible.includes(id)) void this.keeping.promptCrashed(id)
+      if (this.visibleTabIds.includes(id)) void this.saver.askAboutCrash(id)
     })
     view.on('hung', () => {
       if (!own()) return
       status('unresponsive')
-      if (this.visible.includes(id)) void this.keeping.promptHung(id)
+      if (this.visibleTabIds.includes(id)) void this.saver.askAboutHang(id)
     })
     view.on('back', () => {
       runtime.hung?.abort()
@@ -359,7 +361,7 @@ export class TabManager {
   elsewhere(fileKey: string): { tabs: TabManager; tab: TabRecord } | undefined {
     for (const { tabs } of this.needs.windows.controllers.values()) {
       const tab =
-        tabs === this ? undefined : tabs.state.tabs.find((one) => sameTab(one, { kind: 'file', fileKey }))
+        tabs === this ? undefined : tabs.state.tabs.find((one) => isSameTab(one, { kind: 'file', fileKey }))
       if (tab) return { tabs, tab }
     }
     return undefined
@@ -371,7 +373,7 @@ export class TabManager {
   }
 
   land(id: string, place: LinkedPosition) {
-    if (this.tab(id)?.status === 'ready') this.runtime.get(id)?.view.push('tab:navigate', place)
+    if (this.tab(id)?.status === 'ready') this.loadedTabs.get(id)?.view.push('tab:navigate', place)
     else this.#pendingPlaces.set(id, place)
   }
 
@@ -394,7 +396,7 @@ export class TabManager {
   }
 
   /** Shows Home with the dialog in which the user can enter a link to open. */
-  askForLink() {
+  showOpenLinkDialog() {
     this.goHome()
     this.#home.tell('menu:command', { id: 'file.open-link', source: 'menu' })
   }
@@ -405,18 +407,18 @@ export class TabManager {
   }
 
   /** Returns the id of the tab that shows this page, or null if no tab does. */
-  tabOf(view: View): string | null {
-    const id = this.needs.views.of(view)?.tabId
-    return id && this.runtime.get(id)?.view === view ? id : null
+  tabIdOf(view: View): string | null {
+    const id = this.needs.views.infoOf(view)?.tabId
+    return id && this.loadedTabs.get(id)?.view === view ? id : null
   }
 
-  report(
+  handlePageReport(
     sender: View,
     { failed, ...report }: { title?: string; status?: TabRecord['status']; failed?: boolean },
   ) {
-    const id = this.tabOf(sender)
+    const id = this.tabIdOf(sender)
     if (!id) return
-    this.runtime.get(id)!.failed = failed
+    this.loadedTabs.get(id)!.failed = failed
     this.dispatch({ type: 'report', id, report })
     const place = this.#pendingPlaces.get(id)
     if (report.status !== 'ready' || !place) return
@@ -431,7 +433,7 @@ export class TabManager {
   async moveToWindow(id: string, to?: TabWindow) {
     const tab = this.tab(id)
     if (!tab || tab.splitWith || to === this.ctl || to?.closed) return
-    if (!(await this.keeping.settle(id, 'close'))) return
+    if (!(await this.saver.saveBeforeClosing(id, 'close'))) return
     const last = this.tab(id)
     if (!last || to?.closed) return
     const target = to ?? this.needs.windows.newWindow(this.ctl)
@@ -442,13 +444,13 @@ export class TabManager {
 
   windowLabel(): string {
     const others = this.state.tabs.length - (this.front ? 1 : 0)
-    const tabName = this.front ? shownTitle(this.front) : t('Home')
+    const tabName = this.front ? displayTitle(this.front) : t('Home')
     if (others === 0) return tabName
     return tp(others, '{tabName} and {n} Other Tab', '{tabName} and {n} Other Tabs', { tabName })
   }
 
   setMenuState(sender: View, patch: MenuStatePatch) {
-    const key = sender === this.home ? HOME_TAB_ID : this.tabOf(sender)
+    const key = sender === this.home ? HOME_TAB_ID : this.tabIdOf(sender)
     if (!key) return
     const own = this.menuStates.get(key) ?? { enabled: {}, checked: {} }
     for (const map of ['enabled', 'checked'] as const) {
@@ -457,7 +459,7 @@ export class TabManager {
       }
     }
     this.menuStates.set(key, own)
-    if (key === this.shown) this.applyMenu()
+    if (key === this.shownTabId) this.applyMenu()
   }
 
   applyMenu() {
@@ -471,21 +473,21 @@ export class TabManager {
   forgetAll() {
     this.dispatch({ type: 'close', ids: this.state.tabs.map(({ id }) => id) })
     this.state = { ...this.state, closed: [] }
-    this.push()
+    this.pushState()
     this.ctl.persist()
   }
 
   debug() {
-    const views = [...this.runtime].map(([id, { view, crashed }]) => ({
+    const views = [...this.loadedTabs].map(([id, { view, crashed }]) => ({
       id,
       view: view.id,
       query: view.query,
       state: view.state,
-      visible: this.visible.includes(id),
+      visible: this.visibleTabIds.includes(id),
       crashed,
     }))
     return {
-      shown: this.shown,
+      shown: this.shownTabId,
       state: this.state,
       views,
       spare: this.spare.view()?.id ?? null,
@@ -499,9 +501,9 @@ export class TabManager {
   destroy() {
     this.#recordViews(null)
     for (const off of this.#off) off()
-    this.keeping.destroy()
+    this.saver.destroy()
     this.spare.destroy()
-    for (const { view } of this.runtime.values()) view.destroy()
+    for (const { view } of this.loadedTabs.values()) view.destroy()
     this.home.destroy()
   }
 }

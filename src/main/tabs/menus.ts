@@ -3,10 +3,10 @@
 import { tabCalls } from '../../shared/calls/tabs.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { GROUP_COLOR_NAMES, GROUP_COLORS, HOME_TAB_ID } from '../../shared/tabs.ts'
-import { tell } from '../calls.ts'
+import { sendEventToPages } from '../calls.ts'
 import type { MenuItem } from '../platform/types.ts'
-import { shownTitle, type TabManager } from './manager.ts'
-import { recentlyClosed, reopenClosed } from './opening.ts'
+import { displayTitle, type TabManager } from './manager.ts'
+import { listRecentlyClosed, reopenClosed } from './opening.ts'
 import { groupsOf, isPageTab, newTabId, splitPartner, type TabGroup, type TabRecord } from './state.ts'
 
 const SEPARATOR: MenuItem = { type: 'separator' }
@@ -23,10 +23,10 @@ const canSplit = (tab: TabRecord, front: TabRecord | undefined) =>
 
 /** Creates menu entries, and stores by entry id which function each one runs. */
 class MenuActions {
-  readonly runs = new Map<string, () => void>()
+  readonly actionsById = new Map<string, () => void>()
   item(label: string, run: () => void, more: MenuItem = {}): MenuItem {
-    const id = String(this.runs.size)
-    this.runs.set(id, run)
+    const id = String(this.actionsById.size)
+    this.actionsById.set(id, run)
     return { id, label, ...more }
   }
 }
@@ -43,10 +43,10 @@ async function showMenu(tabs: TabManager, build: (actions: MenuActions) => MenuI
   const { zoom } = tabs.needs.look
   const at = [x, y].map((value) => Math.round((Number(value) || 0) * zoom)) as [number, number]
   const pick = await tabs.needs.platform.menus.popup(tabs.ctl.win, items, ...at)
-  if (pick !== null) actions.runs.get(pick)?.()
+  if (pick !== null) actions.actionsById.get(pick)?.()
 }
 
-export const contextMenu = (tabs: TabManager, tabId: string, x: number, y: number) =>
+export const showTabMenu = (tabs: TabManager, tabId: string, x: number, y: number) =>
   showMenu(tabs, (actions) => tabMenuItems(tabs, actions, tabId), x, y)
 
 function tabMenuItems(tabs: TabManager, actions: MenuActions, tabId: string): MenuItem[] {
@@ -56,9 +56,9 @@ function tabMenuItems(tabs: TabManager, actions: MenuActions, tabId: string): Me
   }
   const tab = tabs.tab(tabId)
   if (!tab) return []
-  const loaded = tabs.runtime.has(tabId)
-  const reload = actions.item(t('Reload'), () => void tabs.keeping.reload(tabId), { enabled: loaded })
-  const close = actions.item(t('Close'), () => void tabs.keeping.close([tabId]))
+  const loaded = tabs.loadedTabs.has(tabId)
+  const reload = actions.item(t('Reload'), () => void tabs.saver.reload(tabId), { enabled: loaded })
+  const close = actions.item(t('Close'), () => void tabs.saver.close([tabId]))
   if (isPageTab(tab)) return [reload, SEPARATOR, close]
 
   const ids = () => tabs.state.tabs.map((one) => one.id)
@@ -84,18 +84,18 @@ function tabMenuItems(tabs: TabManager, actions: MenuActions, tabId: string): Me
     ...places,
     ...(places.length > 0 ? [SEPARATOR] : []),
     close,
-    actions.item(t('Close Other Tabs'), () => void tabs.keeping.close(ids().filter((id) => id !== tabId)), {
+    actions.item(t('Close Other Tabs'), () => void tabs.saver.close(ids().filter((id) => id !== tabId)), {
       enabled: tabs.state.tabs.length > 1,
     }),
-    actions.item(t('Close All Tabs'), () => void tabs.keeping.close(ids())),
+    actions.item(t('Close All Tabs'), () => void tabs.saver.close(ids())),
   ]
 }
 
 /** Brings a tab to the front, and lets the user rename its file in the editor's title. */
 function renameFile(tabs: TabManager, tabId: string) {
-  const shown = tabs.shown === tabId
+  const shown = tabs.shownTabId === tabId
   tabs.dispatch({ type: 'activate', id: tabId, at: Date.now() })
-  const view = tabs.runtime.get(tabId)?.view
+  const view = tabs.loadedTabs.get(tabId)?.view
   const rename = () => view?.push('menu:command', { id: 'file.rename', source: 'menu' })
   if (shown) return rename()
   // wait until the page has the focus: if it received the focus later, the name field would lose it
@@ -157,7 +157,7 @@ function splitItems(tabs: TabManager, actions: MenuActions, tab: TabRecord): Men
   ]
 }
 
-export const groupMenu = (tabs: TabManager, groupId: string, x: number, y: number) =>
+export const showGroupMenu = (tabs: TabManager, groupId: string, x: number, y: number) =>
   showMenu(
     tabs,
     (actions) => {
@@ -166,7 +166,7 @@ export const groupMenu = (tabs: TabManager, groupId: string, x: number, y: numbe
       const members = () => tabs.state.tabs.filter((tab) => tab.groupId === groupId).map((tab) => tab.id)
       return [
         actions.item(t('Edit group name'), () =>
-          tell([tabs.ctl.tabbar], tabCalls, 'onEditGroup', { groupId }),
+          sendEventToPages([tabs.ctl.tabbar], tabCalls, 'onEditGroup', { groupId }),
         ),
         {
           label: t('Group color'),
@@ -180,19 +180,19 @@ export const groupMenu = (tabs: TabManager, groupId: string, x: number, y: numbe
         },
         SEPARATOR,
         actions.item(t('Ungroup'), () => tabs.dispatch({ type: 'ungroup', groupId })),
-        actions.item(t('Delete group'), () => void tabs.keeping.close(members())),
+        actions.item(t('Delete group'), () => void tabs.saver.close(members())),
       ]
     },
     x,
     y,
   )
 
-export const listMenu = (tabs: TabManager, x: number, y: number) =>
+export const showTabListMenu = (tabs: TabManager, x: number, y: number) =>
   showMenu(tabs, (actions) => tabListItems(tabs, actions), x, y)
 
 function tabListItems(tabs: TabManager, actions: MenuActions): MenuItem[] {
   const { tabs: own, active } = tabs.state
-  const closed = recentlyClosed(tabs)
+  const closed = listRecentlyClosed(tabs)
   if (own.length === 0 && tabs.state.closed.length === 0) {
     return [{ label: t('Your open tabs and recently closed tabs will appear here'), enabled: false }]
   }
@@ -204,16 +204,16 @@ function tabListItems(tabs: TabManager, actions: MenuActions): MenuItem[] {
   if (own.length > 0) heading(t('Tabs in this window'))
   for (const tab of own) {
     const show = () => tabs.dispatch({ type: 'activate', id: tab.id, at: Date.now() })
-    items.push(actions.item(shownTitle(tab), show, { type: 'checkbox', checked: tab.id === active }))
+    items.push(actions.item(displayTitle(tab), show, { type: 'checkbox', checked: tab.id === active }))
   }
   ;[...tabs.needs.windows.controllers.values()].forEach((window, index) => {
     if (window === tabs.ctl || window.tabs.state.tabs.length === 0) return
     heading(t('Tabs in window {windowIndex}', { windowIndex: index + 1 }))
     for (const tab of window.tabs.state.tabs) {
-      items.push(actions.item(shownTitle(tab), () => window.tabs.bringForward(tab.id)))
+      items.push(actions.item(displayTitle(tab), () => window.tabs.bringForward(tab.id)))
     }
   })
   if (closed.length > 0) heading(t('Recently closed tabs'))
-  for (const tab of closed) items.push(actions.item(shownTitle(tab), () => void reopenClosed(tabs, tab)))
+  for (const tab of closed) items.push(actions.item(displayTitle(tab), () => void reopenClosed(tabs, tab)))
   return items
 }

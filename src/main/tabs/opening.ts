@@ -3,7 +3,7 @@ import type { OpenedTab } from '../../shared/bridge.ts'
 import type { LinkedPosition } from '../../shared/shared-link.ts'
 import { HOME_TAB_ID } from '../../shared/tabs.ts'
 import type { TabManager } from './manager.ts'
-import { type ClosedTab, sameTab } from './state.ts'
+import { type ClosedTab, isSameTab } from './state.ts'
 
 const MAX_REOPEN_TRIES = 20
 
@@ -40,9 +40,9 @@ export function openFile(
     if (place) other.tabs.land(other.tab.id, place)
     return { tabId: other.tab.id, existing: true }
   }
-  const find = () => tabs.state.tabs.find((tab) => sameTab(tab, { kind: 'file', fileKey }))
+  const find = () => tabs.state.tabs.find((tab) => isSameTab(tab, { kind: 'file', fileKey }))
   const existing = find() !== undefined
-  tabs.opening = { at: requestedAt, fileKey }
+  tabs.openRequest = { at: requestedAt, fileKey }
   tabs.dispatch({ type: 'open', fileKey, title, background, replace: replacedTabId, at: Date.now() })
   const tab = find()
   if (!tab) return { tabId: HOME_TAB_ID, existing }
@@ -56,14 +56,14 @@ export function openPrototype(
   r: { fileKey: string; pageId: string; startNodeId?: string; title?: string },
 ): OpenedTab {
   const wanted = { kind: 'prototype', ...r } as const
-  const find = () => tabs.state.tabs.find((tab) => sameTab(tab, wanted))
+  const find = () => tabs.state.tabs.find((tab) => isSameTab(tab, wanted))
   const existing = find() !== undefined
   const file = tabs.state.tabs.find((tab) => tab.kind === 'file' && tab.fileKey === r.fileKey)
   tabs.dispatch({ type: 'open', ...wanted, title: r.title ?? file?.title, at: Date.now() })
   return { tabId: find()?.id ?? HOME_TAB_ID, existing }
 }
 
-export async function newFile(
+export async function createAndOpenFile(
   tabs: TabManager,
   options: { name?: string; folderId?: string | null; editorType?: 'buzz'; replace?: string } = {},
 ) {
@@ -78,12 +78,12 @@ export async function newFile(
     const { tabId } = openFile(tabs, { fileKey: file.fileKey, title: file.name }, requestedAt, replace)
     return { fileKey: file.fileKey, tabId }
   })
-  tabs.ctl.win.awaitPage(opening)
+  tabs.ctl.win.holdInputUntil(opening)
   return opening
 }
 
 /** Returns the closed tabs that menus offer to reopen. Files that another window has open by now are left out. */
-export const recentlyClosed = (tabs: TabManager | undefined): ClosedTab[] =>
+export const listRecentlyClosed = (tabs: TabManager | undefined): ClosedTab[] =>
   tabs?.state.closed.filter(({ kind, fileKey }) => kind !== 'file' || !tabs.elsewhere(fileKey)) ?? []
 
 const lastReopen = new WeakMap<TabManager, Promise<void>>()
@@ -92,7 +92,7 @@ const lastReopen = new WeakMap<TabManager, Promise<void>>()
  * Reopens the most recently closed tab whose file still exists. Repeated calls run one after another, so that each
  * reopens a different tab.
  */
-export function reopen(tabs: TabManager): Promise<void> {
+export function reopenLastClosed(tabs: TabManager): Promise<void> {
   const next = (lastReopen.get(tabs) ?? Promise.resolve()).then(() => reopenNow(tabs))
   lastReopen.set(
     tabs,

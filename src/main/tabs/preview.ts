@@ -1,10 +1,10 @@
 import type { TabPreviewCard } from '../../shared/bridge.ts'
 import { tabCalls } from '../../shared/calls/tabs.ts'
 import { size } from '../../shared/design/tokens.ts'
-import { tell } from '../calls.ts'
+import { sendEventToPages } from '../calls.ts'
 import type { View } from '../platform/types.ts'
 import type { TabManager } from './manager.ts'
-import { shownTitle } from './manager.ts'
+import { displayTitle } from './manager.ts'
 import { isPageTab } from './state.ts'
 import type { TabNeeds, TabWindow } from './window.ts'
 
@@ -21,7 +21,7 @@ async function buildPreviewCard(
   if (!tab || isPageTab(tab)) return null
   let image: string | null = null
   let time: TabPreviewCard['time'] = tab.viewedAt ? { kind: 'viewed', at: tab.viewedAt } : null
-  const runtime = tabs.runtime.get(tabId)
+  const runtime = tabs.loadedTabs.get(tabId)
   const usage = runtime && !runtime.crashed ? runtime.view.memoryMb() : Promise.resolve(null)
   if (tab.kind === 'file' && tabs.needs.store.running) {
     const file = await tabs.needs.store.client.workspace.getFile(tab.fileKey).catch(() => null)
@@ -29,11 +29,11 @@ async function buildPreviewCard(
     if (file) time = { kind: 'edited', at: file.updatedAt }
   }
   const mb = await usage
-  const freed = runtime ? undefined : tabs.freed.get(tabId)
+  const freed = runtime ? undefined : tabs.freedMemory.get(tabId)
   const memory: TabPreviewCard['memory'] =
     mb !== null ? { kind: 'usage', mb } : freed !== undefined ? { kind: 'freed', mb: freed } : null
   const kind = tab.kind === 'prototype' ? 'prototype' : 'design'
-  return { tabId, title: shownTitle(tab), kind, image, time, memory, immediate }
+  return { tabId, title: displayTitle(tab), kind, image, time, memory, immediate }
 }
 
 /**
@@ -80,7 +80,7 @@ export class TabPreviewView {
     view.on('gone', () => view.destroy())
     view.on('ready', () => {
       this.#listening = true
-      if (this.#pendingCard !== undefined) tell([view], tabCalls, 'onPreview', this.#pendingCard)
+      if (this.#pendingCard !== undefined) sendEventToPages([view], tabCalls, 'onPreview', this.#pendingCard)
       this.#pendingCard = undefined
       // shown only now, because an unpainted view would cover the page with a white rectangle
       if (this.#shownTabId !== null) this.#place(view, this.#x, true)
@@ -98,7 +98,7 @@ export class TabPreviewView {
   }
 
   #send(card: TabPreviewCard | null) {
-    if (this.#listening && this.view) tell([this.view], tabCalls, 'onPreview', card)
+    if (this.#listening && this.view) sendEventToPages([this.view], tabCalls, 'onPreview', card)
     else this.#pendingCard = card
   }
 

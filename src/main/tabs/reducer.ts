@@ -6,15 +6,15 @@ import {
   type TabStatus,
 } from '../../shared/tabs.ts'
 import {
-  arrange,
+  arrangeTabs,
   type ClosedTab,
   groupsOf,
-  MAX_CLOSED,
+  isSameTab,
+  MAX_CLOSED_TABS,
   MAX_GROUP_NAME,
-  NEW_TAB,
+  NEW_TAB_TITLE,
   newTabId,
-  placeOf,
-  sameTab,
+  prototypeFieldsOf,
   type TabRecord,
   type TabsState,
 } from './state.ts'
@@ -58,12 +58,12 @@ export type TabAction =
  */
 export function tabsReducer(state: TabsState, action: TabAction): TabsState {
   const next = reduce(state, action)
-  return next === state ? state : arrange(forgetReopened(next))
+  return next === state ? state : arrangeTabs(forgetReopened(next))
 }
 
 /** Removes tabs that are open again from the list of recently closed tabs. */
 function forgetReopened(state: TabsState): TabsState {
-  const closed = state.closed.filter((entry) => !state.tabs.some((tab) => sameTab(tab, entry)))
+  const closed = state.closed.filter((entry) => !state.tabs.some((tab) => isSameTab(tab, entry)))
   return closed.length === state.closed.length ? state : { ...state, closed }
 }
 
@@ -166,12 +166,12 @@ function activateTab(state: TabsState, id: string, at: number): TabsState {
 
 function openTab(state: TabsState, action: Extract<TabAction, { type: 'open' }>): TabsState {
   const { kind = 'file', fileKey, title, background, replace, pageId, startNodeId, at } = action
-  const wanted = { kind, fileKey, ...placeOf({ kind, pageId, startNodeId }) }
+  const wanted = { kind, fileKey, ...prototypeFieldsOf({ kind, pageId, startNodeId }) }
   // a tab that opens in the background doesn't replace the new-tab page that the user is looking at
   const giving = background
     ? undefined
     : state.tabs.find((tab) => tab.id === replace && tab.kind === 'new-tab')
-  const known = state.tabs.find((tab) => sameTab(tab, wanted))
+  const known = state.tabs.find((tab) => isSameTab(tab, wanted))
   if (known) {
     const left = giving ? removeTabs(state, [giving.id], false) : state
     return background ? left : activateTab(left, known.id, at)
@@ -179,7 +179,7 @@ function openTab(state: TabsState, action: Extract<TabAction, { type: 'open' }>)
   const tab: TabRecord = {
     id: newTabId(),
     ...wanted,
-    title: title ?? (kind === 'new-tab' ? NEW_TAB : ''),
+    title: title ?? (kind === 'new-tab' ? NEW_TAB_TITLE : ''),
     // a tab in the background loads its page when it is first shown
     status: background ? 'discarded' : 'loading',
   }
@@ -204,12 +204,13 @@ function removeTabs(state: TabsState, ids: string[], remember: boolean): TabsSta
   const history: ClosedTab[] = remember
     ? leaving
         .filter((tab) => tab.kind !== 'new-tab')
-        .map((tab) => ({ kind: tab.kind, fileKey: tab.fileKey, title: tab.title, ...placeOf(tab) }))
+        .map((tab) => ({ kind: tab.kind, fileKey: tab.fileKey, title: tab.title, ...prototypeFieldsOf(tab) }))
     : []
   const next = {
     ...state,
     tabs,
-    closed: history.length > 0 ? [...history.reverse(), ...state.closed].slice(0, MAX_CLOSED) : state.closed,
+    closed:
+      history.length > 0 ? [...history.reverse(), ...state.closed].slice(0, MAX_CLOSED_TABS) : state.closed,
   }
   return leaving.some((tab) => tab.id === state.active)
     ? { ...next, active: nextFrontTab(state, leaving) }

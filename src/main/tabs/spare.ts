@@ -29,7 +29,7 @@ export class SpareEditor {
   }
 
   /** Schedules loading a spare editor, unless there is one already. */
-  ready() {
+  scheduleLoading() {
     if (!this.enabled || this.#destroyed || this.#timer || this.#spare) return
     this.#timer = setTimeout(() => this.#make(), SPARE_DELAY_MS)
   }
@@ -46,7 +46,7 @@ export class SpareEditor {
     this.#spare = null
     view.destroy()
     this.#crashes++
-    if (this.#crashes < MAX_SPARE_CRASHES) return this.ready()
+    if (this.#crashes < MAX_SPARE_CRASHES) return this.scheduleLoading()
     console.warn(`[spare] the spare editor's renderer died ${this.#crashes} times in a row — not made again`)
   }
 
@@ -57,7 +57,7 @@ export class SpareEditor {
     spare.unwatch()
     this.#crashes = 0
     this.#host.attach(spare.view, attach)
-    this.ready()
+    this.scheduleLoading()
     return spare.view
   }
 

@@ -2,10 +2,10 @@
 import { randomBytes } from 'node:crypto'
 import { type GroupColor, HOME_TAB_ID, type TabKind, type TabStatus } from '../../shared/tabs.ts'
 
-export const MAX_CLOSED = 25
+export const MAX_CLOSED_TABS = 25
 export const MAX_GROUP_NAME = 50
 /** Stored title of new-tab pages. The title that the user sees is translated. */
-export const NEW_TAB = 'New tab'
+export const NEW_TAB_TITLE = 'New tab'
 
 export interface TabRecord {
   id: string
@@ -48,13 +48,13 @@ export interface TabsState {
 export const emptyTabs = (): TabsState => ({ tabs: [], active: HOME_TAB_ID, closed: [] })
 
 export const newTabId = () => randomBytes(6).toString('hex')
-export const idOk = (value: unknown): value is string =>
+export const isTabId = (value: unknown): value is string =>
   typeof value === 'string' && /^[0-9a-f]{12}$/.test(value)
 
 /** Whether a tab shows a page of the application instead of a file. Such tabs never have unsaved work. */
 export const isPageTab = (tab: Pick<TabRecord, 'kind'>) => tab.kind === 'new-tab' || tab.kind === 'developer'
 
-export function placeOf(tab: Pick<TabRecord, 'kind' | 'pageId' | 'startNodeId'>) {
+export function prototypeFieldsOf(tab: Pick<TabRecord, 'kind' | 'pageId' | 'startNodeId'>) {
   if (tab.kind !== 'prototype') return {}
   return {
     ...(tab.pageId ? { pageId: tab.pageId } : {}),
@@ -65,7 +65,7 @@ export function placeOf(tab: Pick<TabRecord, 'kind' | 'pageId' | 'startNodeId'>)
 type Identity = Pick<TabRecord, 'kind' | 'fileKey' | 'pageId' | 'startNodeId'>
 
 /** Whether two tabs show the same content. New-tab pages are always different from each other. */
-export const sameTab = (a: Identity, b: Identity) =>
+export const isSameTab = (a: Identity, b: Identity) =>
   a.kind !== 'new-tab' &&
   a.kind === b.kind &&
   a.fileKey === b.fileKey &&
@@ -88,7 +88,7 @@ const withoutField = <K extends keyof TabRecord>(tab: TabRecord, key: K): TabRec
  * Returns the state in a valid order: pinned tabs come first and are in no group, the tabs of a group or a split view
  * are next to each other, and empty groups are removed. Returns the same object if nothing changes.
  */
-export function arrange(state: TabsState): TabsState {
+export function arrangeTabs(state: TabsState): TabsState {
   const groupIds = new Set(groupsOf(state).map((group) => group.id))
   let tabs = state.tabs.map((tab) => {
     let next = tab

@@ -1,7 +1,7 @@
 /** Interfaces to a tab's window and to the services that tabs need. */
-import type { Questions } from '../ask.ts'
+import type { QuestionDialogs } from '../ask.ts'
 import type { AppWindow, Platform, Rect, View } from '../platform/types.ts'
-import type { Look } from '../settings/look.ts'
+import type { Appearance } from '../settings/look.ts'
 import type { StoreHost } from '../store-host.ts'
 import type { Views } from '../views.ts'
 import type { TabManager } from './manager.ts'
@@ -36,9 +36,9 @@ export interface TabWindows {
 
 export interface TabNeeds {
   platform: Platform
-  look: Look
+  look: Appearance
   store: StoreHost
   views: Views
-  questions: Questions
+  questions: QuestionDialogs
   windows: TabWindows
 }

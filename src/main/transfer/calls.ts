@@ -1,17 +1,17 @@
 import { fileCalls } from '../../shared/calls/files.ts'
 import { MAX_EXPORTED_FILES } from '../../shared/export/paths.ts'
 import { isFileKey } from '../../shared/store/index.ts'
-import { refuse, serve, str } from '../calls.ts'
+import { registerCallHandlers, textUpTo, throwRefusal } from '../calls.ts'
 import type { Platform, Role } from '../platform/types.ts'
 import type { Windows } from '../windows/windows.ts'
 import {
-  exportOneAsset,
+  chooseExportPaths,
   exportPreview,
+  exportSingleFile,
   importFiles,
-  planAssets,
   saveLocalCopy,
   type TransferNeeds,
-  writeAsset,
+  writeAnnouncedFile,
 } from './transfer.ts'
 
 const PAGES: Role[] = ['editor', 'home']
@@ -29,23 +29,23 @@ export function serveFiles(needs: FileNeeds): void {
   const { platform, windows, store } = needs
   const { channels } = platform
 
-  serve(channels, fileCalls, {
+  registerCallHandlers(channels, fileCalls, {
     import: ({ folderId, paths }, view) =>
-      importFiles(needs, windows.need(view).tabs, str(folderId, 100), paths),
+      importFiles(needs, windows.windowOf(view).tabs, textUpTo(folderId, 100), paths),
     saveLocalCopy({ fileKey, partial }, view) {
-      if (!isFileKey(fileKey)) return refuse('files:saveLocalCopy', 'not a file key')
-      return saveLocalCopy(needs, windows.need(view).tabs, fileKey, { partial })
+      if (!isFileKey(fileKey)) return throwRefusal('files:saveLocalCopy', 'not a file key')
+      return saveLocalCopy(needs, windows.windowOf(view).tabs, fileKey, { partial })
     },
     exportPreview({ fileKey, snapshot, options }, view) {
       const name = 'files:exportPreview'
-      if (!isFileKey(fileKey)) return refuse(name, 'not a file key')
+      if (!isFileKey(fileKey)) return throwRefusal(name, 'not a file key')
       if (snapshot.byteLength === 0 || snapshot.byteLength > MAX_SNAPSHOT_BYTES)
-        return refuse(name, 'not a snapshot')
+        return throwRefusal(name, 'not a snapshot')
       const pageIds = Array.isArray(options.pageIds)
-        ? options.pageIds.filter((id) => str(id, 64)).slice(0, MAX_PAGES)
+        ? options.pageIds.filter((id) => textUpTo(id, 64)).slice(0, MAX_PAGES)
         : ('all' as const)
       const wanted = { pageIds, inspect: options.inspect !== false, export: options.export !== false }
-      return exportPreview(needs, windows.need(view).tabs, fileKey, snapshot, wanted)
+      return exportPreview(needs, windows.windowOf(view).tabs, fileKey, snapshot, wanted)
     },
     revealDataFolder: () => platform.system.openPath(store.workspace),
   })
@@ -54,27 +54,28 @@ export function serveFiles(needs: FileNeeds): void {
   channels.handle('files:exportAssets', PAGES, (view, given: { files?: unknown } | null) => {
     const name = 'files:exportAssets'
     const files = Array.isArray(given?.files) ? given.files : []
-    if (files.length === 0) return refuse(name, 'no files')
-    if (files.length > MAX_EXPORTED_FILES) return refuse(name, 'too large')
+    if (files.length === 0) return throwRefusal(name, 'no files')
+    if (files.length > MAX_EXPORTED_FILES) return throwRefusal(name, 'too large')
     // a single file comes with its content, several files only with their sizes
     const single = files.length === 1
     let bytes = 0
     for (const file of files) {
       const size = single ? file?.bytes instanceof Uint8Array && file.bytes.byteLength : file?.size
       // any other value would be written as an empty file
-      if (!str(file?.name, 2000) || !Number.isSafeInteger(size) || size < 0) return refuse(name, 'not a file')
+      if (!textUpTo(file?.name, 2000) || !Number.isSafeInteger(size) || size < 0)
+        return throwRefusal(name, 'not a file')
       bytes += size
     }
-    if (bytes > MAX_EXPORT_BYTES) return refuse(name, 'too large')
-    return single ? exportOneAsset(needs, view.window, files[0]) : planAssets(needs, view, files)
+    if (bytes > MAX_EXPORT_BYTES) return throwRefusal(name, 'too large')
+    return single ? exportSingleFile(needs, view.window, files[0]) : chooseExportPaths(needs, view, files)
   })
   channels.handle(
     'files:writeAsset',
     PAGES,
     async (view, given: { path?: unknown; bytes?: unknown } | null) => {
       const { path, bytes } = given ?? {}
-      const written = bytes instanceof Uint8Array && (await writeAsset(view, String(path), bytes))
-      if (!written) refuse('files:writeAsset', 'not a file of an export')
+      const written = bytes instanceof Uint8Array && (await writeAnnouncedFile(view, String(path), bytes))
+      if (!written) throwRefusal('files:writeAsset', 'not a file of an export')
     },
   )
   channels.handle('files:pathFor', PAGES, (view, number: unknown) =>

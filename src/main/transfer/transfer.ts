@@ -9,19 +9,19 @@ import { IMAGE_FORMAT_NAMES, IMAGE_FORMATS } from '../../shared/export/stills.ts
 import { t, tp } from '../../shared/i18n/index.ts'
 import { canExportFile } from '../../shared/store/export-access.ts'
 import { errorMessageForUsers } from '../../shared/store/index.ts'
-import type { Questions } from '../ask.ts'
+import type { QuestionDialogs } from '../ask.ts'
 import type { FileDialogs } from '../file-dialogs.ts'
 import type { AppWindow, View } from '../platform/types.ts'
 import type { Settings } from '../settings/settings.ts'
 import type { StoreHost } from '../store-host.ts'
-import { askFlush } from '../tabs/flush.ts'
+import { requestFlush } from '../tabs/flush.ts'
 import type { TabManager } from '../tabs/manager.ts'
-import { makeFolder, writeWhole } from './whole-file.ts'
+import { createFolder, writeFileAtomically } from './whole-file.ts'
 
 export interface TransferNeeds {
   store: StoreHost
   files: FileDialogs
-  questions: Questions
+  questions: QuestionDialogs
   settings: Settings
 }
 
@@ -87,13 +87,13 @@ export async function importFiles(
     const lines = answer.failed.map(
       ({ path, error }) => `${path.split(/[/\\]/).pop() || t('The file')}: ${error}`,
     )
-    void needs.questions.tellFileError(ctl.win, title, lines.join('\n'))
+    void needs.questions.showFileError(ctl.win, title, lines.join('\n'))
   }
   const torn = answer.files.flatMap(({ name, missing = 0 }) =>
     missing > 0 ? `${name}: ${missingContentMessage({ images: missing, texts: 0 })}` : [],
   )
   if (torn.length > 0)
-    void needs.questions.tellFileError(ctl.win, t('Some images weren’t in the file.'), torn.join('\n'))
+    void needs.questions.showFileError(ctl.win, t('Some images weren’t in the file.'), torn.join('\n'))
   return answer
 }
 
@@ -112,10 +112,10 @@ export async function saveLocalCopy(
 ): Promise<SavedCopy | { cancelled: true }> {
   const { ctl } = tabs
   const open = tabs.state.tabs.find((tab) => tab.kind === 'file' && tab.fileKey === fileKey)
-  const view = open && tabs.runtime.get(open.id)?.view
+  const view = open && tabs.loadedTabs.get(open.id)?.view
   const { client } = needs.store
   // an open editor first saves its latest changes, and converts what other programs can't read
-  const flushed = view ? await askFlush(view, 'copy', COPY_TIMEOUT_MS) : null
+  const flushed = view ? await requestFlush(view, 'copy', COPY_TIMEOUT_MS) : null
   let unseen: View | null = null
   try {
     if (!(await canExportFile(client, fileKey))) {
@@ -143,7 +143,7 @@ export async function saveLocalCopy(
     const unsaved = flushed.timeout ? t('The file took too long to answer.') : flushed.error
     return { ...copy, unsaved }
   } catch (error) {
-    void needs.questions.tellFileError(ctl.win, t('The local copy couldn’t be saved.'), messageOf(error))
+    void needs.questions.showFileError(ctl.win, t('The local copy couldn’t be saved.'), messageOf(error))
     throw error
   } finally {
     ;(unseen as View | null)?.destroy()
@@ -181,7 +181,7 @@ const FORMAT_BY_EXTENSION: Record<string, string> = {
   '.zip': 'ZIP',
 }
 
-export async function exportOneAsset(
+export async function exportSingleFile(
   needs: TransferNeeds,
   window: AppWindow,
   file: { name: string; bytes: Uint8Array },
@@ -192,10 +192,10 @@ export async function exportOneAsset(
   const format = FORMAT_BY_EXTENSION[extension.toLowerCase()]
   const filters = format ? [{ name: format, extensions: [extension.slice(1)] }] : []
   const saved = await needs.files.save(window, { title: t('Export'), name, filters }, (path) =>
-    writeWhole(path, file.bytes, { replaces: true }),
+    writeFileAtomically(path, file.bytes, { replaces: true }),
   )
   if (!saved) return { cancelled: true }
-  needs.settings.change({ exportFolder: dirname(saved.path) })
+  needs.settings.update({ exportFolder: dirname(saved.path) })
   return { paths: [saved.path] }
 }
 
@@ -206,7 +206,7 @@ const announcedFiles = new WeakMap<View, Map<string, number>>()
  * Lets the user choose a folder, and returns an unused path in it for each file. The page then sends the files one at a
  * time to `writeAsset`, because all of them together could take gigabytes of memory.
  */
-export async function planAssets(
+export async function chooseExportPaths(
   needs: TransferNeeds,
   page: View,
   files: { name: string; size: number }[],
@@ -214,7 +214,7 @@ export async function planAssets(
   const first = needs.settings.read().exportFolder
   const folder = await needs.files.folder(page.window, { title: t('Export'), button: t('Export'), first })
   if (!folder) return { cancelled: true }
-  needs.settings.change({ exportFolder: folder })
+  needs.settings.update({ exportFolder: folder })
   const names = files.map((file) => file.name)
   const paths = planExportPaths(names, (path) => existsSync(join(folder, path))).map((path) =>
     join(folder, path),
@@ -228,12 +228,12 @@ export async function planAssets(
  * Writes a file of an export. Returns false if the page hasn't announced a file with this path and size, or has already
  * sent it.
  */
-export async function writeAsset(page: View, path: string, bytes: Uint8Array): Promise<boolean> {
+export async function writeAnnouncedFile(page: View, path: string, bytes: Uint8Array): Promise<boolean> {
   const places = announcedFiles.get(page)
   if (places?.get(path) !== bytes.byteLength) return false
   places.delete(path)
-  await makeFolder(dirname(path))
+  await createFolder(dirname(path))
   // the path was unused when it was chosen; if a file has appeared there since, it isn't overwritten
-  await writeWhole(path, bytes)
+  await writeFileAtomically(path, bytes)
   return true
 }

@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import { writeWhole } from './whole-file.ts'
+import { writeFileAtomically } from './whole-file.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'whole-'))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -12,7 +12,7 @@ test('a file appears under its name only when it is complete', async () => {
   const bytes = new Uint8Array(96 << 20).fill(7)
   let isDone = false
   const sizes = new Set<number | undefined>()
-  const written = writeWhole(path, bytes).then(() => {
+  const written = writeFileAtomically(path, bytes).then(() => {
     isDone = true
   })
   while (!isDone) {
@@ -27,9 +27,9 @@ test('a file appears under its name only when it is complete', async () => {
 test('replaces an existing file only if asked to, and leaves no temporary files', async () => {
   const path = join(folder, 'card.png')
   writeFileSync(path, 'mine')
-  await expect(writeWhole(path, Uint8Array.of(1))).rejects.toThrow('EEXIST')
+  await expect(writeFileAtomically(path, Uint8Array.of(1))).rejects.toThrow('EEXIST')
   expect(readFileSync(path, 'utf8')).toBe('mine')
-  await writeWhole(path, new TextEncoder().encode('new'), { replaces: true })
+  await writeFileAtomically(path, new TextEncoder().encode('new'), { replaces: true })
   expect(readFileSync(path, 'utf8')).toBe('new')
   expect(readdirSync(folder).sort()).toEqual(['card.png', 'film.mp4'])
 })

@@ -6,7 +6,11 @@ import { dirname, join } from 'node:path'
  * Writes a file under a temporary name and renames it when all of it is on disk, so that a crash never leaves an
  * incomplete file that looks complete. Fails if the file already exists, unless `replaces` is set.
  */
-export async function writeWhole(path: string, bytes: Uint8Array, { replaces = false } = {}): Promise<void> {
+export async function writeFileAtomically(
+  path: string,
+  bytes: Uint8Array,
+  { replaces = false } = {},
+): Promise<void> {
   const temporaryPath = join(dirname(path), `.${randomBytes(8).toString('hex')}.part`)
   try {
     const file = await open(temporaryPath, 'wx')
@@ -37,12 +41,12 @@ async function renameIfFree(temporaryPath: string, path: string): Promise<void> 
  * Creates a folder and its missing parent folders. If Node.js has to create several folders at once and the disk is
  * full, it reports a missing folder instead. Creating them one by one gives the correct error.
  */
-export async function makeFolder(path: string): Promise<void> {
+export async function createFolder(path: string): Promise<void> {
   try {
     await mkdir(path, { recursive: true })
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT' || path === dirname(path)) throw error
-    await makeFolder(dirname(path))
+    await createFolder(dirname(path))
     await mkdir(path)
   }
 }

@@ -1,19 +1,19 @@
 import { navCalls } from '../../shared/calls/nav.ts'
 import { tabCalls } from '../../shared/calls/tabs.ts'
 import { isFileKey } from '../../shared/store/index.ts'
-import { refuse, serve, str } from '../calls.ts'
+import { registerCallHandlers, textUpTo, throwRefusal } from '../calls.ts'
 import type { Channels, View } from '../platform/types.ts'
-import type { Look } from '../settings/look.ts'
+import type { Appearance } from '../settings/look.ts'
 import type { TabManager } from '../tabs/manager.ts'
-import { contextMenu, groupMenu, listMenu } from '../tabs/menus.ts'
-import { newFile, openFile, openPrototype, reopen } from '../tabs/opening.ts'
+import { showGroupMenu, showTabListMenu, showTabMenu } from '../tabs/menus.ts'
+import { createAndOpenFile, openFile, openPrototype, reopenLastClosed } from '../tabs/opening.ts'
 import type { Views } from '../views.ts'
 import type { WindowController } from './controller.ts'
 import type { Windows } from './windows.ts'
 
 interface StripNeeds {
   windows: Windows
-  look: Look
+  look: Appearance
   /** Shows the main menu at a point of the window. */
   popupMenu(tabs: TabManager, x: number, y: number): Promise<void>
 }
@@ -27,17 +27,17 @@ export function serveTabs(channels: Channels, { windows, look, popupMenu }: Stri
   const inWindow =
     <Given>(run: (window: WindowController, given: Given) => unknown) =>
     (given: Given, view: View): void => {
-      const window = windows.of(view)
+      const window = windows.findWindowOf(view)
       if (window) void run(window, given)
     }
 
-  serve(channels, tabCalls, {
-    get: (_none, view) => windows.need(view).tabs.snapshot(),
+  registerCallHandlers(channels, tabCalls, {
+    get: (_none, view) => windows.windowOf(view).tabs.snapshot(),
     activate: inWindow(({ tabs }, { tabId }) =>
       tabs.dispatch({ type: 'activate', id: tabId, at: Date.now() }),
     ),
-    reopen: inWindow(({ tabs }) => reopen(tabs)),
-    close: inWindow(({ tabs }, { tabId }) => tabs.keeping.close([tabId])),
+    reopen: inWindow(({ tabs }) => reopenLastClosed(tabs)),
+    close: inWindow(({ tabs }, { tabId }) => tabs.saver.close([tabId])),
     move: inWindow(({ tabs }, { tabId, index }) =>
       tabs.dispatch({ type: 'move', id: tabId, index: index - 1 }),
     ),
@@ -45,9 +45,9 @@ export function serveTabs(channels: Channels, { windows, look, popupMenu }: Stri
     renameGroup: inWindow(({ tabs }, { groupId, name }) =>
       tabs.dispatch({ type: 'group-set', groupId, name: name.trim() }),
     ),
-    listMenu: inWindow(({ tabs }, { x, y }) => listMenu(tabs, x, y)),
-    groupMenu: inWindow(({ tabs }, { groupId, x, y }) => groupMenu(tabs, groupId, x, y)),
-    contextMenu: inWindow(({ tabs }, { tabId, x, y }) => contextMenu(tabs, tabId, x, y)),
+    listMenu: inWindow(({ tabs }, { x, y }) => showTabListMenu(tabs, x, y)),
+    groupMenu: inWindow(({ tabs }, { groupId, x, y }) => showGroupMenu(tabs, groupId, x, y)),
+    contextMenu: inWindow(({ tabs }, { tabId, x, y }) => showTabMenu(tabs, tabId, x, y)),
     mainMenu: inWindow(({ tabs }, { x, y }) =>
       popupMenu(tabs, Math.round(x * look.zoom), Math.round(y * look.zoom)),
     ),
@@ -67,40 +67,40 @@ export function serveNavigation(
    * tab.
    */
   const replaced = (view: View) =>
-    view.role === 'home' && view !== windows.need(view).tabs.home
-      ? (views.of(view)?.tabId ?? undefined)
+    view.role === 'home' && view !== windows.windowOf(view).tabs.home
+      ? (views.infoOf(view)?.tabId ?? undefined)
       : undefined
 
-  serve(channels, navCalls, {
+  registerCallHandlers(channels, navCalls, {
     openFile({ fileKey, background, ...given }, view) {
-      if (!isFileKey(fileKey)) return refuse('nav:openFile', 'not a file key')
+      if (!isFileKey(fileKey)) return throwRefusal('nav:openFile', 'not a file key')
       const wanted = {
-        nodeId: str(given.nodeId, 64) ?? undefined,
-        commentId: str(given.commentId, 64) ?? undefined,
-        versionId: str(given.versionId, 64) ?? undefined,
+        nodeId: textUpTo(given.nodeId, 64) ?? undefined,
+        commentId: textUpTo(given.commentId, 64) ?? undefined,
+        versionId: textUpTo(given.versionId, 64) ?? undefined,
       }
       // without a target, a tab that is already open keeps its current location in the file
       const place = Object.values(wanted).some(Boolean) ? wanted : undefined
-      const title = str(given.title, 300) ?? undefined
-      const { tabs } = windows.need(view)
+      const title = textUpTo(given.title, 300) ?? undefined
+      const { tabs } = windows.windowOf(view)
       return openFile(tabs, { fileKey, title, background, place }, Date.now(), replaced(view))
     },
     newFile: ({ name, folderId, editorType }, view) =>
-      newFile(windows.need(view).tabs, {
-        name: str(name, 300) ?? undefined,
-        folderId: str(folderId, 100),
+      createAndOpenFile(windows.windowOf(view).tabs, {
+        name: textUpTo(name, 300) ?? undefined,
+        folderId: textUpTo(folderId, 100),
         editorType,
         replace: replaced(view),
       }),
     openPrototype({ fileKey, pageId, startNodeId, title }, view) {
-      if (!isFileKey(fileKey)) return refuse('nav:openPrototype', 'not a file key')
-      if (!isNodeId(pageId)) return refuse('nav:openPrototype', 'not a page')
+      if (!isFileKey(fileKey)) return throwRefusal('nav:openPrototype', 'not a file key')
+      if (!isNodeId(pageId)) return throwRefusal('nav:openPrototype', 'not a page')
       const start = isNodeId(startNodeId) ? { startNodeId } : {}
-      const { tabs } = windows.need(view)
-      return openPrototype(tabs, { fileKey, pageId, ...start, title: str(title, 300) ?? undefined })
+      const { tabs } = windows.windowOf(view)
+      return openPrototype(tabs, { fileKey, pageId, ...start, title: textUpTo(title, 300) ?? undefined })
     },
     goHome: ({ revealFileKey }, view) =>
-      windows.of(view)?.tabs.goHome(isFileKey(revealFileKey) ? revealFileKey : undefined),
-    openDeveloper: (_none, view) => windows.of(view)?.tabs.openDeveloper(),
+      windows.findWindowOf(view)?.tabs.goHome(isFileKey(revealFileKey) ? revealFileKey : undefined),
+    openDeveloper: (_none, view) => windows.findWindowOf(view)?.tabs.openDeveloper(),
   })
 }

@@ -5,9 +5,9 @@ import { TabManager } from '../tabs/manager.ts'
 import { TabPreviewView } from '../tabs/preview.ts'
 import { emptyTabs } from '../tabs/state.ts'
 import type { TabNeeds, TabWindow } from '../tabs/window.ts'
-import { backgroundOf } from '../views.ts'
-import { keepAlive } from './revive.ts'
-import { type Bounds, persistable, restoreTabs, type WindowSession } from './session.ts'
+import { backgroundColorOf } from '../views.ts'
+import { reloadAfterCrash } from './revive.ts'
+import { type Bounds, restoreTabs, toSavedTabs, type WindowSession } from './session.ts'
 
 const DEFAULT_WINDOW_SIZE = { width: 1440, height: 900 }
 export const MIN_WINDOW_SIZE = { width: 800, height: 600 }
@@ -48,7 +48,7 @@ export class WindowController implements TabWindow {
     this.#host = host
     this.win = win
     this.id = record?.id ?? 'main'
-    this.bounds = boundsOf(record)
+    this.bounds = restoreBounds(record)
     host.opened(this)
     this.tabbar = needs.views.create('tabbar', this, null, 'tabbar')
     this.keepAlive(this.tabbar, () => t('Tabs'))
@@ -67,8 +67,8 @@ export class WindowController implements TabWindow {
    * trying again.
    */
   keepAlive(view: View, title: () => string) {
-    keepAlive(view, async () => {
-      const answer = await this.#needs.questions.keepsCrashing(this.win, title())
+    reloadAfterCrash(view, async () => {
+      const answer = await this.#needs.questions.askAfterRepeatedCrashes(this.win, title())
       if (answer === 'close' && !this.closed) await this.requestClose()
       return !this.closed
     })
@@ -92,7 +92,7 @@ export class WindowController implements TabWindow {
       if (!state.focused && last.focused) this.preview.hide()
       if (state.fullScreen !== last.fullScreen) {
         this.layout()
-        this.tabs.push()
+        this.tabs.pushState()
       }
       last = { ...state }
       tellState()
@@ -150,10 +150,10 @@ export class WindowController implements TabWindow {
   themeChanged() {
     const theme = this.#needs.look.theme().resolved
     const dark = theme === 'dark'
-    this.win.setTheme(dark, backgroundOf('tabbar', theme))
+    this.win.setTheme(dark, backgroundColorOf('tabbar', theme))
     for (const [view, info] of this.#needs.views.all()) {
       if (info.windowId !== this.id) continue
-      const background = backgroundOf(info.role, theme, view.query)
+      const background = backgroundColorOf(info.role, theme, view.query)
       view.setBackground(view === this.preview.view ? 'transparent' : background, dark)
     }
   }
@@ -171,14 +171,14 @@ export class WindowController implements TabWindow {
   }
 
   async #close() {
-    if (!(await this.tabs.keeping.settleAll('close'))) return
+    if (!(await this.tabs.saver.saveAllBeforeClosing('close'))) return
     await this.refreshBounds()
     this.#host.flushSession()
     await this.win.destroy()
   }
 
   session(): WindowSession {
-    const { tabs, active, closed, groups } = persistable(this.tabs.state)
+    const { tabs, active, closed, groups } = toSavedTabs(this.tabs.state)
     return {
       id: this.id,
       bounds: this.bounds,
@@ -192,7 +192,7 @@ export class WindowController implements TabWindow {
   }
 }
 
-export function boundsOf(record: Partial<WindowSession> | null): Bounds {
+export function restoreBounds(record: Partial<WindowSession> | null): Bounds {
   const saved = record?.bounds
   if (typeof saved?.width !== 'number' || typeof saved.height !== 'number') return DEFAULT_WINDOW_SIZE
   const width = Math.max(MIN_WINDOW_SIZE.width, saved.width)

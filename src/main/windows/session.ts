@@ -5,17 +5,17 @@ import { isFileKey } from '../../shared/store/index.ts'
 import { GROUP_COLORS, type GroupColor, HOME_TAB_ID, type TabKind } from '../../shared/tabs.ts'
 import type { DataFolder } from '../files.ts'
 import {
-  arrange,
+  arrangeTabs,
   type ClosedTab,
   emptyTabs,
   groupsOf,
-  idOk,
-  MAX_CLOSED,
+  isSameTab,
+  isTabId,
+  MAX_CLOSED_TABS,
   MAX_GROUP_NAME,
-  NEW_TAB,
+  NEW_TAB_TITLE,
   newTabId,
-  placeOf,
-  sameTab,
+  prototypeFieldsOf,
   type TabGroup,
   type TabRecord,
   type TabsState,
@@ -44,7 +44,7 @@ export interface WindowSession {
 }
 export type SavedTab = Omit<TabRecord, 'status'>
 
-export function persistable(state: TabsState) {
+export function toSavedTabs(state: TabsState) {
   const tabs = state.tabs.map(({ status: _, ...tab }): SavedTab => tab)
   const groups = groupsOf(state)
   return { tabs, active: state.active, closed: state.closed, ...(groups.length > 0 ? { groups } : {}) }
@@ -64,7 +64,7 @@ const parseTitle = (value: unknown) => (typeof value === 'string' ? value.slice(
 const parseTabIdentity = (saved: Record<string, unknown> & { kind: TabKind }) => ({
   kind: saved.kind,
   fileKey: saved.kind === 'file' || saved.kind === 'prototype' ? String(saved.fileKey) : '',
-  ...placeOf({
+  ...prototypeFieldsOf({
     kind: saved.kind,
     pageId: parseNodeId(saved.pageId),
     startNodeId: parseNodeId(saved.startNodeId),
@@ -74,7 +74,7 @@ const parseTabIdentity = (saved: Record<string, unknown> & { kind: TabKind }) =>
 function restoreGroups(saved: unknown): TabGroup[] {
   const groups: TabGroup[] = []
   for (const group of Array.isArray(saved) ? saved : []) {
-    if (!isObject(group) || !idOk(group.id) || groups.some(({ id }) => id === group.id)) continue
+    if (!isObject(group) || !isTabId(group.id) || groups.some(({ id }) => id === group.id)) continue
     const number =
       Number.isInteger(group.number) && (group.number as number) > 0
         ? (group.number as number)
@@ -96,25 +96,25 @@ export function restoreTabs(saved: unknown): TabsState {
   for (const tab of Array.isArray(saved.tabs) ? saved.tabs : []) {
     if (!isValidTab(tab)) continue
     const own = parseTabIdentity(tab)
-    if (tabs.some((kept) => sameTab(kept, own))) continue
+    if (tabs.some((kept) => isSameTab(kept, own))) continue
     const kept: TabRecord = {
-      id: idOk(tab.id) && !tabs.some(({ id }) => id === tab.id) ? tab.id : newTabId(),
+      id: isTabId(tab.id) && !tabs.some(({ id }) => id === tab.id) ? tab.id : newTabId(),
       ...own,
-      title: tab.kind === 'new-tab' ? NEW_TAB : parseTitle(tab.title),
+      title: tab.kind === 'new-tab' ? NEW_TAB_TITLE : parseTitle(tab.title),
       status: 'discarded',
     }
     if (tab.pinned === true) kept.pinned = true
     if (groups.some(({ id }) => id === tab.groupId)) kept.groupId = tab.groupId as string
     if (Number.isFinite(tab.viewedAt) && (tab.viewedAt as number) > 0) kept.viewedAt = tab.viewedAt as number
-    if (idOk(tab.splitWith) && tab.splitWith !== kept.id) kept.splitWith = tab.splitWith
+    if (isTabId(tab.splitWith) && tab.splitWith !== kept.id) kept.splitWith = tab.splitWith
     tabs.push(kept)
   }
   const closed = (Array.isArray(saved.closed) ? saved.closed : [])
     .filter((entry) => isValidTab(entry) && entry.kind !== 'new-tab')
-    .slice(0, MAX_CLOSED)
+    .slice(0, MAX_CLOSED_TABS)
     .map((entry): ClosedTab => ({ ...parseTabIdentity(entry), title: parseTitle(entry.title) }))
   const active = tabs.some(({ id }) => id === saved.active) ? (saved.active as string) : HOME_TAB_ID
-  return arrange({ tabs, active, closed, ...(groups.length > 0 ? { groups } : {}) })
+  return arrangeTabs({ tabs, active, closed, ...(groups.length > 0 ? { groups } : {}) })
 }
 
 export function readSession(folder: DataFolder): { version: 1; windows: Record<string, unknown>[] } {

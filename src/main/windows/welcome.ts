@@ -1,9 +1,9 @@
 import { t } from '../../shared/i18n/index.ts'
 import type { AppWindow, View } from '../platform/types.ts'
 import type { TabNeeds } from '../tabs/window.ts'
-import { backgroundOf } from '../views.ts'
+import { backgroundColorOf } from '../views.ts'
 import { MIN_WINDOW_SIZE } from './controller.ts'
-import { keepAlive } from './revive.ts'
+import { reloadAfterCrash } from './revive.ts'
 import type { Bounds } from './session.ts'
 
 export type WelcomeNeeds = Pick<TabNeeds, 'platform' | 'look' | 'views' | 'questions'>
@@ -23,13 +23,13 @@ export class WelcomeWindow {
     this.#win = platform.openWindow({
       bounds,
       minimum: MIN_WINDOW_SIZE,
-      background: backgroundOf('welcome', theme),
+      background: backgroundColorOf('welcome', theme),
       dark: theme === 'dark',
       title: 'Mirelo',
     })
     this.#view = views.create('welcome', { id: 'welcome', win: this.#win }, null, 'welcome')
-    keepAlive(this.#view, async () => {
-      const answer = await questions.keepsCrashing(this.#win, t('Welcome'))
+    reloadAfterCrash(this.#view, async () => {
+      const answer = await questions.askAfterRepeatedCrashes(this.#win, t('Welcome'))
       if (answer === 'close') await this.close()
       return !this.#win.closed
     })
@@ -51,7 +51,7 @@ export class WelcomeWindow {
   /** Applies a changed theme or interface size. */
   lookChanged() {
     const theme = this.#needs.look.theme().resolved
-    const colour = backgroundOf('welcome', theme)
+    const colour = backgroundColorOf('welcome', theme)
     this.#win.setTheme(theme === 'dark', colour)
     this.#view.setBackground(colour, theme === 'dark')
     this.#layout()

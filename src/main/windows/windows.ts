@@ -6,8 +6,8 @@ import type { View } from '../platform/types.ts'
 import type { TabManager } from '../tabs/manager.ts'
 import { newTabId } from '../tabs/state.ts'
 import type { TabNeeds, TabWindow, TabWindows } from '../tabs/window.ts'
-import { backgroundOf } from '../views.ts'
-import { boundsOf, MIN_WINDOW_SIZE, WindowController, type WindowHost } from './controller.ts'
+import { backgroundColorOf } from '../views.ts'
+import { MIN_WINDOW_SIZE, restoreBounds, WindowController, type WindowHost } from './controller.ts'
 import { type Bounds, readSession, type WindowSession } from './session.ts'
 
 const NEW_WINDOW_OFFSET = 24
@@ -29,14 +29,14 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
   #focusOrder: string[] = []
   #timer: NodeJS.Timeout | undefined
   /** Emitted when a window gets the focus. */
-  readonly focuses = new Emitter<void>()
+  readonly focusChanges = new Emitter<void>()
   /**
    * Emitted when menus must be updated: for the closed tabs they list ("history"), or the commands of the
    * front tab.
    */
   readonly menuChanges = new Emitter<'history' | 'commands'>()
   /** Emitted when the user has closed the last window. Quitting the application doesn't emit it. */
-  readonly emptied = new Emitter<void>()
+  readonly lastClosed = new Emitter<void>()
   /**
    * Whether closing windows leaves the session file unchanged: set when the application quits or the browser
    * has crashed.
@@ -61,14 +61,14 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
   }
 
   /** Returns the window of a view, or undefined if that window has closed. */
-  of(view: View): WindowController | undefined {
-    const window = this.controllers.get(this.#needs.views.of(view)?.windowId ?? '')
+  findWindowOf(view: View): WindowController | undefined {
+    const window = this.controllers.get(this.#needs.views.infoOf(view)?.windowId ?? '')
     return window?.closed ? undefined : window
   }
 
   /** Returns the window of a view. Throws if it has closed: for calls that need a result. */
-  need(view: View): WindowController {
-    const window = this.of(view)
+  windowOf(view: View): WindowController {
+    const window = this.findWindowOf(view)
     if (!window) throw new Error('not a view')
     return window
   }
@@ -80,7 +80,9 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
 
   /** Returns the saved bounds of the first window. */
   savedBounds(): Bounds {
-    return boundsOf((readSession(this.#needs.data).windows[0] as Partial<WindowSession> | undefined) ?? null)
+    return restoreBounds(
+      (readSession(this.#needs.data).windows[0] as Partial<WindowSession> | undefined) ?? null,
+    )
   }
 
   /**
@@ -104,9 +106,9 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
     const { platform, look } = this.#needs
     const theme = look.theme().resolved
     const win = platform.openWindow({
-      bounds: boundsOf(record),
+      bounds: restoreBounds(record),
       minimum: MIN_WINDOW_SIZE,
-      background: backgroundOf('tabbar', theme),
+      background: backgroundColorOf('tabbar', theme),
       dark: theme === 'dark',
       title: 'Mirelo',
     })
@@ -114,7 +116,7 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
   }
 
   newWindow(from?: TabWindow): WindowController {
-    const { x, y, width, height } = from && !from.closed ? from.bounds : boundsOf(null)
+    const { x, y, width, height } = from && !from.closed ? from.bounds : restoreBounds(null)
     const moved =
       x === undefined || y === undefined ? {} : { x: x + NEW_WINDOW_OFFSET, y: y + NEW_WINDOW_OFFSET }
     const window = this.#open({ id: `w${newTabId()}`, bounds: { ...moved, width, height } }, false)
@@ -134,7 +136,7 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
     this.#focusOrder = [window.id, ...this.#focusOrder.filter((id) => id !== window.id)]
     this.menuChanges.emit('history')
     window.tabs.applyMenu()
-    this.focuses.emit()
+    this.focusChanges.emit()
   }
 
   closed(window: WindowController) {
@@ -143,31 +145,31 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
     this.controllers.delete(window.id)
     this.#focusOrder = this.#focusOrder.filter((id) => id !== window.id)
     if (this.keepSession) return
-    if (this.controllers.size === 0) return this.emptied.emit()
+    if (this.controllers.size === 0) return this.lastClosed.emit()
     this.flushSession()
     this.menuChanges.emit('history')
     this.front?.tabs.applyMenu()
   }
 
   /** Saves the work in all tabs before another user signs in. Returns false if the user cancels. */
-  async settle(): Promise<boolean> {
+  async saveAll(): Promise<boolean> {
     for (const { tabs } of [...this.controllers.values()])
-      if (!(await tabs.keeping.settleAll('close'))) return false
+      if (!(await tabs.saver.saveAllBeforeClosing('close'))) return false
     return true
   }
 
-  leavesFiles(server: string): Promise<boolean> {
-    return this.#needs.questions.logOutOffline(this.front?.win ?? null, server)
+  confirmOfflineLogOut(server: string): Promise<boolean> {
+    return this.#needs.questions.confirmOfflineLogOut(this.front?.win ?? null, server)
   }
 
-  async leave() {
+  async closeFiles() {
     const all = [...this.controllers.values()]
     // save edits made while a question about another tab was open
-    await Promise.all(all.map(({ tabs }) => tabs.keeping.flushQuietly(LAST_SAVE_TIMEOUT_MS)))
+    await Promise.all(all.map(({ tabs }) => tabs.saver.saveAllWithoutAsking(LAST_SAVE_TIMEOUT_MS)))
     for (const { tabs } of all) tabs.forgetAll()
   }
 
-  async arrived() {
+  async reloadHome() {
     // Home still lists the previous user's files
     for (const { tabs } of this.controllers.values()) tabs.home.reload()
   }
@@ -181,6 +183,6 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
     this.#timer = undefined
     if (this.controllers.size === 0 || this.keepSession) return
     const windows = [...this.controllers.values()].map((window) => window.session())
-    this.#needs.data.writeAtomic('session.json', { version: 1, windows })
+    this.#needs.data.tryWriteJson('session.json', { version: 1, windows })
   }
 }

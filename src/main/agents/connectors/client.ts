@@ -3,12 +3,12 @@ import { isObject } from '../../../shared/json.ts'
 
 /** The version of the Model Context Protocol that this client supports. */
 export const MCP_CLIENT_PROTOCOL = '2025-06-18'
-export const ANSWER_MS = 30_000
-export const MOST_ANSWER_BYTES = 16 * 2 ** 20
+export const RESPONSE_TIMEOUT_MS = 30_000
+export const MAX_RESPONSE_BYTES = 16 * 2 ** 20
 
 /** Sends messages to a connector's server, over HTTP or to a local process. */
 export interface McpClient {
-  request(method: string, params?: object, options?: AskOptions): Promise<unknown>
+  request(method: string, params?: object, options?: RequestOptions): Promise<unknown>
   /**
    * Sends a notification, which has no response. Never throws. Resolves when the server has received it, as far as that
    * can be known.
@@ -17,7 +17,7 @@ export interface McpClient {
   close(): void
 }
 
-export interface AskOptions {
+export interface RequestOptions {
   timeoutMs?: number
   /** Cancels the request when the caller no longer needs the response. */
   signal?: AbortSignal
@@ -36,29 +36,29 @@ export class SignInNeeded extends Error {
  */
 export class SessionLost extends Error {}
 
-export const noAnswer = (ms: number) => new Error(t('No answer in {s} s.', { s: Math.round(ms / 1000) }))
-export const nobodyWaits = () => new Error('Nobody waits for the answer any more.')
-export const tooMuch = () =>
-  new Error(t('The answer is larger than {mb} MB.', { mb: MOST_ANSWER_BYTES / 2 ** 20 }))
+export const timeoutError = (ms: number) => new Error(t('No answer in {s} s.', { s: Math.round(ms / 1000) }))
+export const cancelledError = () => new Error('Nobody waits for the answer any more.')
+export const tooLargeError = () =>
+  new Error(t('The answer is larger than {mb} MB.', { mb: MAX_RESPONSE_BYTES / 2 ** 20 }))
 
-export const messageOf = (id: number, method: string, params: object = {}) => ({
+export const createRequest = (id: number, method: string, params: object = {}) => ({
   jsonrpc: '2.0',
   id,
   method,
   params,
 })
-export const noticeOf = (method: string, params?: object) => ({
+export const createNotification = (method: string, params?: object) => ({
   jsonrpc: '2.0',
   method,
   ...(params && { params }),
 })
 
 /** Returns the notification that tells a server to stop working on a request. */
-export const cancelled = (requestId: number, { message }: Error) =>
+export const cancelNotification = (requestId: number, { message }: Error) =>
   ['notifications/cancelled', { requestId, reason: message }] as const
 
 /** Returns the result in a server's response, or throws the error message that it contains. */
-export function resultOf(response: Record<string, unknown>): unknown {
+export function readResult(response: Record<string, unknown>): unknown {
   const { error } = response
   if (!error) return response.result
   const { message, code } = isObject(error) ? error : {}

@@ -2,8 +2,8 @@ import { spawn } from 'node:child_process'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterEach, expect, test, vi } from 'vitest'
-import { Connection } from './connection.ts'
-import { HttpMcpClient, type HttpServer, sseReply } from './http-client.ts'
+import { McpConnection } from './connection.ts'
+import { findReplyInEvents, HttpMcpClient, type HttpServer } from './http-client.ts'
 import { StdioMcpClient } from './stdio-client.ts'
 
 const servers: Server[] = []
@@ -38,7 +38,10 @@ test('returns a response as soon as it is complete, even if the stream stays ope
     // the stream stays open after the response
   })
   expect(await open.request('tools/list')).toBe('ok')
-  expect(sseReply('data: [{"id":7},{"id":8,"result":1}]\n\n', 8).answer).toEqual({ id: 8, result: 1 })
+  expect(findReplyInEvents('data: [{"id":7},{"id":8,"result":1}]\n\n', 8).answer).toEqual({
+    id: 8,
+    result: 1,
+  })
 })
 
 test.each<[string, Answer, Partial<HttpServer>]>([
@@ -97,7 +100,7 @@ test('renews a refused token once and repeats the request', async () => {
 test('repeats the handshake once for all requests when the server has lost the session', async () => {
   const methods: string[] = []
   let session = 0
-  const connection = new Connection(
+  const connection = new McpConnection(
     await client((message, response, { headers }) => {
       methods.push(message.method)
       if (message.method === 'initialize') response.setHeader('Mcp-Session-Id', `s${++session}`)
@@ -126,10 +129,10 @@ test('sends the first request after the handshake, also if the server never conf
       } else reply(response, message, isReady ? 'ok' : 'too early')
     })
   }
-  expect(await new Connection(await strict(true)).request('tools/list')).toBe('ok')
+  expect(await new McpConnection(await strict(true)).request('tools/list')).toBe('ok')
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   let answer: unknown
-  void new Connection(await strict(false)).request('tools/list').then((said) => (answer = said))
+  void new McpConnection(await strict(false)).request('tools/list').then((said) => (answer = said))
   while (answer === undefined) {
     await new Promise(setImmediate)
     await vi.advanceTimersByTimeAsync(10)
@@ -180,7 +183,7 @@ const command = (script: string) =>
 test('reports why a server process ended, and doesn’t repeat requests that it may have executed', async () => {
   const failing = command('console.error("x\\nError: bad config"); process.exit(1)')
   await expect(failing.request('initialize')).rejects.toThrow('notes exited (1): Error: bad config')
-  const dying = new Connection(
+  const dying = new McpConnection(
     command(`
       require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
         const { id, method } = JSON.parse(line)

@@ -1,4 +1,4 @@
-import { type AskOptions, MCP_CLIENT_PROTOCOL, type McpClient, SessionLost } from './client.ts'
+import { MCP_CLIENT_PROTOCOL, type McpClient, type RequestOptions, SessionLost } from './client.ts'
 
 const INITIALIZE_PARAMS = {
   protocolVersion: MCP_CLIENT_PROTOCOL,
@@ -16,7 +16,7 @@ const INITIALIZED_TIMEOUT_MS = 3000
  * A connection to a server that shares one handshake between all requests, and repeats it if the server has lost the
  * session.
  */
-export class Connection {
+export class McpConnection {
   readonly #client: McpClient
   #handshake: Promise<void> | null = null
 
@@ -24,7 +24,7 @@ export class Connection {
     this.#client = client
   }
 
-  async request(method: string, params?: object, options?: AskOptions): Promise<unknown> {
+  async request(method: string, params?: object, options?: RequestOptions): Promise<unknown> {
     const greeted = this.#shakeHands()
     await greeted
     try {
@@ -59,4 +59,4 @@ export class Connection {
 }
 
 /** The first message of the handshake. Sent alone, it shows whether the server requires signing in. */
-export const greeting = { jsonrpc: '2.0', id: 1, method: 'initialize', params: INITIALIZE_PARAMS }
+export const initializeMessage = { jsonrpc: '2.0', id: 1, method: 'initialize', params: INITIALIZE_PARAMS }

@@ -1,20 +1,20 @@
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import {
-  ANSWER_MS,
-  type AskOptions,
-  cancelled,
+  cancelledError,
+  cancelNotification,
+  createNotification,
+  createRequest,
+  MAX_RESPONSE_BYTES,
   MCP_CLIENT_PROTOCOL,
   type McpClient,
-  MOST_ANSWER_BYTES,
-  messageOf,
-  noAnswer,
-  nobodyWaits,
-  noticeOf,
-  resultOf,
+  RESPONSE_TIMEOUT_MS,
+  type RequestOptions,
+  readResult,
   SessionLost,
   SignInNeeded,
-  tooMuch,
+  timeoutError,
+  tooLargeError,
 } from './client.ts'
 
 /** Provides the access token of a server that the user has signed in to. Such tokens expire. */
@@ -49,9 +49,9 @@ export class HttpMcpClient implements McpClient {
   async request(
     method: string,
     params?: object,
-    { timeoutMs = ANSWER_MS, signal }: AskOptions = {},
+    { timeoutMs = RESPONSE_TIMEOUT_MS, signal }: RequestOptions = {},
   ): Promise<unknown> {
-    if (signal?.aborted) throw nobodyWaits()
+    if (signal?.aborted) throw cancelledError()
     const id = ++this.#seq
     const late = AbortSignal.timeout(timeoutMs)
     const ended = new AbortController()
@@ -59,16 +59,16 @@ export class HttpMcpClient implements McpClient {
     const isStart = method === 'initialize'
     if (isStart) this.#session = this.#protocol = null
     try {
-      const response = await this.#send(messageOf(id, method, params), AbortSignal.any(signals), isStart)
-      const result = resultOf(await readResponse(response, id))
+      const response = await this.#send(createRequest(id, method, params), AbortSignal.any(signals), isStart)
+      const result = readResult(await readResponse(response, id))
       if (isStart) {
         const { protocolVersion } = isObject(result) ? result : {}
         this.#protocol = typeof protocolVersion === 'string' ? protocolVersion : MCP_CLIENT_PROTOCOL
       }
       return result
     } catch (error) {
-      const givenUp = late.aborted ? noAnswer(timeoutMs) : signal?.aborted ? nobodyWaits() : null
-      if (givenUp && !isStart) void this.notify(...cancelled(id, givenUp))
+      const givenUp = late.aborted ? timeoutError(timeoutMs) : signal?.aborted ? cancelledError() : null
+      if (givenUp && !isStart) void this.notify(...cancelNotification(id, givenUp))
       throw givenUp ?? error
     } finally {
       // some servers keep the stream open after their response
@@ -146,8 +146,8 @@ export class HttpMcpClient implements McpClient {
 
   async notify(method: string, params?: object): Promise<void> {
     try {
-      const late = AbortSignal.timeout(ANSWER_MS)
-      const response = await this.#post(noticeOf(method, params), this.#lastToken, late)
+      const late = AbortSignal.timeout(RESPONSE_TIMEOUT_MS)
+      const response = await this.#post(createNotification(method, params), this.#lastToken, late)
       void response.body?.cancel().catch(() => {})
     } catch {
       // if the notification was important, the next request fails and reports the error
@@ -159,9 +159,12 @@ export class HttpMcpClient implements McpClient {
     const { url, fetch: ask = fetch } = this.#server
     const headers = this.#headers(this.#lastToken)
     this.#session = null
-    ask(url, { method: 'DELETE', headers, redirect: 'manual', signal: AbortSignal.timeout(ANSWER_MS) }).catch(
-      () => {},
-    )
+    ask(url, {
+      method: 'DELETE',
+      headers,
+      redirect: 'manual',
+      signal: AbortSignal.timeout(RESPONSE_TIMEOUT_MS),
+    }).catch(() => {})
   }
 }
 
@@ -174,15 +177,15 @@ async function readResponse(response: Response, id: number): Promise<Record<stri
   let [text, size] = ['', 0]
   for await (const chunk of response.body ?? []) {
     size += chunk.length
-    if (size > MOST_ANSWER_BYTES) throw tooMuch()
+    if (size > MAX_RESPONSE_BYTES) throw tooLargeError()
     text += decoder.decode(chunk, { stream: true })
     if (!isStream) continue
-    const { answer, rest } = sseReply(text, id)
+    const { answer, rest } = findReplyInEvents(text, id)
     if (answer) return answer
     text = rest
   }
   text += decoder.decode()
-  const answer = isStream ? sseReply(`${text}\n\n`, id).answer : findReply(parseJson(text), id, true)
+  const answer = isStream ? findReplyInEvents(`${text}\n\n`, id).answer : findReply(parseJson(text), id, true)
   if (!answer) throw new Error(t('The server didn’t answer.'))
   return answer
 }
@@ -191,7 +194,10 @@ async function readResponse(response: Response, id: number): Promise<Record<stri
  * Searches the complete events of a stream for the response to a request. `rest` is the beginning of an event that is
  * still incomplete.
  */
-export function sseReply(text: string, id: number): { answer: Record<string, unknown> | null; rest: string } {
+export function findReplyInEvents(
+  text: string,
+  id: number,
+): { answer: Record<string, unknown> | null; rest: string } {
   const events = text.split(/\r?\n\r?\n/)
   const rest = events.pop() ?? ''
   for (const event of events) {

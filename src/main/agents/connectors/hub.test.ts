@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { textOfResult } from '../../../shared/agents/tool-call.ts'
-import { SealedKeys } from '../keys.ts'
+import { EncryptedKeys } from '../keys.ts'
 import { PrivateFile } from '../private-file.ts'
-import { ConnectorHub } from './hub.ts'
+import { Connectors } from './hub.ts'
 import type { ConnectorRecord } from './records.ts'
 
 test('doesn’t call a tool that was turned off or removed while the user was asked', async () => {
@@ -19,13 +19,13 @@ test('doesn’t call a tool that was turned off or removed while the user was as
     policies: {},
     transport: { kind: 'stdio', command: process.execPath, args: ['-e', ''] },
   }
-  let meanwhile = (_: ConnectorHub): Promise<unknown> => Promise.resolve()
-  const hub: ConnectorHub = new ConnectorHub({
+  let meanwhile = (_: Connectors): Promise<unknown> => Promise.resolve()
+  const hub: Connectors = new Connectors({
     file,
     work: folder,
     openBrowser() {},
     changed() {},
-    keys: new SealedKeys(new PrivateFile(join(folder, 'keys.json')), {} as never),
+    keys: new EncryptedKeys(new PrivateFile(join(folder, 'keys.json')), {} as never),
     async ask() {
       await meanwhile(hub)
       return { allow: true }

@@ -4,28 +4,28 @@ import { createErrorResult, type ToolResult } from '../../../shared/agents/tool-
 import type { ToolDescription } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
-import type { SealedKeys } from '../keys.ts'
+import type { EncryptedKeys } from '../keys.ts'
 import { PrivateFile } from '../private-file.ts'
 import { endGroup, spawnGroup } from '../programs/groups.ts'
-import { which } from '../programs/search.ts'
-import { cliEnv } from '../programs/spawn.ts'
+import { findProgram } from '../programs/search.ts'
+import { programEnvironment } from '../programs/spawn.ts'
 import { SignInNeeded } from './client.ts'
-import { Connection, greeting } from './connection.ts'
+import { initializeMessage, McpConnection } from './connection.ts'
 import { HttpMcpClient } from './http-client.ts'
-import { exposedTools } from './names.ts'
-import { signIn } from './oauth/sign-in.ts'
+import { listExposedTools } from './names.ts'
+import { signInToServer } from './oauth/sign-in.ts'
 import {
   type ConnectorRecord,
-  cleanTools,
-  MOST_TOOLS,
-  newRecord,
+  createConnector,
+  MAX_TOOLS,
+  parseTools,
   policyOf,
   type ServerTool,
-  withPolicies,
+  setPolicies,
 } from './records.ts'
-import { failedCall, shapedResult } from './result.ts'
+import { toErrorResult, toToolResult } from './result.ts'
 import { StdioMcpClient } from './stdio-client.ts'
-import { ConnectorTokens, keyName } from './tokens.ts'
+import { apiKeyName, ConnectorTokens } from './tokens.ts'
 
 const CALL_MS = 120_000
 const PROBE_MS = 20_000
@@ -40,9 +40,9 @@ const MOST_PAGES = 50
 
 type State = Pick<ConnectorView, 'state' | 'error'>
 
-export interface HubNeeds {
+export interface ConnectorsNeeds {
   file: string
-  keys: SealedKeys
+  keys: EncryptedKeys
   /** Working directory for servers that run as a local process. */
   work: string
   ask(turnId: string, question: ConsentQuestion, signal: AbortSignal): Promise<ConsentAnswer>
@@ -58,18 +58,18 @@ interface Asking {
 }
 
 /** The connectors that the user has added (external servers with tools for agents), and the connections to them. */
-export class ConnectorHub {
-  readonly #needs: HubNeeds
+export class Connectors {
+  readonly #needs: ConnectorsNeeds
   readonly #file: PrivateFile<ConnectorRecord[]>
   readonly #tokens: ConnectorTokens
-  readonly #connections = new Map<string, Promise<Connection>>()
+  readonly #connections = new Map<string, Promise<McpConnection>>()
   readonly #states = new Map<string, State>()
   readonly #challenges = new Map<string, string>()
   readonly #toolRequests = new Map<string, Asking>()
 
-  constructor(needs: HubNeeds) {
+  constructor(needs: ConnectorsNeeds) {
     this.#needs = needs
-    this.#file = new PrivateFile(needs.file, { is: Array.isArray, empty: '[]', indent: 1 })
+    this.#file = new PrivateFile(needs.file, { isValid: Array.isArray, empty: '[]', indent: 1 })
     this.#tokens = new ConnectorTokens(needs.keys)
     this.#file.changed.on(needs.changed)
   }
@@ -92,7 +92,7 @@ export class ConnectorHub {
           ? {
               kind: 'http',
               url: transport.url,
-              hasKey: await this.#needs.keys.has(keyName(id)),
+              hasKey: await this.#needs.keys.has(apiKeyName(id)),
               ...(signedIn && { signedIn }),
             }
           : transport,
@@ -116,10 +116,10 @@ export class ConnectorHub {
   }
 
   async add({ name, transport }: { name: string; transport: unknown }): Promise<ConnectorView[]> {
-    const record = newRecord({ name, transport })
+    const record = createConnector({ name, transport })
     const key = record.transport.kind === 'http' && isObject(transport) ? transport.key : undefined
     // store the key first: if that fails, no connector without a key is added
-    if (key) await this.#needs.keys.set(keyName(record.id), String(key))
+    if (key) await this.#needs.keys.set(apiKeyName(record.id), String(key))
     await this.#file.change((records) => [...records, record])
     return this.list()
   }
@@ -127,7 +127,7 @@ export class ConnectorHub {
   async update({ id, enabled, policies }: { id: string; enabled?: boolean; policies?: unknown }) {
     await this.#record(id)
     await this.#changeRecord(id, (record) => ({
-      ...withPolicies(record, policies),
+      ...setPolicies(record, policies),
       enabled: enabled ?? record.enabled,
     }))
     if (enabled === false) this.#disconnect(id)
@@ -143,8 +143,8 @@ export class ConnectorHub {
   async remove(id: string): Promise<ConnectorView[]> {
     this.#disconnectAndReset(id)
     await this.#file.change((records) => records.filter((record) => record.id !== id))
-    if (await this.#needs.keys.has(keyName(id))) await this.#needs.keys.set(keyName(id), null)
-    await this.#tokens.keep(id, null)
+    if (await this.#needs.keys.has(apiKeyName(id))) await this.#needs.keys.set(apiKeyName(id), null)
+    await this.#tokens.store(id, null)
     return this.list()
   }
 
@@ -161,17 +161,21 @@ export class ConnectorHub {
     const { url } = transport
     const wwwAuthenticate = this.#challenges.get(id) ?? (await fetchSignInChallenge(url))
     const { openBrowser } = this.#needs
-    const tokens = await signIn({ serverUrl: url, openBrowser, ...(wwwAuthenticate && { wwwAuthenticate }) })
+    const tokens = await signInToServer({
+      serverUrl: url,
+      openBrowser,
+      ...(wwwAuthenticate && { wwwAuthenticate }),
+    })
     // throws if the user has removed the connector while signing in
     await this.#record(id)
-    await this.#tokens.keep(id, tokens)
+    await this.#tokens.store(id, tokens)
     this.#challenges.delete(id)
     return this.test(id)
   }
 
   async signOut(id: string): Promise<ConnectorView[]> {
     this.#disconnectAndReset(id)
-    await this.#tokens.keep(id, null)
+    await this.#tokens.store(id, null)
     this.#needs.changed()
     return this.list()
   }
@@ -184,11 +188,11 @@ export class ConnectorHub {
 
   // ---------------------------------------------------------------- connecting to servers
 
-  #connect(connector: ConnectorRecord): Promise<Connection> {
+  #connect(connector: ConnectorRecord): Promise<McpConnection> {
     const { id } = connector
     const known = this.#connections.get(id)
     if (known) return known
-    const made = this.#createClient(connector).then((client) => new Connection(client))
+    const made = this.#createClient(connector).then((client) => new McpConnection(client))
     this.#connections.set(id, made)
     made.catch(() => this.#connections.get(id) === made && this.#connections.delete(id))
     return made
@@ -197,18 +201,18 @@ export class ConnectorHub {
   async #createClient({ id, name, transport }: ConnectorRecord) {
     const { keys, work } = this.#needs
     if (transport.kind === 'http') {
-      const [key, auth] = await Promise.all([keys.get(keyName(id)), this.#tokens.sourceFor(id)])
+      const [key, auth] = await Promise.all([keys.get(apiKeyName(id)), this.#tokens.createTokenSource(id)])
       return new HttpMcpClient({ name, url: transport.url, key, ...(auth && { auth }) })
     }
     const { command, args } = transport
     // the application's own PATH may lack folders that the user's shell has
-    const program = (await which(command)) ?? command
+    const program = (await findProgram(command)) ?? command
     return new StdioMcpClient({
       command,
       program,
       args,
       spawn: spawnGroup,
-      env: cliEnv(),
+      env: programEnvironment(),
       cwd: work,
       end: (child) => endGroup(child, 'SIGTERM'),
     })
@@ -254,10 +258,10 @@ export class ConnectorHub {
     const connection = await this.#connect(await this.#record(id))
     const tools = new Map<string, ServerTool>()
     let cursor: unknown
-    for (let page = 0; page < MOST_PAGES && tools.size < MOST_TOOLS; page++) {
+    for (let page = 0; page < MOST_PAGES && tools.size < MAX_TOOLS; page++) {
       const answer = await connection.request('tools/list', cursor === undefined ? {} : { cursor })
       const { tools: listed, nextCursor } = isObject(answer) ? answer : {}
-      for (const tool of cleanTools(listed)) if (tools.size < MOST_TOOLS) tools.set(tool.name, tool)
+      for (const tool of parseTools(listed)) if (tools.size < MAX_TOOLS) tools.set(tool.name, tool)
       if (typeof nextCursor !== 'string' || nextCursor === cursor) break
       cursor = nextCursor
     }
@@ -290,11 +294,13 @@ export class ConnectorHub {
     const wanted = await this.enabled(ids)
     if (wanted.length === 0) return []
     await Promise.all(wanted.map((id) => this.#waitForTools(id)))
-    return [...exposedTools(await this.#file.read(), wanted).values()].map(({ name, connector, tool }) => ({
-      name,
-      description: `${connector.name}: ${tool.description ?? tool.name}`,
-      inputSchema: tool.inputSchema ?? { type: 'object', properties: {} },
-    }))
+    return [...listExposedTools(await this.#file.read(), wanted).values()].map(
+      ({ name, connector, tool }) => ({
+        name,
+        description: `${connector.name}: ${tool.description ?? tool.name}`,
+        inputSchema: tool.inputSchema ?? { type: 'object', properties: {} },
+      }),
+    )
   }
 
   /** Requests a connector's tools if it isn't connected yet, and waits a moment for the response. */
@@ -309,7 +315,7 @@ export class ConnectorHub {
   }
 
   async has(ids: readonly string[], name: string): Promise<boolean> {
-    return ids.length > 0 && exposedTools(await this.#file.read(), ids).has(name)
+    return ids.length > 0 && listExposedTools(await this.#file.read(), ids).has(name)
   }
 
   async call(
@@ -318,7 +324,7 @@ export class ConnectorHub {
     args: Record<string, unknown>,
     { turnId, signal }: { turnId: string; signal: AbortSignal },
   ): Promise<ToolResult> {
-    const found = exposedTools(await this.#file.read(), ids).get(name)
+    const found = listExposedTools(await this.#file.read(), ids).get(name)
     const isOff = () =>
       createErrorResult(`${name} isn't one of this chat's connectors' tools (or it is turned off).`)
     if (!found) return isOff()
@@ -342,10 +348,10 @@ export class ConnectorHub {
       const given = { name: tool.name, arguments: args }
       const answer = await connection.request('tools/call', given, { timeoutMs: CALL_MS, signal })
       this.#setState(id, { state: 'connected' })
-      return shapedResult(label, answer)
+      return toToolResult(label, answer)
     } catch (error) {
       if (!signal.aborted) this.#setState(id, this.#failed(id, error as Error))
-      return failedCall(label, (error as Error).message)
+      return toErrorResult(label, (error as Error).message)
     }
   }
 
@@ -360,7 +366,7 @@ async function fetchSignInChallenge(url: string): Promise<string | null> {
   const response = await fetch(url, {
     method: 'POST',
     headers,
-    body: JSON.stringify(greeting),
+    body: JSON.stringify(initializeMessage),
     redirect: 'manual',
     signal: AbortSignal.timeout(PROBE_MS),
   }).catch(() => null)

@@ -14,7 +14,7 @@ export interface ExposedTool {
 }
 
 /** Converts a connector's name to a form that tool names may contain, such as "my-notes". */
-export const connectorSlug = (name: string): string =>
+export const toConnectorSlug = (name: string): string =>
   name
     .normalize('NFD')
     .replace(/\p{M}/gu, '')
@@ -34,7 +34,7 @@ const shortenToolName = (name: string): string =>
       createHash('sha256').update(name).digest('hex').slice(0, HASH_LENGTH)
 
 /** Returns the tools that a chat with these connectors can use, by the names under which agents call them. */
-export function exposedTools(
+export function listExposedTools(
   records: readonly ConnectorRecord[],
   ids: readonly string[],
 ): Map<string, ExposedTool> {
@@ -42,7 +42,7 @@ export function exposedTools(
   const exposed = new Map<string, ExposedTool>()
   for (const connector of records) {
     if (!connector.enabled || !ids.includes(connector.id)) continue
-    const own = connectorSlug(connector.name)
+    const own = toConnectorSlug(connector.name)
     const slug = slugs.has(own) ? `${own}-${connector.id.slice(-4)}` : own
     slugs.add(slug)
     for (const tool of connector.tools) {

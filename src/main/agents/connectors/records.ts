@@ -24,11 +24,11 @@ const MOST_NAME = 60
 const MOST_TEXT = 2000
 const MOST_ARGS = 50
 const MOST_POLICY_NAME = 200
-export const MOST_TOOLS = 200
+export const MAX_TOOLS = 200
 const TOOL_NAME = /^[\w.-]{1,64}$/
 const POLICIES: readonly unknown[] = ['allow', 'ask', 'off'] satisfies ToolPolicy[]
 
-export function newRecord({ name, transport }: { name: string; transport: unknown }): ConnectorRecord {
+export function createConnector({ name, transport }: { name: string; transport: unknown }): ConnectorRecord {
   const own = name.trim().slice(0, MOST_NAME)
   if (!own) throw new Error(t('A connector needs a name.'))
   return {
@@ -59,7 +59,7 @@ function parseTransport(given: unknown): ConnectorTransport {
 }
 
 /** Parses a server's list of tools. Tools with invalid names are dropped, and long descriptions are cut. */
-export function cleanTools(list: unknown): ServerTool[] {
+export function parseTools(list: unknown): ServerTool[] {
   return (Array.isArray(list) ? list : []).flatMap((tool) => {
     if (!isObject(tool) || typeof tool.name !== 'string' || !TOOL_NAME.test(tool.name)) return []
     const { name, description, inputSchema } = tool
@@ -71,7 +71,7 @@ export function cleanTools(list: unknown): ServerTool[] {
 export const policyOf = ({ policies }: ConnectorRecord, tool: string): ToolPolicy =>
   Object.hasOwn(policies, tool) ? policies[tool]! : 'ask'
 
-export function withPolicies(record: ConnectorRecord, given: unknown): ConnectorRecord {
+export function setPolicies(record: ConnectorRecord, given: unknown): ConnectorRecord {
   const valid = Object.entries(isObject(given) ? given : {}).filter(
     (entry): entry is [string, ToolPolicy] =>
       POLICIES.includes(entry[1]) && entry[0].length <= MOST_POLICY_NAME,

@@ -6,7 +6,7 @@ const MOST_ITEMS = 20
 const MOST_TEXT = 100_000
 
 /** Converts a connector's response to a result for agents: first its text, marked as untrusted, then its images. */
-export function shapedResult(connector: string, response: unknown): ToolResult {
+export function toToolResult(connector: string, response: unknown): ToolResult {
   const { content, structuredContent, isError } = isObject(response) ? response : {}
   const items = (Array.isArray(content) ? content : []).flatMap(toToolItems).slice(0, MOST_ITEMS)
   if (items.length === 0 && structuredContent !== undefined)
@@ -25,7 +25,7 @@ export function shapedResult(connector: string, response: unknown): ToolResult {
 /**
  * Creates an error result for agents. The reason is marked as untrusted too, because it often comes from the server.
  */
-export const failedCall = (connector: string, reason: string): ToolResult => ({
+export const toErrorResult = (connector: string, reason: string): ToolResult => ({
   content: [textItem(`${connector} failed:`), untrustedTextItem(connector, reason)],
   isError: true,
 })

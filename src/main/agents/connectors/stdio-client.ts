@@ -2,20 +2,20 @@ import type { ChildProcess } from 'node:child_process'
 import { StringDecoder } from 'node:string_decoder'
 import { isObject } from '../../../shared/json.ts'
 import type { Spawn } from '../../ai/cli/process.ts'
-import { crashReason } from '../../crash-reason.ts'
+import { findCrashReason } from '../../crash-reason.ts'
 import {
-  ANSWER_MS,
-  type AskOptions,
-  cancelled,
+  cancelledError,
+  cancelNotification,
+  createNotification,
+  createRequest,
+  MAX_RESPONSE_BYTES,
   type McpClient,
-  MOST_ANSWER_BYTES,
-  messageOf,
-  noAnswer,
-  nobodyWaits,
-  noticeOf,
-  resultOf,
+  RESPONSE_TIMEOUT_MS,
+  type RequestOptions,
+  readResult,
   SessionLost,
-  tooMuch,
+  timeoutError,
+  tooLargeError,
 } from './client.ts'
 
 const STDERR_KEPT = 2000
@@ -51,11 +51,11 @@ export class StdioMcpClient implements McpClient {
   request(
     method: string,
     params?: object,
-    { timeoutMs = ANSWER_MS, signal }: AskOptions = {},
+    { timeoutMs = RESPONSE_TIMEOUT_MS, signal }: RequestOptions = {},
   ): Promise<unknown> {
     // a new process needs a handshake first
     if (!this.#child && method !== 'initialize') return Promise.reject(new SessionLost('ended'))
-    if (signal?.aborted) return Promise.reject(nobodyWaits())
+    if (signal?.aborted) return Promise.reject(cancelledError())
     const child = this.start()
     const id = ++this.#seq
     return new Promise((done, fail) => {
@@ -69,19 +69,19 @@ export class StdioMcpClient implements McpClient {
         }
       const failed = end(fail)
       const giveUp = (error: Error) => {
-        if (method !== 'initialize') this.notify(...cancelled(id, error))
+        if (method !== 'initialize') this.notify(...cancelNotification(id, error))
         failed(error)
       }
-      const leave = () => giveUp(nobodyWaits())
-      const timer = setTimeout(() => giveUp(noAnswer(timeoutMs)), timeoutMs)
+      const leave = () => giveUp(cancelledError())
+      const timer = setTimeout(() => giveUp(timeoutError(timeoutMs)), timeoutMs)
       this.#pending.set(id, { done: end(done), fail: failed })
       signal?.addEventListener('abort', leave)
-      writeMessage(child, messageOf(id, method, params))
+      writeMessage(child, createRequest(id, method, params))
     })
   }
 
   notify(method: string, params?: object): void {
-    if (this.#child) writeMessage(this.#child, noticeOf(method, params))
+    if (this.#child) writeMessage(this.#child, createNotification(method, params))
   }
 
   start(): ChildProcess {
@@ -101,9 +101,9 @@ export class StdioMcpClient implements McpClient {
       const lines = (rest + output.write(chunk)).split('\n')
       rest = lines.pop() ?? ''
       for (const line of lines) this.#read(line)
-      if (rest.length <= MOST_ANSWER_BYTES) return
+      if (rest.length <= MAX_RESPONSE_BYTES) return
       rest = ''
-      over(tooMuch())
+      over(tooLargeError())
       this.#server.end(child)
     })
     child.stderr?.on('data', (chunk: Buffer) => {
@@ -112,7 +112,7 @@ export class StdioMcpClient implements McpClient {
     child.stdin?.on('error', () => {})
     child.on('error', (error) => over(`${command}: ${error.message}`))
     child.on('close', (code) => {
-      const reason = crashReason(stderr)
+      const reason = findCrashReason(stderr)
       over(`${command} exited (${code})${reason && `: ${reason}`}`)
     })
     return child
@@ -130,7 +130,7 @@ export class StdioMcpClient implements McpClient {
     const pending = this.#pending.get(message.id)
     if (!pending) return
     try {
-      pending.done(resultOf(message))
+      pending.done(readResult(message))
     } catch (error) {
       pending.fail(error as Error)
     }

@@ -1,51 +1,51 @@
 import { isObject } from '../../../shared/json.ts'
-import { shared } from '../../fonts/disk.ts'
-import type { SealedKeys } from '../keys.ts'
+import { createSharedCalls } from '../../fonts/disk.ts'
+import type { EncryptedKeys } from '../keys.ts'
 import type { TokenSource } from './http-client.ts'
-import { refreshTokens, type TokenSet } from './oauth/sign-in.ts'
+import { refreshTokens, type StoredTokens } from './oauth/sign-in.ts'
 
 const RENEW_BEFORE_MS = 60_000
 
-export const keyName = (id: string) => `connector:${id}`
-const storedTokensName = (id: string) => keyName(`${id}:tokens`)
+export const apiKeyName = (id: string) => `connector:${id}`
+const storedTokensName = (id: string) => apiKeyName(`${id}:tokens`)
 
 /** Stores the access tokens of connectors encrypted, and renews them when they expire. */
 export class ConnectorTokens {
-  readonly #keys: SealedKeys
-  readonly #renewing = shared<TokenSet | null>()
+  readonly #keys: EncryptedKeys
+  readonly #renewing = createSharedCalls<StoredTokens | null>()
 
-  constructor(keys: SealedKeys) {
+  constructor(keys: EncryptedKeys) {
     this.#keys = keys
   }
 
-  async get(id: string): Promise<TokenSet | null> {
+  async get(id: string): Promise<StoredTokens | null> {
     const kept = await this.#keys.get(storedTokensName(id))
     try {
       const set: unknown = JSON.parse(kept ?? 'null')
-      return isObject(set) && typeof set.accessToken === 'string' ? (set as unknown as TokenSet) : null
+      return isObject(set) && typeof set.accessToken === 'string' ? (set as unknown as StoredTokens) : null
     } catch {
       return null
     }
   }
 
-  async keep(id: string, set: TokenSet | null): Promise<void> {
+  async store(id: string, set: StoredTokens | null): Promise<void> {
     if (set || (await this.#keys.has(storedTokensName(id))))
       await this.#keys.set(storedTokensName(id), set && JSON.stringify(set))
   }
 
   /** Renews a connector's tokens, once for all callers: a second renewal would invalidate the first. */
-  #renew(id: string): Promise<TokenSet | null> {
+  #renew(id: string): Promise<StoredTokens | null> {
     return this.#renewing(id, async () => {
       const old = await this.get(id)
       const set = old && (await refreshTokens(old))
       // the user has signed out meanwhile
       if (!set || !(await this.get(id))) return null
-      await this.keep(id, set)
+      await this.store(id, set)
       return set
     }).catch(() => null)
   }
 
-  async sourceFor(id: string): Promise<TokenSource | undefined> {
+  async createTokenSource(id: string): Promise<TokenSource | undefined> {
     if (!(await this.get(id))) return undefined
     return {
       token: async () => {

@@ -16,9 +16,9 @@ import {
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import { detectImageType } from '../../../shared/media/sniff.ts'
-import { writeWhole } from '../../fonts/disk.ts'
-import type { Pictures, PictureWork } from '../../pictures/index.ts'
-import { isChatId, plainName, stemOf } from './names.ts'
+import { writeFileAtomically } from '../../fonts/disk.ts'
+import type { ImageProcessor, ImageRequest } from '../../pictures/index.ts'
+import { isChatId, nameWithoutExtension, toPlainFileName } from './names.ts'
 
 /** Name of the folder for attachments in each chat's folder. */
 export const ATTACHMENTS_DIR = 'attachments'
@@ -47,7 +47,7 @@ const createId = () => randomUUID().replaceAll('-', '').slice(0, 8)
 export async function saveAttachments(
   folder: string,
   files: readonly GivenFile[],
-  pictures: Pick<Pictures, 'make'>,
+  pictures: Pick<ImageProcessor, 'make'>,
 ): Promise<AttachResult> {
   const attachments: ChatAttachment[] = []
   const errors: string[] = []
@@ -65,8 +65,12 @@ export async function saveAttachments(
     const mime = detectAttachmentType(bytes)!
     const id = createId()
     // agents' programs go by the extension
-    const path = join(folder, ATTACHMENTS_DIR, `${id}-${stemOf(plainName(name))}${EXTENSION[mime]}`)
-    await writeWhole(path, bytes)
+    const path = join(
+      folder,
+      ATTACHMENTS_DIR,
+      `${id}-${nameWithoutExtension(toPlainFileName(name))}${EXTENSION[mime]}`,
+    )
+    await writeFileAtomically(path, bytes)
     const thumb =
       detectImageType(bytes) && (await toDataUrl(pictures, { bytes, side: THUMB_SIDE, enlarge: true }))
     attachments.push({ id, name, mime, size: bytes.length, path, ...(thumb ? { thumb } : {}) })
@@ -74,13 +78,15 @@ export async function saveAttachments(
   return { attachments, errors }
 }
 
-async function toDataUrl(pictures: Pick<Pictures, 'make'>, work: PictureWork): Promise<string | null> {
+async function toDataUrl(pictures: Pick<ImageProcessor, 'make'>, work: ImageRequest): Promise<string | null> {
   const picture = await pictures.make(work)
   return picture && `data:image/png;base64,${Buffer.from(picture.bytes).toString('base64')}`
 }
 
 /** Reads files that the user has picked or copied. Those that are too large or unreadable are reported in `errors`. */
-export async function readFiles(paths: readonly string[]): Promise<{ files: GivenFile[]; errors: string[] }> {
+export async function readAttachmentFiles(
+  paths: readonly string[],
+): Promise<{ files: GivenFile[]; errors: string[] }> {
   const files: GivenFile[] = []
   const errors: string[] = []
   for (const path of paths.slice(0, MAX_ATTACHMENTS + 1)) {
@@ -106,7 +112,7 @@ async function readFirstBytes(path: string): Promise<Uint8Array> {
 }
 
 /** Checks which files a message may pass to its agent: only those that really are in the chat's attachments folder. */
-export async function turnAttachments(folder: string, list: unknown): Promise<TurnAttachment[]> {
+export async function checkTurnAttachments(folder: string, list: unknown): Promise<TurnAttachment[]> {
   const own = await realpath(join(folder, ATTACHMENTS_DIR)).catch(() => null)
   if (!Array.isArray(list) || own === null) return []
   const found = await Promise.all(
@@ -154,7 +160,7 @@ export async function removeAttachment(work: string, path: string): Promise<void
  * `before` is the age limit, in ms since 1970. `findUnused` receives file names by chat, and returns those that can be
  * deleted.
  */
-export async function sweepAttachments(
+export async function deleteUnusedAttachments(
   work: string,
   before: number,
   findUnused: (kept: Record<string, string[]>) => Promise<Record<string, string[]>>,
@@ -173,10 +179,10 @@ export async function sweepAttachments(
     for (const name of names) await rm(join(folderOf(chat), name), { force: true })
 }
 
-export async function attachmentPreview(
+export async function createAttachmentPreview(
   work: string,
   path: string,
-  pictures: Pick<Pictures, 'make'>,
+  pictures: Pick<ImageProcessor, 'make'>,
 ): Promise<string | null> {
   const real = await resolveImageAttachment(work, path)
   return real && toDataUrl(pictures, { bytes: await readFile(real), side: PREVIEW_SIDE })

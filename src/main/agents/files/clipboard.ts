@@ -1,7 +1,7 @@
 import { isAbsolute } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { MAX_ATTACHMENT_BYTES } from '../../../shared/agents/files.ts'
-import type { Pictures } from '../../pictures/index.ts'
+import type { ImageProcessor } from '../../pictures/index.ts'
 import type { SystemClipboard } from '../../platform/types.ts'
 import type { GivenFile } from './attachments.ts'
 
@@ -33,11 +33,11 @@ function parseCopiedPaths({ filenames, fileUrls }: { filenames: string; fileUrls
 }
 
 /** Reads what the user has copied to attach it to a message: files, or else an image. */
-export async function readClipboard(
+export async function readCopiedFiles(
   clipboard: SystemClipboard,
-  pictures: Pick<Pictures, 'make'>,
+  pictures: Pick<ImageProcessor, 'make'>,
 ): Promise<{ paths: string[] } | { picture: GivenFile } | null> {
-  const { types, read } = await clipboard.flavours()
+  const { types, read } = await clipboard.listTypes()
   const textOf = async (type: string | undefined) =>
     Buffer.from((type && (await read(type, MOST_LIST_BYTES))) || []).toString('utf8')
   const paths = parseCopiedPaths({

@@ -10,17 +10,17 @@ import {
 import type { AgentToolCall } from '../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../shared/agents/tools/index.ts'
 import { detectAudioType, detectImageType } from '../../../shared/media/sniff.ts'
-import { stemOf } from './names.ts'
+import { nameWithoutExtension } from './names.ts'
 
 type Args = Record<string, unknown>
 
 /** Thrown if an agent gives a path that it may not use. The message is meant for the agent. */
-export class ImagePathError extends Error {}
+export class FilePathError extends Error {}
 
 const MOST_LEVELS = 24
 
 /** Replaces file paths in the arguments of a tool call by the files' content, because pages can't read the disk. */
-export async function resolvePaths(
+export async function replacePathsByContent(
   { name, args, turn }: Pick<AgentToolCall, 'name' | 'args'> & { turn: { role?: string } | null },
   allowedFolders: string[],
 ): Promise<Args> {
@@ -62,15 +62,15 @@ async function readImage(image: ImageArg, roots: string[]): Promise<ImageArg> {
   const { path, ...rest } = image
   const { bytes, file } = await readAllowedFile(path, roots, 'image', MAX_IMAGE_BYTES)
   if (!detectImageType(bytes))
-    throw new ImagePathError(`image ${JSON.stringify(path)}: not a PNG, JPEG, WebP or GIF`)
-  return { ...rest, data: bytes.toString('base64'), name: rest.name ?? stemOf(file) }
+    throw new FilePathError(`image ${JSON.stringify(path)}: not a PNG, JPEG, WebP or GIF`)
+  return { ...rest, data: bytes.toString('base64'), name: rest.name ?? nameWithoutExtension(file) }
 }
 
 async function readAudio({ path: _, ...rest }: Args, path: string, roots: string[]): Promise<Args> {
   const { bytes, file } = await readAllowedFile(path, roots, 'audio', MAX_AUDIO_ARG_BYTES)
   const mime = detectAudioType(bytes)
-  if (!mime) throw new ImagePathError(`audio ${JSON.stringify(path)}: not an AAC, MP3, WAV or M4A file`)
-  const name = typeof rest.name === 'string' ? rest.name : stemOf(file)
+  if (!mime) throw new FilePathError(`audio ${JSON.stringify(path)}: not an AAC, MP3, WAV or M4A file`)
+  const name = typeof rest.name === 'string' ? rest.name : nameWithoutExtension(file)
   return { ...rest, data: bytes.toString('base64'), name, mime }
 }
 
@@ -83,7 +83,7 @@ async function readAllowedFile(
   const file = await resolveAllowedPath(path, roots, mediaKind)
   const { size } = await stat(file)
   if (size > maxBytes)
-    throw new ImagePathError(`${mediaKind} ${JSON.stringify(path)}: larger than ${toMegabytes(maxBytes)} MB`)
+    throw new FilePathError(`${mediaKind} ${JSON.stringify(path)}: larger than ${toMegabytes(maxBytes)} MB`)
   return { file, bytes: await readFile(file) }
 }
 
@@ -103,10 +103,10 @@ async function resolveAllowedPath(
   const places = isAbsolute(plain) ? [plain] : [first, ...existing].map((root) => resolve(root, plain))
   const files = await Promise.all(places.map((place) => realpath(place).catch(() => null)))
   const file = files.find((each) => each !== null)
-  if (!file) throw new ImagePathError(`${mediaKind} ${JSON.stringify(path)}: no such file`)
+  if (!file) throw new FilePathError(`${mediaKind} ${JSON.stringify(path)}: no such file`)
   if (existing.some((root) => file === root || file.startsWith(root.endsWith(sep) ? root : root + sep)))
     return file
-  throw new ImagePathError(
+  throw new FilePathError(
     `${mediaKind} ${JSON.stringify(path)}: only files in your working folder (${first}) can be placed`,
   )
 }

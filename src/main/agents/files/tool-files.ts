@@ -3,7 +3,7 @@ import { copyFile, mkdir, open, readdir, rm } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import { MAX_TOOL_FILE_BYTES, MAX_TOOL_FILES } from '../../../shared/agents/files.ts'
 import type { ToolFile } from '../../../shared/agents/tool-call.ts'
-import { numbered, safeFileName } from './names.ts'
+import { numberedNames, toSafeFileName } from './names.ts'
 
 /** Name of the folder in each chat's folder for files that were exported for the user. */
 export const EXPORTS_DIR = 'exports'
@@ -28,14 +28,14 @@ export async function saveToolFiles(folder: string, files: readonly ToolFile[]):
   if (sound.length > 0) await mkdir(folder, { recursive: true })
   const paths: string[] = []
   for (const { name, data } of sound) {
-    const path = await writeToFreeName(folder, safeFileName(name), data)
+    const path = await writeToFreeName(folder, toSafeFileName(name), data)
     if (path) paths.push(path)
   }
   return paths
 }
 
 /** Returns the paths of all files that were exported in a chat. */
-export async function exportsOf(chatFolder: string): Promise<string[]> {
+export async function listExports(chatFolder: string): Promise<string[]> {
   const exports = join(chatFolder, EXPORTS_DIR)
   return [
     ...(await listFileNames(exports)).map((name) => join(exports, name)),
@@ -46,8 +46,8 @@ export async function exportsOf(chatFolder: string): Promise<string[]> {
 }
 
 /** Copies the files that were exported in a chat to another folder. Existing files aren't replaced. */
-export async function rescueExports(chatFolder: string, folder: string): Promise<void> {
-  const files = await exportsOf(chatFolder)
+export async function copyExports(chatFolder: string, folder: string): Promise<void> {
+  const files = await listExports(chatFolder)
   if (files.length > 0) await mkdir(folder, { recursive: true })
   for (const file of files) await copyToFreeName(file, folder)
 }
@@ -65,7 +65,7 @@ async function listFileNames(folder: string): Promise<string[]> {
 }
 
 async function copyToFreeName(file: string, folder: string): Promise<void> {
-  for (const name of numbered(basename(file))) {
+  for (const name of numberedNames(basename(file))) {
     const path = join(folder, name)
     try {
       return await copyFile(file, path, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
@@ -80,7 +80,7 @@ async function copyToFreeName(file: string, folder: string): Promise<void> {
 
 /** Writes a new file, with a number in its name if the name is taken. Returns null if all numbers are taken. */
 async function writeToFreeName(folder: string, wantedName: string, data: Uint8Array): Promise<string | null> {
-  for (const name of numbered(wantedName)) {
+  for (const name of numberedNames(wantedName)) {
     const path = join(folder, name)
     const file = await open(path, 'wx').catch((error: NodeJS.ErrnoException) => {
       if (error.code === 'EEXIST') return null

@@ -1,9 +1,9 @@
 import { createHmac } from 'node:crypto'
 import { isObject } from '../../../shared/json.ts'
-import type { Discovery } from '../discovery.ts'
+import type { ServerFile } from '../discovery.ts'
 import type { McpServer } from '../server/server.ts'
-import { APPS, type Command } from './apps.ts'
-import { appOf } from './files.ts'
+import { APPS, type ConnectCommand } from './apps.ts'
+import { findApp } from './files.ts'
 
 type Stored = Record<string, unknown>
 
@@ -14,8 +14,8 @@ const revocationCount = ({ revoked }: Stored, app: string): number =>
  * Returns the settings after a program was disconnected. They count how often that has happened, which changes the
  * program's token.
  */
-export const withRevoked = (stored: Stored, id: string): Stored => {
-  const app = appOf(id).id
+export const countRevocation = (stored: Stored, id: string): Stored => {
+  const app = findApp(id).id
   const revoked = { ...(isObject(stored.revoked) && stored.revoked), [app]: revocationCount(stored, app) + 1 }
   return { ...stored, revoked }
 }
@@ -31,12 +31,12 @@ const tokenNameOf = (app: string, stored: Stored): string => `${app} ${revocatio
  * The tokens are computed from the server's token and the number of disconnections, so no further secret has to be
  * stored. Returns the tokens by name.
  */
-export function admitApps(server: McpServer, stored: Stored): Record<string, string> {
+export function registerAppTokens(server: McpServer, stored: Stored): Record<string, string> {
   const tokens: Record<string, string> = {}
   for (const { id } of APPS) {
     const pass = tokenNameOf(id, stored)
     tokens[pass] = createHmac('sha256', server.token).update(pass).digest('base64url')
-    server.admitApp(id, tokens[pass])
+    server.setAppToken(id, tokens[pass])
   }
   return tokens
 }
@@ -46,17 +46,17 @@ export function admitApps(server: McpServer, stored: Stored): Record<string, str
  * program would send them to whatever uses the port while this application is closed. Instead it starts our bridge
  * script, which looks them up each time.
  */
-export function commandOf(
-  { bridge, file }: Discovery,
+export function connectCommandFor(
+  { bridge, file }: ServerFile,
   app: string,
   stored: Stored,
   { platform, execPath } = process,
-): Command {
-  const args = [file, tokenNameOf(appOf(app).id, stored)]
+): ConnectCommand {
+  const args = [file, tokenNameOf(findApp(app).id, stored)]
   // on other systems the script's first line contains the path of our Node.js, which may change with an update
   return platform === 'win32' ? { command: execPath, args: [bridge, ...args] } : { command: bridge, args }
 }
 
 /** Returns the tokens that give a program access: its own one and the shared one. */
-export const tokensOf = (server: McpServer | null, id: string): string[] =>
-  server ? [server.tokenOfApp(appOf(id).id), server.token] : []
+export const validTokensOf = (server: McpServer | null, id: string): string[] =>
+  server ? [server.tokenOfApp(findApp(id).id), server.token] : []

@@ -1,59 +1,59 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { exists } from '../../fonts/disk.ts'
-import { which } from '../programs/search.ts'
+import { fileExists } from '../../fonts/disk.ts'
+import { findProgram } from '../programs/search.ts'
 import type { ConfigFormat } from './config.ts'
-import { jsonConfig } from './json.ts'
-import { TOML_CONFIG } from './toml.ts'
+import { createJsonFormat } from './json.ts'
+import { TOML_FORMAT } from './toml.ts'
 
 /** The command with which a program connects to our server. All programs use this form in their settings. */
-export interface Command {
+export interface ConnectCommand {
   command: string
   args: string[]
 }
 
 /** The properties of this device on which the list of installed programs depends. Tests replace them. */
-export interface Surroundings {
+export interface Device {
   home: string
   platform: NodeJS.Platform
   env: NodeJS.ProcessEnv
   which(name: string): Promise<string | null>
   exists(path: string): Promise<boolean>
 }
-export const here = (): Surroundings => ({
+export const thisDevice = (): Device => ({
   home: homedir(),
   platform: process.platform,
   env: process.env,
-  which: (name) => which(name),
-  exists,
+  which: (name) => findProgram(name),
+  exists: fileExists,
 })
 
-export interface App {
+export interface OutsideProgram {
   id: string
   label: string
   format: ConfigFormat
   /**
    * Returns the paths of the program's settings files. The first one is always written, the others only if they exist.
    */
-  files(here: Surroundings): string[]
+  files(here: Device): string[]
   /** The program counts as installed if any of these is found. */
   signs: {
     programs: string[]
     /** Names of the program's applications on macOS. */
     bundles?: string[]
-    folders?(here: Surroundings): string[]
+    folders?(here: Device): string[]
   }
 }
 
-const SERVERS = jsonConfig('mcpServers')
+const SERVERS = createJsonFormat('mcpServers')
 
-function vsCodeFolder({ home, platform, env }: Surroundings): string {
+function vsCodeFolder({ home, platform, env }: Device): string {
   if (platform === 'darwin') return join(home, 'Library/Application Support/Code/User')
   if (platform === 'win32') return join(env.APPDATA ?? join(home, 'AppData/Roaming'), 'Code/User')
   return join(env.XDG_CONFIG_HOME || join(home, '.config'), 'Code/User')
 }
 
-export const APPS: readonly App[] = [
+export const APPS: readonly OutsideProgram[] = [
   {
     id: 'claude-code',
     label: 'Claude Code',
@@ -71,7 +71,7 @@ export const APPS: readonly App[] = [
   {
     id: 'vscode',
     label: 'VS Code',
-    format: jsonConfig('servers'),
+    format: createJsonFormat('servers'),
     files: (it) => [join(vsCodeFolder(it), 'mcp.json')],
     signs: { programs: ['code'], bundles: ['Visual Studio Code'], folders: (it) => [vsCodeFolder(it)] },
   },
@@ -92,13 +92,13 @@ export const APPS: readonly App[] = [
   {
     id: 'codex',
     label: 'Codex',
-    format: TOML_CONFIG,
+    format: TOML_FORMAT,
     files: ({ home }) => [join(home, '.codex/config.toml')],
     signs: { programs: ['codex'], folders: ({ home }) => [join(home, '.codex')] },
   },
 ]
 
-export async function isInstalled({ signs }: App, device: Surroundings): Promise<boolean> {
+export async function isInstalled({ signs }: OutsideProgram, device: Device): Promise<boolean> {
   const bundles = device.platform === 'darwin' ? (signs.bundles ?? []) : []
   const places = [
     ...(signs.folders?.(device) ?? []),

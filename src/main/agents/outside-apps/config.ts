@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { isObject } from '../../../shared/json.ts'
 
 /** The entry for our server in another program's settings. */
-export interface Entry {
+export interface ServerEntry {
   [field: string]: unknown
 }
 
@@ -12,11 +12,11 @@ export interface ConfigFormat {
   read(text: string): Record<string, unknown>
   /** Name of the field that contains the list of servers. */
   readonly key: string
-  add(text: string, entry: Entry): string
+  addEntry(text: string, entry: ServerEntry): string
   /** Removes only our own entry. */
   remove(text: string): string
   /** Returns the text for users who add the entry to the file by hand. */
-  paste(entry: Entry): string
+  textToPaste(entry: ServerEntry): string
 }
 
 export const OUR_NAME = 'quorix'
@@ -28,10 +28,10 @@ const readServers = (format: ConfigFormat, text: string): Record<string, unknown
   return servers
 }
 
-export const serverNames = (format: ConfigFormat, text: string): string[] =>
+export const readServerNames = (format: ConfigFormat, text: string): string[] =>
   Object.keys(readServers(format, text) ?? {})
 
-export function entryIn(format: ConfigFormat, text: string): Entry | null {
+export function findOurEntry(format: ConfigFormat, text: string): ServerEntry | null {
   const servers = readServers(format, text)
   const entry = servers && Object.hasOwn(servers, OUR_NAME) ? servers[OUR_NAME] : undefined
   return isObject(entry) ? entry : entry === undefined ? null : {}
@@ -54,11 +54,11 @@ function checkOnlyEntryChanged(
   format: ConfigFormat,
   before: string,
   after: string,
-  entry: Entry | null,
+  entry: ServerEntry | null,
 ): string {
   const isSame = () =>
     isDeepStrictEqual(contentWithoutOurEntry(format, before), contentWithoutOurEntry(format, after)) &&
-    isDeepStrictEqual(entryIn(format, after), entry)
+    isDeepStrictEqual(findOurEntry(format, after), entry)
   if (isTrueWithoutError(isSame)) return after
   throw new Error('its entries are written in a way that can’t be changed safely')
 }
@@ -71,23 +71,29 @@ function isTrueWithoutError(check: () => boolean): boolean {
   }
 }
 
-export function withEntry(format: ConfigFormat, text: string, entry: Entry): string {
+export function addOurEntry(format: ConfigFormat, text: string, entry: ServerEntry): string {
   // throw now if the file itself is invalid, so that the error isn't about our change
-  entryIn(format, text)
-  return checkOnlyEntryChanged(format, text, format.add(text, entry), entry)
+  findOurEntry(format, text)
+  return checkOnlyEntryChanged(format, text, format.addEntry(text, entry), entry)
 }
 
 /**
  * Removes our entry from a settings file. `originalText` is the text from before our first change, or null if there was no
  * file. If nothing else has changed since, exactly that is returned; null then means to delete the file.
  */
-export function withoutEntry(format: ConfigFormat, text: string, originalText: string | null): string | null {
-  const entry = entryIn(format, text)
+export function removeOurEntry(
+  format: ConfigFormat,
+  text: string,
+  originalText: string | null,
+): string | null {
+  const entry = findOurEntry(format, text)
   if (!entry) return text
   const restored =
     originalText !== null &&
-    isTrueWithoutError(() => !entryIn(format, originalText) && format.add(originalText, entry) === text)
+    isTrueWithoutError(
+      () => !findOurEntry(format, originalText) && format.addEntry(originalText, entry) === text,
+    )
   if (restored) return originalText
-  if (originalText === null && format.add('', entry) === text) return null
+  if (originalText === null && format.addEntry('', entry) === text) return null
   return checkOnlyEntryChanged(format, text, format.remove(text), null)
 }

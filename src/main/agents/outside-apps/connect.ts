@@ -1,20 +1,20 @@
 import type { ConnectResult } from '../../../shared/agents/calls.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { BoxOptions } from '../../platform/types.ts'
-import { cliEnv, spawnCli } from '../programs/spawn.ts'
-import type { Surroundings } from './apps.ts'
+import { programEnvironment, spawnProgram } from '../programs/spawn.ts'
+import type { Device } from './apps.ts'
 import { OUR_NAME } from './config.ts'
-import { appOf, disconnectClient, mainFile } from './files.ts'
+import { findApp, mainSettingsFile, removeFromSettings } from './files.ts'
 
 /** Adds our server to another program's settings, after the user has seen which file will change and has agreed. */
-export async function connect(
+export async function confirmAndConnect(
   id: string,
-  device: Surroundings,
+  device: Device,
   ask: (options: BoxOptions) => Promise<string>,
   write: () => Promise<ConnectResult>,
 ): Promise<ConnectResult> {
-  const app = appOf(id)
-  const path = mainFile(app, device)
+  const app = findApp(id)
+  const path = mainSettingsFile(app, device)
   const shown = path.startsWith(device.home) ? `~${path.slice(device.home.length)}` : path
   const answer = await ask({
     type: 'info',
@@ -36,15 +36,24 @@ const REMOVING_MS = 10_000
  * Removes our server from another program's settings. Claude Code writes its settings file all the time, so its own
  * command is used first. Anything it leaves is removed too, so that the program can't keep its access.
  */
-export async function disconnect(id: string, device: Surroundings, work: string): Promise<ConnectResult> {
+export async function disconnectWithOwnCommand(
+  id: string,
+  device: Device,
+  work: string,
+): Promise<ConnectResult> {
   const program = id === 'claude-code' ? await device.which('claude') : null
   if (program) await runToEnd(program, ['mcp', 'remove', '--scope', 'user', OUR_NAME], work)
-  return disconnectClient(id, device)
+  return removeFromSettings(id, device)
 }
 
 const runToEnd = (program: string, args: string[], cwd: string) =>
   new Promise<unknown>((done) => {
-    const child = spawnCli(program, args, { cwd, env: cliEnv(), stdio: 'ignore', timeout: REMOVING_MS })
+    const child = spawnProgram(program, args, {
+      cwd,
+      env: programEnvironment(),
+      stdio: 'ignore',
+      timeout: REMOVING_MS,
+    })
     child.on('error', done)
     child.on('exit', done)
   })

@@ -1,20 +1,20 @@
 import { applyEdits, modify, type ParseError, parse, printParseErrorCode } from 'jsonc-parser'
 import { isObject } from '../../../shared/json.ts'
-import { type ConfigFormat, type Entry, OUR_NAME } from './config.ts'
+import { type ConfigFormat, OUR_NAME, type ServerEntry } from './config.ts'
 
 const BYTE_ORDER_MARK = '\uFEFF'
 
 /** Edits settings in JSON with comments. All text except our entry stays exactly as it was. */
-export function jsonConfig(key: string): ConfigFormat {
-  const paste = (entry: Entry) => JSON.stringify({ [key]: { [OUR_NAME]: entry } }, null, 2)
+export function createJsonFormat(key: string): ConfigFormat {
+  const paste = (entry: ServerEntry) => JSON.stringify({ [key]: { [OUR_NAME]: entry } }, null, 2)
   const edit = (text: string, path: string[], value: unknown) =>
     // with formatting options, neighbouring entries would be reformatted too
     applyEdits(text, modify(text, path, value, {}))
   return {
     key,
-    paste,
+    textToPaste: paste,
     read: parseJsonWithComments,
-    add: (text, entry) => (text.trim() ? edit(text, [key, OUR_NAME], entry) : `${paste(entry)}\n`),
+    addEntry: (text, entry) => (text.trim() ? edit(text, [key, OUR_NAME], entry) : `${paste(entry)}\n`),
     remove: (text) => edit(text, [key, OUR_NAME], undefined),
   }
 }

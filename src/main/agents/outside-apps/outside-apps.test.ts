@@ -3,31 +3,38 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { parse } from 'smol-toml'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { exists } from '../../fonts/disk.ts'
-import { Discovery } from '../discovery.ts'
-import { commandOf } from './access.ts'
-import { APPS, type Surroundings } from './apps.ts'
-import { disconnect } from './connect.ts'
-import { configText, connectClient, disconnectClient, listClients, mainFile, tokensHeld } from './files.ts'
+import { fileExists } from '../../fonts/disk.ts'
+import { ServerFile } from '../discovery.ts'
+import { connectCommandFor } from './access.ts'
+import { APPS, type Device } from './apps.ts'
+import { disconnectWithOwnCommand } from './connect.ts'
+import {
+  addToSettings,
+  findTokensInSettings,
+  listOutsideApps,
+  mainSettingsFile,
+  removeFromSettings,
+  settingsToPaste,
+} from './files.ts'
 
 const COMMAND = { command: '/My data/quorix-mcp.mjs', args: ['/My data/server.json', 'it 0'] }
 let home: string
-let here: Surroundings
+let here: Device
 beforeEach(async () => {
   home = await mkdtemp(join(tmpdir(), 'mirelo-apps-'))
-  here = { home, platform: 'linux', env: {}, which: async () => null, exists }
+  here = { home, platform: 'linux', env: {}, which: async () => null, exists: fileExists }
 })
 afterEach(() => rm(home, { recursive: true }))
 
-const fileOf = (id: string) => mainFile(APPS.find((app) => app.id === id)!, here)
+const fileOf = (id: string) => mainSettingsFile(APPS.find((app) => app.id === id)!, here)
 async function put(id: string, text: string) {
   await mkdir(dirname(fileOf(id)), { recursive: true })
   await writeFile(fileOf(id), text)
 }
 const textOf = (id: string) => readFile(fileOf(id), 'utf8')
-const connect = (id: string, command = COMMAND) => connectClient(id, command, here)
+const connect = (id: string, command = COMMAND) => addToSettings(id, command, here)
 const stateOf = async (id: string) =>
-  (await listClients(here, () => ({ command: COMMAND, tokens: ['own', 'shared-secret'] }))).find(
+  (await listOutsideApps(here, () => ({ command: COMMAND, tokens: ['own', 'shared-secret'] }))).find(
     (app) => app.id === id,
   )!
 
@@ -75,7 +82,7 @@ describe.each([
     await connect(id, { ...COMMAND, args: ['/My data/server.json', 'it 1'] })
     expect(await stateOf(id)).toMatchObject({ connected: false })
     expect(await readFile(`${fileOf(id)}.quorix-backup`, 'utf8')).toBe(before)
-    expect(await disconnectClient(id, here)).toEqual({ ok: true, path: fileOf(id) })
+    expect(await removeFromSettings(id, here)).toEqual({ ok: true, path: fileOf(id) })
     expect(await textOf(id)).toBe(before)
     expect(await readdir(dirname(fileOf(id)))).toHaveLength(1)
   })
@@ -85,7 +92,7 @@ describe.each([
     await connect(id)
     const more = id === 'codex' ? '\n# my own\n[own]\na = [\n[1]]\n# later\n' : '\n// later\n'
     await writeFile(fileOf(id), (await textOf(id)) + more)
-    expect(await disconnectClient(id, here)).toMatchObject({ ok: true })
+    expect(await removeFromSettings(id, here)).toMatchObject({ ok: true })
     const after = await textOf(id)
     expect(after).not.toContain('quorix-mcp')
     expect(after.endsWith(more)).toBe(true)
@@ -114,8 +121,8 @@ test('deletes a file that it has created, and uses a program’s other files onl
   await writeFile(second, '{}')
   expect(await connect('antigravity')).toMatchObject({ ok: true, path: fileOf('antigravity') })
   expect(await readFile(second, 'utf8')).toContain(COMMAND.command)
-  await disconnectClient('antigravity', here)
-  expect(await exists(fileOf('antigravity'))).toBe(false)
+  await removeFromSettings('antigravity', here)
+  expect(await fileExists(fileOf('antigravity'))).toBe(false)
   expect(await readFile(second, 'utf8')).toBe('{}')
 })
 
@@ -140,7 +147,10 @@ test('removes the entry even if the program’s own command has left it', async 
   await put('claude-code', '{}')
   await connect('claude-code')
   const it = { ...here, which: async () => '/bin/true' }
-  expect(await disconnect('claude-code', it, home)).toEqual({ ok: true, path: fileOf('claude-code') })
+  expect(await disconnectWithOwnCommand('claude-code', it, home)).toEqual({
+    ok: true,
+    path: fileOf('claude-code'),
+  })
   expect(await textOf('claude-code')).toBe('{}')
 })
 
@@ -152,11 +162,11 @@ test('reports a token in a program’s settings as long as it gives access', asy
   const file = (entry: object) => JSON.stringify({ mcpServers: { quorix: entry } })
   await put('cursor', file(withToken('Bearer shared-secret')))
   expect(await stateOf('cursor')).toMatchObject({ connected: false, holdsToken: true })
-  expect(await tokensHeld('cursor', here, ['own', 'shared-secret'])).toEqual(['shared-secret'])
+  expect(await findTokensInSettings('cursor', here, ['own', 'shared-secret'])).toEqual(['shared-secret'])
   await put('cursor', file(withToken('Bearer old')))
   expect(await stateOf('cursor')).not.toHaveProperty('holdsToken')
   // an older token in the second settings file of a program
-  await put('antigravity', configText('antigravity', COMMAND, here).text)
+  await put('antigravity', settingsToPaste('antigravity', COMMAND, here).text)
   const second = join(home, '.gemini/antigravity/mcp_config.json')
   await mkdir(dirname(second), { recursive: true })
   await writeFile(second, file(withToken('Bearer shared-secret')))
@@ -167,14 +177,14 @@ test('starts the bridge script with Node.js on Windows', () => {
   const stored = { revoked: { codex: 2 } }
   const on = { platform: 'win32', execPath: 'C:\\node.exe' } as NodeJS.Process
   const [script, file] = ['/data/quorix-mcp.mjs', '/data/server.json']
-  expect(commandOf(new Discovery('/data'), 'codex', stored, on)).toEqual({
+  expect(connectCommandFor(new ServerFile('/data'), 'codex', stored, on)).toEqual({
     command: 'C:\\node.exe',
     args: [script, file, 'codex 2'],
   })
 })
 
 test.each(APPS)('$label is connected by an entry that was pasted by hand', async ({ id }) => {
-  const { text } = configText(id, COMMAND, here)
+  const { text } = settingsToPaste(id, COMMAND, here)
   await put(id, text)
   expect(await stateOf(id)).toMatchObject({ connected: true })
   if (id === 'codex')
@@ -182,5 +192,5 @@ test.each(APPS)('$label is connected by an entry that was pasted by hand', async
       '[mcp_servers.quorix]\ncommand = "/My data/quorix-mcp.mjs"\nargs = ["/My data/server.json", "it 0"]\n',
     )
   else expect(JSON.parse(text)).toEqual({ [id === 'vscode' ? 'servers' : 'mcpServers']: { quorix: COMMAND } })
-  expect(() => configText('constructor', COMMAND, here)).toThrow('Unknown client constructor')
+  expect(() => settingsToPaste('constructor', COMMAND, here)).toThrow('Unknown client constructor')
 })

@@ -1,5 +1,5 @@
 import { parse, TomlError } from 'smol-toml'
-import { type ConfigFormat, type Entry, OUR_NAME } from './config.ts'
+import { type ConfigFormat, OUR_NAME, type ServerEntry } from './config.ts'
 
 const KEY = 'mcp_servers'
 const OUR_SECTION = new RegExp(`^\\[\\s*${KEY}\\s*\\.\\s*(["']?)${OUR_NAME}\\1\\s*[.\\]]`)
@@ -12,18 +12,18 @@ function formatValue(value: unknown): string {
   return `{ ${members.join(', ')} }`
 }
 
-const formatSection = (entry: Entry) =>
+const formatSection = (entry: ServerEntry) =>
   [
     `[${KEY}.${OUR_NAME}]`,
     ...Object.entries(entry).map(([name, value]) => `${name} = ${formatValue(value)}`),
     '',
   ].join('\n')
 
-export const TOML_CONFIG: ConfigFormat = {
+export const TOML_FORMAT: ConfigFormat = {
   key: KEY,
-  paste: formatSection,
+  textToPaste: formatSection,
   read: parseToml,
-  add(text, entry) {
+  addEntry(text, entry) {
     const [own] = findOurSections(text)
     if (own)
       return (

@@ -4,11 +4,11 @@ import { homedir } from 'node:os'
 import type { AuthState } from '../../../shared/agents/providers.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { CliSpec } from '../../ai/cli/spec.ts'
-import { cliSpec } from '../../ai/cli/specs.ts'
-import { runBin } from './run.ts'
+import { findCliSpec } from '../../ai/cli/specs.ts'
+import { runProgram } from './run.ts'
 import { cliPath } from './search.ts'
-import { cliEnv, spawnCli } from './spawn.ts'
-import { openInTerminal, type Words } from './terminal.ts'
+import { programEnvironment, spawnProgram } from './spawn.ts'
+import { type CommandWords, openInTerminal } from './terminal.ts'
 
 const STATUS_MS = 10_000
 /** How long the user may take to sign in, in ms. */
@@ -23,7 +23,7 @@ interface SignIn {
   note?: string
 }
 
-export interface ProgramPlaces {
+export interface ProgramFolders {
   /** Folder that only the user can read. */
   folder: string
   /** Working directory of agents' programs. */
@@ -31,13 +31,13 @@ export interface ProgramPlaces {
 }
 
 /** Signs the user in to agents' programs and out of them, with the programs' own commands. */
-export class Accounts {
+export class ProgramAccounts {
   /** The models that each program listed when it was last asked for its status. */
   readonly models = new Map<string, { models: string[]; labels: Record<string, string> }>()
-  readonly #places: ProgramPlaces
+  readonly #places: ProgramFolders
   readonly #signIns = new Map<string, SignIn>()
 
-  constructor(places: ProgramPlaces) {
+  constructor(places: ProgramFolders) {
     this.#places = places
   }
 
@@ -47,7 +47,7 @@ export class Accounts {
   }
 
   async #findProgram(providerId: string): Promise<AuthState | { spec: CliSpec; path: string }> {
-    const spec = cliSpec(providerId)
+    const spec = findCliSpec(providerId)
     if (!spec) return { state: 'not-installed', detail: t('Not a CLI agent') }
     const path = await cliPath(spec)
     if (path) return { spec, path }
@@ -75,7 +75,7 @@ export class Accounts {
     }
     const { status, fromFiles } = spec.auth
     if (!status) return fromFiles ? fromFiles(env) : { state: 'connected' }
-    const result = await runBin(path, status.args, { cwd: this.#places.work, ms: STATUS_MS })
+    const result = await runProgram(path, status.args, { cwd: this.#places.work, ms: STATUS_MS })
     const models = spec.modelsFromStatus?.(result)
     if (models) this.models.set(spec.id, models)
     return status.parse(result, env)
@@ -102,7 +102,11 @@ export class Accounts {
     const signIn: SignIn = { out: '', at: Date.now() }
     this.#signIns.set(id, signIn)
     await mkdir(this.#places.work, { recursive: true })
-    const child = spawnCli(path, args, { cwd: this.#places.work, env: cliEnv(), stdio: 'pipe' })
+    const child = spawnProgram(path, args, {
+      cwd: this.#places.work,
+      env: programEnvironment(),
+      stdio: 'pipe',
+    })
     signIn.child = child
     const timer = setTimeout(() => child.kill(), SIGN_IN_MS).unref()
     const ended = () => {
@@ -118,7 +122,7 @@ export class Accounts {
       })
   }
 
-  #runInTerminal({ id }: CliSpec, what: string, command: Words, note = ''): Promise<string | null> {
+  #runInTerminal({ id }: CliSpec, what: string, command: CommandWords, note = ''): Promise<string | null> {
     return openInTerminal(this.#places, `${id}-${what}`, [['echo', t(note)], ['echo'], command])
   }
 
@@ -129,7 +133,7 @@ export class Accounts {
     const { kind, args, note = '' } = spec.auth.logout
     this.#cancelSignIn(spec.id)
     if (kind === 'command') {
-      await runBin(path, args, { cwd: this.#places.work })
+      await runProgram(path, args, { cwd: this.#places.work })
       return this.status(providerId)
     }
     const error = await this.#runInTerminal(spec, 'sign-out', [path, ...args], note)

@@ -13,7 +13,7 @@ const NAMES: readonly (readonly [RegExp, string])[] = [
 ]
 
 /** Returns the common name of an agent, for the technical name that it sends when it connects. */
-export function prettyClient(name: unknown): string {
+export function displayNameOfClient(name: unknown): string {
   const given = (typeof name === 'string' ? name : '').trim().slice(0, MOST)
   return NAMES.find(([pattern]) => pattern.test(given))?.[1] ?? (given || 'MCP client')
 }

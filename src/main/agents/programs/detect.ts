@@ -2,16 +2,16 @@ import type { AuthState, ProviderInfo } from '../../../shared/agents/providers.t
 import { t } from '../../../shared/i18n/index.ts'
 import type { CliSpec } from '../../ai/cli/spec.ts'
 import { CLI_SPECS } from '../../ai/cli/specs.ts'
-import type { Ask } from '../../ai/servers/ask.ts'
+import type { SendRequest } from '../../ai/servers/ask.ts'
 import { KeyRefused, LOCAL_SERVERS, listModels, type ModelServer } from '../../ai/servers/models.ts'
-import { installCommand } from './install.ts'
-import { cliPath, which } from './search.ts'
+import { installCommandHere } from './install.ts'
+import { cliPath, findProgram } from './search.ts'
 
 export interface DetectOptions {
   which?(name: string): Promise<string | null>
   authOf?(spec: CliSpec, path: string): Promise<AuthState>
   modelsOf?(spec: CliSpec): { models: string[]; labels: Record<string, string> } | undefined
-  ask?: Ask
+  ask?: SendRequest
   /** Called with the providers checked so far, in a fixed order, so that a slow one doesn't delay the others. */
   found?(list: ProviderInfo[]): void
 }
@@ -40,7 +40,7 @@ export async function detectProviders(
 
 async function checkAgentProgram(spec: CliSpec, options: DetectOptions): Promise<ProviderInfo> {
   const { id, label, note, bins, install, efforts } = spec
-  const path = await cliPath(spec, options.which ?? which)
+  const path = await cliPath(spec, options.which ?? findProgram)
   const connected: AuthState = { state: 'connected' }
   const auth: AuthState = path
     ? await (options.authOf?.(spec, path) ?? Promise.resolve(connected)).catch(() => ({
@@ -55,7 +55,7 @@ async function checkAgentProgram(spec: CliSpec, options: DetectOptions): Promise
     label,
     available,
     auth,
-    install: { ...install, command: installCommand(install) },
+    install: { ...install, command: installCommandHere(install) },
     ...(note && { note: t(note) }),
     ...(path && { detail: path }),
     models: read?.models ?? [...spec.models],

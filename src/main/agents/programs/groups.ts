@@ -2,13 +2,13 @@ import { type ChildProcess, execFileSync, type SpawnOptions, spawn } from 'node:
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import type { Socket } from 'node:net'
-import { spawnCli } from './spawn.ts'
+import { spawnProgram } from './spawn.ts'
 
 /** How long a program may take to end before it is killed, in ms. */
 const PATIENCE_MS = 2500
 const isWindows = process.platform === 'win32'
 /** Spawn options that start a program in a process group of its own. */
-export const GROUP = { detached: !isWindows } as const
+export const OWN_GROUP = { detached: !isWindows } as const
 
 /**
  * Environment variable that every process started by a program inherits. It identifies processes whose parent has
@@ -72,14 +72,14 @@ export function spawnGroup(
 ): ChildProcess {
   const mark = randomUUID()
   const env = { ...(options.env ?? process.env), [MARK_VARIABLE]: mark }
-  const child = followGroup(spawnCli(program, args, { ...options, env, ...GROUP }))
+  const child = endGroupWithApplication(spawnProgram(program, args, { ...options, env, ...OWN_GROUP }))
   marks.set(child, `${MARK_VARIABLE}=${mark}`)
   if (!isWindows) child.once('exit', () => sendSignal(child, 'SIGKILL'))
   return child
 }
 
 /** Ensures that a process group ends with the application, even if the application is killed. */
-export function followGroup(child: ChildProcess): ChildProcess {
+export function endGroupWithApplication(child: ChildProcess): ChildProcess {
   const { pid } = child
   if (pid === undefined) return child
   runningPrograms.add(child)
@@ -102,7 +102,7 @@ export function endGroup(child: ChildProcess, how: 'SIGINT' | 'SIGTERM' = 'SIGIN
  * Ends a program and also the processes that it has detached, for example a server that an agent has started. Nothing
  * must go on after the user presses "Stop".
  */
-export function endWithDetached(child: ChildProcess): void {
+export function endWithDetachedProcesses(child: ChildProcess): void {
   // list them first: once the program has ended, its detached processes can't be found any more
   const groups = runningPrograms.has(child) ? findDetachedGroups(child) : []
   endGroup(child)
@@ -171,7 +171,7 @@ function sendSignal(child: ChildProcess, name: Signal): void {
   if (!isWindows) return sendSignalToGroup(child.pid!, name)
   // Windows can't interrupt a program from outside, and doesn't end its child processes without `/t`
   const args = ['/pid', String(child.pid), '/t', '/f']
-  spawnCli('taskkill', args, { stdio: 'ignore' }).on('error', () => {})
+  spawnProgram('taskkill', args, { stdio: 'ignore' }).on('error', () => {})
 }
 
 function sendSignalToGroup(group: number, name: Signal): void {

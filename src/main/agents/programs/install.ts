@@ -1,9 +1,9 @@
 import { delimiter } from 'node:path'
 import type { Install, InstallResult } from '../../../shared/agents/providers.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { endGroup, followGroup, GROUP } from './groups.ts'
-import { cliPath, searchPath } from './search.ts'
-import { cliEnv, spawnShell } from './spawn.ts'
+import { endGroup, endGroupWithApplication, OWN_GROUP } from './groups.ts'
+import { cliPath, programFolders } from './search.ts'
+import { programEnvironment, spawnShell } from './spawn.ts'
 
 const LONGEST_MS = 10 * 60_000
 const OUTPUT_KEPT = 4000
@@ -15,7 +15,7 @@ const UNIX_COMMANDS = /\b(?:curl|bash|sh|brew)\b/
  * Returns the command that installs a program on this system. Undefined if there is none, and the maker's web page has
  * to be opened instead. Packages of npm are installed in the user's own folder.
  */
-export function installCommand({ command }: Pick<Install, 'command'>): string | undefined {
+export function installCommandHere({ command }: Pick<Install, 'command'>): string | undefined {
   if (!command) return undefined
   if (process.platform === 'win32') return UNIX_COMMANDS.test(command) ? undefined : command
   return command.replace(
@@ -32,11 +32,11 @@ export interface Installable {
 }
 
 /** Runs the maker's own installer for a program, or opens the maker's web page if the installer can't run here. */
-export async function install(
+export async function installProgram(
   { label, bins, install: given }: Installable,
   { work, openPage }: { work: string; openPage(url: string): void },
 ): Promise<InstallResult> {
-  const command = installCommand(given)
+  const command = installCommandHere(given)
   if (!command) {
     openPage(given.page)
     return { ok: true, opened: 'page' }
@@ -56,8 +56,8 @@ export async function install(
 const runInstaller = (command: string, cwd: string) =>
   new Promise<{ code: number | null; output: string; error?: string }>((done) => {
     let output = ''
-    const env = cliEnv({ PATH: searchPath().join(delimiter) })
-    const child = followGroup(spawnShell(command, { cwd, env, stdio: 'pipe', ...GROUP }))
+    const env = programEnvironment({ PATH: programFolders().join(delimiter) })
+    const child = endGroupWithApplication(spawnShell(command, { cwd, env, stdio: 'pipe', ...OWN_GROUP }))
     const timer = setTimeout(() => endGroup(child), LONGEST_MS).unref()
     const end = (code: number | null, error?: string) => {
       clearTimeout(timer)

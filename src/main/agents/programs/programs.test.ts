@@ -6,14 +6,14 @@ import { join } from 'node:path'
 import { build } from 'esbuild'
 import { expect, test, vi } from 'vitest'
 import { needs } from '../../../../scripts/needs.ts'
-import { prettyClient } from './client-names.ts'
-import { endWithDetached, spawnGroup } from './groups.ts'
-import { searchPath, which } from './search.ts'
-import { cliEnv, quoted } from './spawn.ts'
+import { displayNameOfClient } from './client-names.ts'
+import { endWithDetachedProcesses, spawnGroup } from './groups.ts'
+import { findProgram, programFolders } from './search.ts'
+import { programEnvironment, quoteForWindows } from './spawn.ts'
 import { openInTerminal } from './terminal.ts'
 
 test('finds programs in the folders where they are usually installed', async () => {
-  const folders = searchPath('/home/a', '/usr/bin::/usr/local/bin')
+  const folders = programFolders('/home/a', '/usr/bin::/usr/local/bin')
   expect(folders.slice(0, 4)).toEqual([
     '/usr/bin',
     '/usr/local/bin',
@@ -23,9 +23,9 @@ test('finds programs in the folders where they are usually installed', async () 
   expect(new Set(folders).size).toBe(folders.length)
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-programs-'))
   await writeFile(join(folder, 'tool'), '')
-  expect(await which('tool', ['/nowhere', folder])).toBeNull()
+  expect(await findProgram('tool', ['/nowhere', folder])).toBeNull()
   await chmod(join(folder, 'tool'), 0o755)
-  expect(await which('tool', ['/nowhere', folder])).toBe(join(folder, 'tool'))
+  expect(await findProgram('tool', ['/nowhere', folder])).toBe(join(folder, 'tool'))
   await rm(folder, { recursive: true })
 })
 
@@ -36,11 +36,13 @@ test('doesn’t pass on the environment variables of an agent that runs this app
     CLAUDE_CONFIG: 'kept',
     NODE_OPTIONS: '-x',
   }
-  const env = cliEnv({ MORE: '1' }, from)
+  const env = programEnvironment({ MORE: '1' }, from)
   expect(Object.keys(env).sort()).toEqual(['CLAUDE_CONFIG', 'MORE', 'PATH'])
   // requests to our own server must not go through a company's proxy
-  expect(cliEnv({}, { https_proxy: 'p', NO_PROXY: 'a.test' }).NO_PROXY).toBe('a.test,127.0.0.1,localhost,::1')
-  expect(cliEnv({}, { ANTHROPIC_BASE_URL: 'x' })).toHaveProperty('ANTHROPIC_BASE_URL')
+  expect(programEnvironment({}, { https_proxy: 'p', NO_PROXY: 'a.test' }).NO_PROXY).toBe(
+    'a.test,127.0.0.1,localhost,::1',
+  )
+  expect(programEnvironment({}, { ANTHROPIC_BASE_URL: 'x' })).toHaveProperty('ANTHROPIC_BASE_URL')
 })
 
 test.each([
@@ -48,7 +50,7 @@ test.each([
   ['say "hi"', '"say \\"hi\\""'],
   ['C:\\a\\', '"C:\\a\\\\"'],
   ['\\"', '"\\\\\\""'],
-])('%s is one argument on Windows', (part, line) => expect(quoted(part)).toBe(line))
+])('%s is one argument on Windows', (part, line) => expect(quoteForWindows(part)).toBe(line))
 
 test.each([
   ['claude-code', 'Claude Code'],
@@ -59,7 +61,7 @@ test.each([
   ['my-tool', 'my-tool'],
   ['  ', 'MCP client'],
   [undefined, 'MCP client'],
-])('%s is shown as %s', (name, label) => expect(prettyClient(name)).toBe(label))
+])('%s is shown as %s', (name, label) => expect(displayNameOfClient(name)).toBe(label))
 
 test('ends all process groups when the application is killed', async () => {
   const script = `
@@ -106,7 +108,7 @@ test('ending a program also ends a server that its shell has detached', async ()
   }
   // its parent process has ended, so the server can't be found as a descendant of the program
   expect(isAlive()).toBe(true)
-  endWithDetached(program)
+  endWithDetachedProcesses(program)
   await expect.poll(isAlive, { timeout: 5000 }).toBe(false)
 })
 

@@ -1,13 +1,13 @@
 import { mkdir } from 'node:fs/promises'
 import type { RunResult } from '../../ai/cli/spec.ts'
 import { endGroup, spawnGroup } from './groups.ts'
-import { cliEnv } from './spawn.ts'
+import { programEnvironment } from './spawn.ts'
 
 /**
  * Runs a short command of an agent's program and returns its output. Never throws; if the program can't be started, the
  * exit code is 1.
  */
-export async function runBin(
+export async function runProgram(
   path: string,
   args: readonly string[],
   { cwd, ms = 15_000 }: { cwd: string; ms?: number },
@@ -15,7 +15,11 @@ export async function runBin(
   await mkdir(cwd, { recursive: true })
   return new Promise((done) => {
     const output = { stdout: '', stderr: '' }
-    const child = spawnGroup(path, args, { cwd, env: cliEnv(), stdio: ['ignore', 'pipe', 'pipe'] })
+    const child = spawnGroup(path, args, {
+      cwd,
+      env: programEnvironment(),
+      stdio: ['ignore', 'pipe', 'pipe'],
+    })
     const timer = setTimeout(() => endGroup(child, 'SIGTERM'), ms).unref()
     const end = (code: number | null) => {
       clearTimeout(timer)

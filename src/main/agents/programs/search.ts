@@ -9,7 +9,7 @@ const isWindows = process.platform === 'win32'
  * Returns the folders in which to search for programs. Common ones are added to PATH, which is often incomplete if the
  * application wasn't started from a shell.
  */
-export function searchPath(home = homedir(), path = process.env.PATH ?? ''): string[] {
+export function programFolders(home = homedir(), path = process.env.PATH ?? ''): string[] {
   const inHome = (...parts: string[]) => join(home, ...parts)
   const { APPDATA = inHome('AppData', 'Roaming'), LOCALAPPDATA = inHome('AppData', 'Local') } = process.env
   const extra = isWindows
@@ -51,7 +51,7 @@ const isProgram = (path: string) =>
   )
 
 /** Returns the path of the first executable program with this name, or null. */
-export async function which(name: string, folders = searchPath()): Promise<string | null> {
+export async function findProgram(name: string, folders = programFolders()): Promise<string | null> {
   for (const folder of folders) {
     for (const extension of possibleExtensions(name)) {
       const path = join(folder, name + extension)
@@ -64,7 +64,7 @@ export async function which(name: string, folders = searchPath()): Promise<strin
 /** Returns the path of an agent's program, which may be installed under one of several names. Null if there is none. */
 export async function cliPath(
   { bins }: { bins: readonly string[] },
-  find: (name: string) => Promise<string | null> = which,
+  find: (name: string) => Promise<string | null> = findProgram,
 ): Promise<string | null> {
   for (const name of bins) {
     const path = await find(name)

@@ -1,7 +1,7 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { delimiter } from 'node:path'
-import { searchPath } from './search.ts'
+import { programFolders } from './search.ts'
 
 /**
  * Matches environment variables of an agent that has started this application. Another agent would take them for its
@@ -16,11 +16,15 @@ const LOCAL_HOSTS = '127.0.0.1,localhost,::1'
  * Returns the environment variables for programs that we start. Options for Node.js are left out, because they are
  * meant for our own process only.
  */
-export function cliEnv(
+export function programEnvironment(
   extra: NodeJS.ProcessEnv = {},
   from: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv {
-  const env: NodeJS.ProcessEnv = { ...from, PATH: searchPath(from.HOME, from.PATH).join(delimiter), ...extra }
+  const env: NodeJS.ProcessEnv = {
+    ...from,
+    PATH: programFolders(from.HOME, from.PATH).join(delimiter),
+    ...extra,
+  }
   // requests to our own server must not go through a company's proxy
   if (Object.keys(env).some((name) => /^(?:https?|all)_proxy$/i.test(name)))
     env.NO_PROXY = env.no_proxy = [env.NO_PROXY ?? env.no_proxy, LOCAL_HOSTS].filter(Boolean).join(',')
@@ -49,16 +53,20 @@ export function spawnShell(line: string, options: SpawnOptions = {}): ChildProce
 /** The shell for commands: zsh if it is installed. */
 export const SHELL = existsSync('/bin/zsh') ? '/bin/zsh' : '/bin/sh'
 
-export function spawnCli(program: string, args: readonly string[], options: SpawnOptions = {}): ChildProcess {
+export function spawnProgram(
+  program: string,
+  args: readonly string[],
+  options: SpawnOptions = {},
+): ChildProcess {
   const hidden = { ...options, windowsHide: true }
   if (process.platform !== 'win32' || !/\.(?:cmd|bat)$/i.test(program)) return spawn(program, args, hidden)
-  const line = [program, ...args].map((part) => escapeForCmd(quoted(part))).join(' ')
+  const line = [program, ...args].map((part) => escapeForCmd(quoteForWindows(part))).join(' ')
   const shell = process.env.ComSpec ?? 'cmd.exe'
   return spawn(shell, ['/d', '/s', '/c', `"${line}"`], { ...hidden, windowsVerbatimArguments: true })
 }
 
 /** Quotes an argument for Windows, where each program splits its command line by itself. */
-export const quoted = (part: string): string =>
+export const quoteForWindows = (part: string): string =>
   `"${part.replace(/(\\*)"/g, '$1$1\\"').replace(/(\\+)$/, '$1$1')}"`
 
 /**

@@ -1,15 +1,15 @@
 import { spawn } from 'node:child_process'
 import { chmod } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
-import { writeWhole } from '../../fonts/disk.ts'
-import { searchPath, which } from './search.ts'
-import { quoted, SHELL } from './spawn.ts'
+import { writeFileAtomically } from '../../fonts/disk.ts'
+import { findProgram, programFolders } from './search.ts'
+import { quoteForWindows, SHELL } from './spawn.ts'
 
 /** A command as a list: the program, then its arguments. */
-export type Words = readonly string[]
+export type CommandWords = readonly string[]
 
 /** Terminal programs, each with the arguments that come before the command to run. */
-const TERMINALS: readonly Words[] = [
+const TERMINALS: readonly CommandWords[] = [
   ['x-terminal-emulator', '-e'],
   ['xdg-terminal-exec'],
   ['gnome-terminal', '--'],
@@ -24,12 +24,12 @@ const quoteForShell = (word: string): string => `'${word.replaceAll("'", `'\\''`
 export async function openInTerminal(
   { folder, work }: { folder: string; work: string },
   name: string,
-  commands: readonly Words[],
+  commands: readonly CommandWords[],
 ): Promise<string | null> {
   try {
     const isWindows = process.platform === 'win32'
     const file = join(folder, 'terminal', `${name}.${isWindows ? 'cmd' : 'command'}`)
-    await writeWhole(file, isWindows ? windowsScript(work, commands) : unixScript(work, commands))
+    await writeFileAtomically(file, isWindows ? windowsScript(work, commands) : unixScript(work, commands))
     await chmod(file, 0o700)
     await startDetached(await terminalCommand(file))
     return null
@@ -38,10 +38,10 @@ export async function openInTerminal(
   }
 }
 
-const unixScript = (work: string, commands: readonly Words[]) =>
+const unixScript = (work: string, commands: readonly CommandWords[]) =>
   [
     `#!${SHELL}`,
-    `export PATH=${quoteForShell(searchPath().join(delimiter))}`,
+    `export PATH=${quoteForShell(programFolders().join(delimiter))}`,
     `cd ${quoteForShell(work)}`,
     'clear',
     ...commands.map(([program, ...args]) =>
@@ -50,24 +50,24 @@ const unixScript = (work: string, commands: readonly Words[]) =>
     '',
   ].join('\n')
 
-const windowsScript = (work: string, commands: readonly Words[]) =>
-  ['@echo off', `cd /d ${quoted(work)}`, ...commands.map(windowsLine), 'pause', ''].join('\r\n')
-const windowsLine = ([program, ...args]: Words) =>
+const windowsScript = (work: string, commands: readonly CommandWords[]) =>
+  ['@echo off', `cd /d ${quoteForWindows(work)}`, ...commands.map(windowsLine), 'pause', ''].join('\r\n')
+const windowsLine = ([program, ...args]: CommandWords) =>
   program === 'echo'
     ? `echo.${args.join(' ').replace(/[\^&|<>%()]/g, '^$&')}`
-    : `call ${[program!, ...args].map((word) => quoted(word).replaceAll('%', '%%')).join(' ')}`
+    : `call ${[program!, ...args].map((word) => quoteForWindows(word).replaceAll('%', '%%')).join(' ')}`
 
-async function terminalCommand(file: string): Promise<Words> {
+async function terminalCommand(file: string): Promise<CommandWords> {
   if (process.platform === 'darwin') return ['open', file]
   if (process.platform === 'win32') return [process.env.ComSpec ?? 'cmd.exe', '/c', 'start', '', file]
   for (const [program, ...args] of TERMINALS) {
-    const path = await which(program!)
+    const path = await findProgram(program!)
     if (path) return [path, ...args, file]
   }
   throw new Error('no terminal was found')
 }
 
-const startDetached = ([program, ...args]: Words) =>
+const startDetached = ([program, ...args]: CommandWords) =>
   new Promise<void>((done, fail) => {
     const child = spawn(program!, args, { stdio: 'ignore', detached: true })
     child.on('error', fail)

@@ -1,6 +1,6 @@
 import type { UsageInfo } from '../../../shared/agents/providers.ts'
-import { cliSpec } from '../../ai/cli/specs.ts'
-import { runBin } from './run.ts'
+import { findCliSpec } from '../../ai/cli/specs.ts'
+import { runProgram } from './run.ts'
 import { cliPath } from './search.ts'
 
 const FRESH_MS = 60_000
@@ -15,7 +15,7 @@ export class PlanUsage {
     this.#work = work
   }
 
-  of(providerId: string, skipCache: boolean): Promise<UsageInfo | null> {
+  usageOf(providerId: string, skipCache: boolean): Promise<UsageInfo | null> {
     const known = this.#known.get(providerId)
     if (known && !skipCache && Date.now() - known.at < FRESH_MS) return known.answer
     const answer = this.#ask(providerId)
@@ -24,10 +24,10 @@ export class PlanUsage {
   }
 
   async #ask(providerId: string): Promise<UsageInfo | null> {
-    const spec = cliSpec(providerId)
+    const spec = findCliSpec(providerId)
     const path = spec?.usage && (await cliPath(spec))
     if (!path) return null
-    const result = await runBin(path, spec.usage!.args, { cwd: this.#work, ms: COMMAND_MS })
+    const result = await runProgram(path, spec.usage!.args, { cwd: this.#work, ms: COMMAND_MS })
     const windows = result.code === 0 ? spec.usage!.parse(result) : null
     return windows && { providerId, windows, at: Date.now() }
   }

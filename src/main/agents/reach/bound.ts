@@ -6,7 +6,7 @@ const MOST_ITEMS = 20
 const MAX_EXTRA_CHARACTERS = 2000
 
 /** Limits a tool's result to a size that an agent's model can take. */
-export function boundResult({ content = [], isError, touched }: ToolResult): ToolResult {
+export function limitResult({ content = [], isError, touched }: ToolResult): ToolResult {
   const items = content.slice(0, MOST_ITEMS).map(limitItem)
   return {
     content: items.length > 0 ? items : [{ type: 'text', text: '(no result)' }],

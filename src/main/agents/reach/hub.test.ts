@@ -6,15 +6,17 @@ import type { ReachCapability } from '../../../shared/agents/reach/access.ts'
 import { REACH_LIMITS } from '../../../shared/agents/reach/limits.ts'
 import { DEFAULT_REACH_SETTINGS } from '../../../shared/agents/reach/settings.ts'
 import { createErrorResult, createTextResult, textOfResult } from '../../../shared/agents/tool-call.ts'
-import { type ReachContext, ReachHub, type ReachNeeds } from './hub.ts'
+import { OutsideAccess, type OutsideAccessNeeds, type OutsideCallContext } from './hub.ts'
 import { type AccessEntry, AccessLog } from './log.ts'
 
 let settings = DEFAULT_REACH_SETTINGS
 let forcedOff: ReachCapability[]
 let logged: AccessEntry[]
-const runner = vi.fn(async (_: string, _args: object, _context: ReachContext) => createTextResult('read'))
-const ask = vi.fn<ReachNeeds['ask']>(async () => ({ allow: true }))
-let hub: ReachHub
+const runner = vi.fn(async (_: string, _args: object, _context: OutsideCallContext) =>
+  createTextResult('read'),
+)
+const ask = vi.fn<OutsideAccessNeeds['ask']>(async () => ({ allow: true }))
+let hub: OutsideAccess
 const turn = { id: 'turn', chatId: 'chat', fileKey: 'file' }
 const caller = () => ({ turn, agent: 'Agent', signal: new AbortController().signal })
 const call = async (name = 'read_file', args: Record<string, unknown> = { path: 'a.txt' }) =>
@@ -26,7 +28,7 @@ beforeEach(() => {
   logged = []
   runner.mockReset().mockResolvedValue(createTextResult('read'))
   ask.mockReset().mockResolvedValue({ allow: true })
-  hub = new ReachHub({
+  hub = new OutsideAccess({
     settings: async () => settings,
     forcedOff: async () => forcedOff,
     ask,
@@ -171,12 +173,12 @@ test('keeps only the newest log entries, also in the file', async () => {
       outcome: 'ok',
     })
     for (let at = 0; at <= REACH_LIMITS.log * 1.25; at++) void log.append(entry(at))
-    expect((await log.newest())[0]).toEqual(entry(2500))
+    expect((await log.newestFirst())[0]).toEqual(entry(2500))
     expect((await readFile(path, 'utf8')).trim().split('\n')).toHaveLength(2000)
-    const again = await new AccessLog(path).newest()
+    const again = await new AccessLog(path).newestFirst()
     expect([again.length, again.at(-1)!.at]).toEqual([2000, 501])
     await log.clear()
-    expect([await log.newest(), await readFile(path, 'utf8')]).toEqual([[], ''])
+    expect([await log.newestFirst(), await readFile(path, 'utf8')]).toEqual([[], ''])
   } finally {
     await rm(folder, { recursive: true })
   }

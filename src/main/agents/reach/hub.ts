@@ -10,10 +10,10 @@ import {
 } from '../../../shared/agents/reach/tools.ts'
 import { createErrorResult, type ToolResult, textOfResult } from '../../../shared/agents/tool-call.ts'
 import type { RunningTurn } from '../turn.ts'
-import { boundResult } from './bound.ts'
+import { limitResult } from './bound.ts'
 import type { AccessEntry } from './log.ts'
 
-export interface ReachCaller {
+export interface OutsideCaller {
   turn: Pick<RunningTurn, 'id' | 'chatId' | 'fileKey'>
   /** Name of the agent, for the log. */
   agent: string
@@ -22,7 +22,7 @@ export interface ReachCaller {
 }
 
 /** What a tool's handler receives besides the arguments. */
-export interface ReachContext extends ReachCaller {
+export interface OutsideCallContext extends OutsideCaller {
   settings: ReachSettings
   policy: Exclude<ReachPolicy, 'off'>
   /** Also aborts when the time limit is reached. Nothing may be read or created after that. */
@@ -33,13 +33,13 @@ export interface ReachContext extends ReachCaller {
    */
   holdClock(): () => void
 }
-export type ReachRunner = (
+export type OutsideToolHandler = (
   name: string,
   args: Record<string, unknown>,
-  context: ReachContext,
+  context: OutsideCallContext,
 ) => Promise<ToolResult>
 
-export interface ReachNeeds {
+export interface OutsideAccessNeeds {
   settings(): Promise<ReachSettings>
   setPolicy(capability: ReachCapability, policy: ReachPolicy): Promise<unknown>
   /** Returns what the user's organisations have turned off for their members. */
@@ -47,7 +47,7 @@ export interface ReachNeeds {
   ask(turnId: string, question: ConsentQuestion, signal: AbortSignal): Promise<ConsentAnswer>
   log(entry: AccessEntry): Promise<unknown>
   /** The handlers that run the tools of each capability. A capability without a handler is turned off. */
-  runners: Partial<Record<ReachCapability, ReachRunner>>
+  runners: Partial<Record<ReachCapability, OutsideToolHandler>>
   now?(): number
 }
 
@@ -61,12 +61,12 @@ const REFUSED_BY_USER = /\bowner (?:didn.t (?:pick|allow)|denied)/i
  * Runs all tool calls that access data outside the open file. Checks the settings, asks the user for permission, limits
  * time and number of calls, and logs each access.
  */
-export class ReachHub {
-  readonly #needs: ReachNeeds
+export class OutsideAccess {
+  readonly #needs: OutsideAccessNeeds
   /** Number of calls in each running turn. */
   readonly #calls = new WeakMap<object, number>()
 
-  constructor(needs: ReachNeeds) {
+  constructor(needs: OutsideAccessNeeds) {
     this.#needs = needs
   }
 
@@ -98,10 +98,10 @@ export class ReachHub {
 
   /** Runs a tool call. `replacementHandler` replaces the usual handler of the tool; all checks still apply. */
   async call(
-    caller: ReachCaller,
+    caller: OutsideCaller,
     name: string,
     args: Record<string, unknown>,
-    replacementHandler?: ReachRunner,
+    replacementHandler?: OutsideToolHandler,
   ): Promise<ToolResult> {
     const tool = REACH_TOOL_BY_NAME.get(name)
     if (!tool) return createErrorResult(`Unknown tool: ${name}`)
@@ -163,7 +163,7 @@ export class ReachHub {
     }
 
     const answer = await this.#run(tool, runner, args, { ...caller, settings, policy })
-    const bounded = boundResult(answer)
+    const bounded = limitResult(answer)
     if (!bounded.isError) await log('ok')
     else {
       const said = textOfResult({ content: bounded.content.slice(0, 1) })
@@ -173,7 +173,7 @@ export class ReachHub {
   }
 
   async #ask(
-    { turn, signal }: ReachCaller,
+    { turn, signal }: OutsideCaller,
     { name, capability, action }: ReachTool,
     args: Record<string, unknown>,
     target: string,
@@ -188,9 +188,9 @@ export class ReachHub {
    */
   async #run(
     { name, title, capability }: ReachTool,
-    runner: ReachRunner,
+    runner: OutsideToolHandler,
     args: Record<string, unknown>,
-    given: Omit<ReachContext, 'holdClock'>,
+    given: Omit<OutsideCallContext, 'holdClock'>,
   ): Promise<ToolResult> {
     const limit = REACH_LIMITS.timeoutMs[capability]
     const clock = new PausableTimeout(limit)
@@ -210,7 +210,7 @@ export class ReachHub {
     try {
       if (signal.aborted) return await ended
       return await Promise.race([
-        runner(name, args, { ...given, signal, holdClock: () => clock.hold() }),
+        runner(name, args, { ...given, signal, holdClock: () => clock.pause() }),
         ended,
       ])
     } catch (error) {
@@ -241,7 +241,7 @@ class PausableTimeout {
     this.#timer = setTimeout(() => this.#ended.abort(), this.#left)
   }
 
-  hold(): () => void {
+  pause(): () => void {
     if (this.#holders++ === 0) {
       clearTimeout(this.#timer)
       this.#left = Math.max(0, this.#left - (performance.now() - this.#since))

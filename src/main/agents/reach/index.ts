@@ -7,41 +7,41 @@ import { reachCalls } from '../../../shared/agents/reach/calls.ts'
 import { createErrorResult, type ToolResult } from '../../../shared/agents/tool-call.ts'
 import { hasProxy } from '../../../shared/cloud/proxies.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { serve, tell } from '../../calls.ts'
+import { registerCallHandlers, sendEventToPages } from '../../calls.ts'
 import type { FileDialogs } from '../../file-dialogs.ts'
-import type { Pictures } from '../../pictures/index.ts'
+import type { ImageProcessor } from '../../pictures/index.ts'
 import type { Platform } from '../../platform/types.ts'
-import type { SealedKeys } from '../keys.ts'
+import type { EncryptedKeys } from '../keys.ts'
 import { PrivateFile } from '../private-file.ts'
-import type { ConsentQuestions } from '../questions.ts'
-import type { Road, RoutedCall } from '../router.ts'
-import { foldersRunner } from './folders/index.ts'
-import { grantProblem } from './folders/paths.ts'
-import { GithubAccount, ownersText } from './github/account.ts'
-import { GITHUB } from './github/api.ts'
-import { type GithubReader, githubRunner, skillRunner } from './github/tools.ts'
-import { ReachHub } from './hub.ts'
+import type { PermissionQuestions } from '../questions.ts'
+import type { RoutedCall, ToolCallHandler } from '../router.ts'
+import { createFoldersHandler } from './folders/index.ts'
+import { whyNotGrantable } from './folders/paths.ts'
+import { errorTextForUser, GithubAccount } from './github/account.ts'
+import { GITHUB_URLS } from './github/api.ts'
+import { createGithubHandler, createSkillReader, type GithubReader } from './github/tools.ts'
+import { OutsideAccess } from './hub.ts'
 import { AccessLog } from './log.ts'
 import { OrganisationRules, type OrganisationsNeeds } from './organisations.ts'
 import { ReachSettingsFile } from './settings-file.ts'
-import { fetchedSkillRunner } from './skills/index.ts'
+import { createSkillFetcher } from './skills/index.ts'
 import type { CaptureParts } from './web/capture.ts'
-import { webRunner } from './web/index.ts'
+import { createWebHandler } from './web/index.ts'
 import type { WebParts } from './web-text.ts'
-import { windowsRunner } from './windows/index.ts'
+import { createWindowsHandler } from './windows/index.ts'
 
 export interface ReachParts extends Pick<OrganisationsNeeds, 'orgs' | 'account'> {
   platform: Platform
   /** Folder for files of the agents' service. */
   folder: string
-  keys: SealedKeys
-  consent: Pick<ConsentQuestions, 'ask'>
+  keys: EncryptedKeys
+  consent: Pick<PermissionQuestions, 'ask'>
   dialogs: Pick<FileDialogs, 'folder'>
   /** URL of a server that replaces GitHub, and the id of this build's GitHub App. */
   github?: { server?: string; clientId?: unknown }
   /** Replaces the access to the network in tests. */
   web?: Pick<CaptureParts & WebParts, 'resolver' | 'connectTo' | 'fetcher' | 'proxy'>
-  pictures: Pick<Pictures, 'make'>
+  pictures: Pick<ImageProcessor, 'make'>
   runInFile: CaptureParts['runInFile']
   /** Returns the ports on which this application listens. Agents can't access them. */
   ownPorts(): number[]
@@ -55,7 +55,7 @@ const NOTE =
 
 /** Gives agents in chats access to data outside the open file, as far as the user allows it. */
 export class Reach {
-  readonly hub: ReachHub
+  readonly hub: OutsideAccess
   readonly #settings: ReachSettingsFile
   readonly #log: AccessLog
   readonly #github: GithubAccount
@@ -72,9 +72,9 @@ export class Reach {
     this.#closed = [...new Set([userData, realPathOr(userData)])]
     this.#settings = new ReachSettingsFile(join(folder, 'reach.json'))
     this.#log = new AccessLog(join(folder, 'access-log.jsonl'))
-    const places = server ? { api: server, web: server } : GITHUB
+    const places = server ? { api: server, web: server } : GITHUB_URLS
     const file = new PrivateFile(join(folder, 'github.json'))
-    const changed = () => tell(platform.views(), reachCalls, 'onChange', null)
+    const changed = () => sendEventToPages(platform.views(), reachCalls, 'onChange', null)
     this.#settings.changed.on(changed)
     file.changed.on(changed)
     this.#github = new GithubAccount({
@@ -89,23 +89,23 @@ export class Reach {
     const { pictures, runInFile, ownPorts, web } = parts
     this.#web = { ...web, unseen: platform.unseen, pictures, runInFile, ownPorts }
     const ask = consent.ask.bind(consent)
-    this.hub = new ReachHub({
-      settings: this.#settings.rules,
+    this.hub = new OutsideAccess({
+      settings: this.#settings.readForCall,
       setPolicy: this.#settings.setPolicy,
-      forcedOff: () => this.#organisations.forcedOff(),
+      forcedOff: () => this.#organisations.forbiddenCapabilities(),
       ask,
       log: (entry) => this.#log.append(entry),
       runners: {
-        web: webRunner(this.#web),
-        github: githubRunner(this.#reader),
-        files: foldersRunner(this.#closed),
-        apps: windowsRunner({ windows: platform.otherWindows, pictures, ask }),
+        web: createWebHandler(this.#web),
+        github: createGithubHandler(this.#reader),
+        files: createFoldersHandler(this.#closed),
+        apps: createWindowsHandler({ windows: platform.otherWindows, pictures, ask }),
       },
     })
     this.#registerPageCalls()
   }
 
-  readonly road: Road = ({ name, args, turn, client, signal }) => {
+  readonly handleToolCall: ToolCallHandler = ({ name, args, turn, client, signal }) => {
     if (!this.hub.has(name)) return null
     if (!turn) return createErrorResult(`${name} works only in Mirelo's Agents chats.`)
     return this.hub.call({ turn, agent: client, signal }, name, args)
@@ -133,17 +133,17 @@ export class Reach {
     const { repo, path, ref } = args
     const url = typeof args.url === 'string' ? args.url.trim() : ''
     const answer = await (url
-      ? this.hub.call(caller, 'read_skill', { url }, fetchedSkillRunner(this.#web, found))
-      : this.hub.call(caller, 'read_repo_file', { repo, path, ref }, skillRunner(this.#reader, found)))
+      ? this.hub.call(caller, 'read_skill', { url }, createSkillFetcher(this.#web, found))
+      : this.hub.call(caller, 'read_repo_file', { repo, path, ref }, createSkillReader(this.#reader, found)))
     return answer.isError ? answer : (skill ?? createErrorResult("The skill couldn't be read."))
   }
 
-  note = async (): Promise<string> => ((await this.hub.on()).length > 0 ? NOTE : '')
+  messageNote = async (): Promise<string> => ((await this.hub.on()).length > 0 ? NOTE : '')
 
   async view(): Promise<AccessState> {
     const [settings, forcedOff, github, screenPermission] = await Promise.all([
       this.#settings.read(),
-      this.#organisations.forcedOff(),
+      this.#organisations.forbiddenCapabilities(),
       this.#github.status(),
       this.#parts.platform.otherWindows.permission(),
     ])
@@ -160,7 +160,7 @@ export class Reach {
 
   async #addFolder(picked: string): Promise<void> {
     const real = await realpath(picked)
-    const problem = grantProblem(real, homedir(), this.#closed)
+    const problem = whyNotGrantable(real, homedir(), this.#closed)
     if (problem) throw new Error(t(problem))
     await this.#settings.addFolder(real)
   }
@@ -174,9 +174,9 @@ export class Reach {
     /** Adds GitHub's own text to error messages. Users may read it, unlike agents. */
     const asked = <T>(answer: Promise<T>): Promise<T> =>
       answer.catch((error) => {
-        throw new Error(ownersText(error))
+        throw new Error(errorTextForUser(error))
       })
-    serve(platform.channels, reachCalls, {
+    registerCallHandlers(platform.channels, reachCalls, {
       view: () => this.view(),
       set: (patch) => then(this.#settings.change(patch)),
       addFolder: async (_, { window }) => {
@@ -185,13 +185,13 @@ export class Reach {
         if (picked !== null) await this.#addFolder(picked)
         return this.view()
       },
-      log: () => this.#log.newest(),
+      log: () => this.#log.newestFirst(),
       clearLog: () => this.#log.clear(),
       githubToken: ({ token }) => then(asked(this.#github.connect(token))),
       githubDisconnect: () => then(this.#github.disconnect()),
-      githubDeviceStart: () => asked(this.#github.startDevice()),
-      githubDevicePoll: () => asked(this.#github.pollDevice()),
-      githubRepos: () => asked(this.#github.repos()),
+      githubDeviceStart: () => asked(this.#github.startDeviceSignIn()),
+      githubDevicePoll: () => asked(this.#github.pollDeviceSignIn()),
+      githubRepos: () => asked(this.#github.listRepos()),
       openScreenSettings() {
         if (process.platform === 'darwin') platform.system.openPath(SCREEN_SETTINGS)
       },

@@ -4,7 +4,7 @@ import type { AccessLogEntry } from '../../../shared/agents/reach/access.ts'
 import { REACH_LIMITS } from '../../../shared/agents/reach/limits.ts'
 import { isReachCapability } from '../../../shared/agents/reach/settings.ts'
 import { isObject } from '../../../shared/json.ts'
-import { writeWhole } from '../../fonts/disk.ts'
+import { writeFileAtomically } from '../../fonts/disk.ts'
 
 export type AccessEntry = AccessLogEntry
 
@@ -39,7 +39,7 @@ export class AccessLog {
   }
 
   /** Returns all entries, the newest first. */
-  newest(): Promise<AccessEntry[]> {
+  newestFirst(): Promise<AccessEntry[]> {
     return this.#runInTurn(async (entries) => entries.toReversed())
   }
 
@@ -51,7 +51,7 @@ export class AccessLog {
   }
 
   async #write(entries: readonly AccessEntry[]): Promise<void> {
-    await writeWhole(this.#path, entries.map(toLine).join(''))
+    await writeFileAtomically(this.#path, entries.map(toLine).join(''))
     this.#lines = entries.length
   }
 

@@ -2,9 +2,9 @@ import { isIP } from 'node:net'
 import { checkWebUrl, type WebUrlOptions } from '../../../shared/agents/reach/addresses.ts'
 import { isPublicAddress } from '../../../shared/cloud/addresses.ts'
 import { proxyFor } from '../../../shared/cloud/proxies.ts'
-import { type Address, ownRanges, type Resolver, systemResolver } from '../../guarded-request.ts'
+import { type Address, ownAddressRanges, type Resolver, systemResolver } from '../../guarded-request.ts'
 
-export interface PlaceParts {
+export interface DestinationParts {
   /** Returns the application's own ports, which agents can't access. */
   ownPorts(): readonly number[]
   resolver?: Resolver
@@ -12,18 +12,18 @@ export interface PlaceParts {
   proxy?: typeof proxyFor
 }
 
-export type Place = { reason: string } | { address: Address; byProxy: false } | { byProxy: true }
+export type Destination = { reason: string } | { address: Address; byProxy: false } | { byProxy: true }
 
 /**
  * Checks whether a URL may be requested, and returns the IP address to connect to. Callers must connect to this address
  * and not to the host name, which may lead to another address a moment later.
  */
-export async function checkedPlace(
+export async function checkDestination(
   url: URL,
   allowedHosts: readonly string[],
-  { ownPorts, resolver = systemResolver, proxy = proxyFor }: PlaceParts,
+  { ownPorts, resolver = systemResolver, proxy = proxyFor }: DestinationParts,
   options: Pick<WebUrlOptions, 'subresource'> = {},
-): Promise<Place> {
+): Promise<Destination> {
   const check = checkWebUrl(url.href, allowedHosts, { ...options, ownPorts: ownPorts() })
   if (!check.ok) return { reason: check.reason }
   const { host, hostPort, allowedLocal } = check
@@ -32,7 +32,7 @@ export async function checkedPlace(
   const found = family ? [{ address: host, family }] : await resolver(host).catch(() => [])
   // this device often can't resolve host names if a proxy is the only way out
   if (found.length === 0) return byProxy ? { byProxy } : { reason: `${hostPort} wasn't found.` }
-  const own = ownRanges()
+  const own = ownAddressRanges()
   if (!allowedLocal && !found.every(({ address }) => isPublicAddress(address, own)))
     return {
       reason: `${hostPort} ${family ? 'is' : 'resolves to'} a local or private address (allow it in Agent settings › Access › Web if it is yours)`,

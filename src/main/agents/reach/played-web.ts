@@ -1,5 +1,5 @@
 import { connect } from 'node:net'
-import { pinnedFetch } from '../../guarded-request.ts'
+import { fetchFromAddress } from '../../guarded-request.ts'
 import type { ReachParts } from './index.ts'
 
 interface SimulatedWeb {
@@ -13,7 +13,7 @@ interface SimulatedWeb {
  * Simulates the web for tests with a server on this device. It only replaces the network: whether a URL may be
  * requested is checked as usual.
  */
-export function playedWeb(settingsJson: string): NonNullable<ReachParts['web']> {
+export function simulateWeb(settingsJson: string): NonNullable<ReachParts['web']> {
   const { port, names } = JSON.parse(settingsJson) as SimulatedWeb
   const isPlayed = (address: string) => !/^127\.|^::1$/.test(address)
   return {
@@ -25,10 +25,10 @@ export function playedWeb(settingsJson: string): NonNullable<ReachParts['web']> 
     },
     connectTo: ({ address }, to) => connect(isPlayed(address) ? port : to, '127.0.0.1'),
     fetcher(url, request, pinned) {
-      if (!isPlayed(pinned.address)) return pinnedFetch(url, request, pinned)
+      if (!isPlayed(pinned.address)) return fetchFromAddress(url, request, pinned)
       const at = new URL(`${url.pathname}${url.search}`, `http://127.0.0.1:${port}`)
       const headers = { ...request.headers, host: url.host }
-      return pinnedFetch(at, { ...request, headers }, { address: '127.0.0.1', family: 4 })
+      return fetchFromAddress(at, { ...request, headers }, { address: '127.0.0.1', family: 4 })
     },
   }
 }

@@ -6,16 +6,16 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AccessState } from '../../../shared/agents/reach/access.ts'
 import { createTextResult, textOfResult } from '../../../shared/agents/tool-call.ts'
-import { type Memory, memoryPlatform } from '../../platform/memory.ts'
+import { createMemoryPlatform, type MemoryPlatform } from '../../platform/memory.ts'
 import type { View } from '../../platform/types.ts'
-import { SealedKeys } from '../keys.ts'
+import { EncryptedKeys } from '../keys.ts'
 import { PrivateFile } from '../private-file.ts'
 import { Reach } from './index.ts'
 
 const TOKEN = `github_pat_${'a'.repeat(30)}`
 
 let folder: string
-let platform: Memory
+let platform: MemoryPlatform
 let page: View
 let reach: Reach
 let picked: string | null
@@ -28,7 +28,7 @@ const site = vi.fn((_: string) => new Response('---\nname: dark\n---\nx'))
 let account: string | null
 
 const start = () => {
-  const keys = new SealedKeys(new PrivateFile(join(folder, 'agents/keys.json')), platform.keys)
+  const keys = new EncryptedKeys(new PrivateFile(join(folder, 'agents/keys.json')), platform.keys)
   const { port } = server.address() as AddressInfo
   return new Reach({
     platform,
@@ -51,7 +51,7 @@ const start = () => {
 
 beforeEach(async () => {
   folder = await realpath(await mkdtemp(join(tmpdir(), 'mirelo-reach-')))
-  platform = memoryPlatform(join(folder, 'data'))
+  platform = createMemoryPlatform(join(folder, 'data'))
   const window = platform.openWindow({ bounds: { width: 100, height: 100 }, background: '' })
   const facts = () => ({}) as never
   page = platform.makeView({ window, role: 'home', query: '', background: '', facts })
@@ -111,7 +111,8 @@ test('turns everything off if the settings can’t be read, also after the next 
   vi.spyOn(console, 'warn').mockReturnValue()
   await mkdir(join(folder, 'agents'), { recursive: true })
   await writeFile(join(folder, 'agents/reach.json'), '{"policies": {"files": "o')
-  for (const each of [reach, start()]) expect([await each.hub.on(), await each.note()]).toEqual([[], ''])
+  for (const each of [reach, start()])
+    expect([await each.hub.on(), await each.messageNote()]).toEqual([[], ''])
   expect(await readFile(join(folder, 'agents/reach.json.broken'), 'utf8')).toContain('"o')
 })
 

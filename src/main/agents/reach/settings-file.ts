@@ -29,7 +29,7 @@ export class ReachSettingsFile {
 
   constructor(path: string) {
     this.#file = new PrivateFile(path, {
-      is: isObject,
+      isValid: isObject,
       empty: '{}',
       indent: 1,
       // turn everything off if the file can't be read: it may have said so, and the user has to check the settings
@@ -46,7 +46,7 @@ export class ReachSettingsFile {
   read = async (): Promise<ReachSettings> => sanitizeReachSettings(await this.#file.read())
 
   /** Reads the settings that apply to an agent's call. If they can't be read, everything is turned off. */
-  rules = (): Promise<ReachSettings> => this.read().catch(() => CLOSED_REACH_SETTINGS)
+  readForCall = (): Promise<ReachSettings> => this.read().catch(() => CLOSED_REACH_SETTINGS)
 
   async #changeCleaned(update: (now: ReachSettings) => ReachSettings): Promise<void> {
     await this.#file.change((now) => ({ ...sanitizeReachSettings(update(sanitizeReachSettings(now))) }))

@@ -1,18 +1,18 @@
 import { shortenUrlForDisplay } from '../../../shared/agents/reach/addresses.ts'
-import { type Address, pinnedFetch, proxiedFetch } from '../../guarded-request.ts'
-import { readCapped } from '../../read-capped.ts'
+import { type Address, fetchFromAddress, fetchThroughProxy } from '../../guarded-request.ts'
+import { readBodyUpTo } from '../../read-capped.ts'
 import { isBinary } from './folders/kinds.ts'
-import type { ReachContext } from './hub.ts'
-import { checkedPlace, type PlaceParts } from './places.ts'
+import type { OutsideCallContext } from './hub.ts'
+import { checkDestination, type DestinationParts } from './places.ts'
 
 /** An error whose message is a complete sentence for the agent. */
-export class SkillFetchError extends Error {}
+export class TextFetchError extends Error {}
 
-export interface WebParts extends PlaceParts {
+export interface WebParts extends DestinationParts {
   /** Replaces sending requests in tests. */
-  fetcher?: typeof pinnedFetch
+  fetcher?: typeof fetchFromAddress
 }
-export type WebContext = Pick<ReachContext, 'settings' | 'signal'>
+export type WebContext = Pick<OutsideCallContext, 'settings' | 'signal'>
 
 export interface WebText {
   text: string
@@ -32,8 +32,8 @@ async function checkAddress(
   { settings }: WebContext,
   parts: WebParts,
 ): Promise<Address | null> {
-  const found = await checkedPlace(url, settings.web.allowedHosts, parts)
-  if ('reason' in found) throw new SkillFetchError(`${from}: ${found.reason}`)
+  const found = await checkDestination(url, settings.web.allowedHosts, parts)
+  if ('reason' in found) throw new TextFetchError(`${from}: ${found.reason}`)
   return found.byProxy ? null : found.address
 }
 
@@ -55,8 +55,8 @@ export async function fetchText(
       signal: context.signal,
     }
     const response = place
-      ? await (parts.fetcher ?? pinnedFetch)(url, request, place)
-      : await proxiedFetch(url, request)
+      ? await (parts.fetcher ?? fetchFromAddress)(url, request, place)
+      : await fetchThroughProxy(url, request)
     const location = response.headers.get('location')
     if (response.status >= 300 && response.status < 400 && location) {
       await response.body?.cancel()
@@ -66,25 +66,25 @@ export async function fetchText(
     }
     return { ...(await readText(response, from, most, part)), from }
   }
-  throw new SkillFetchError('Too many redirects.')
+  throw new TextFetchError('Too many redirects.')
 }
 
 async function readText(response: Response, from: string, maxBytes: number, part: boolean) {
   if (!response.ok) {
     await response.body?.cancel()
     const hint = response.status === 404 ? " (not found: is it the SKILL.md's address?)" : ''
-    throw new SkillFetchError(`${from} answered ${response.status}${hint}.`)
+    throw new TextFetchError(`${from} answered ${response.status}${hint}.`)
   }
   const length = Number(response.headers.get('content-length'))
   const size = length > maxBytes ? `${Math.round(length / KIB)} KB: ` : ''
   const bytes = part
     ? await readFirstBytes(response, maxBytes)
-    : await readCapped(
+    : await readBodyUpTo(
         response,
         maxBytes,
-        () => new SkillFetchError(`${from} is ${size}too large for a skill.`),
+        () => new TextFetchError(`${from} is ${size}too large for a skill.`),
       )
-  if (isBinary(bytes)) throw new SkillFetchError(`${from} is a binary file, not a SKILL.md.`)
+  if (isBinary(bytes)) throw new TextFetchError(`${from} is a binary file, not a SKILL.md.`)
   return { text: Buffer.from(bytes).toString('utf8'), type: response.headers.get('content-type') ?? '' }
 }
 

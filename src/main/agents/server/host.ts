@@ -8,7 +8,7 @@ import type { Session } from './sessions.ts'
  * The result of a tool call. `opened` is the key of a file that the tool has opened. The agent's next calls then work
  * on this file.
  */
-export type RunResult = ToolResult & { opened?: string }
+export type ToolRunResult = ToolResult & { opened?: string }
 
 /** What the agents' server needs from the rest of the application. */
 export interface McpHost {
@@ -18,9 +18,9 @@ export interface McpHost {
   activeFileKey(): string | null
   isOpen(fileKey: string): boolean
   /** Runs a tool call. `signal` aborts when the agent no longer waits for the result. */
-  runTool(fileKey: string | null, call: AgentToolCall, signal: AbortSignal): Promise<RunResult>
+  runTool(fileKey: string | null, call: AgentToolCall, signal: AbortSignal): Promise<ToolRunResult>
   /** Whether only a manager's chat may call this tool. */
-  isManagers(name: string): boolean
+  isManagerTool(name: string): boolean
   /** Whether chats may call this tool even if it isn't offered at the moment. They then get an error that says why. */
   isGated?(name: string): boolean
   /** Returns tools that only this session has, such as those of its chat's connectors. */

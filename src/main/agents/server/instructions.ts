@@ -3,7 +3,7 @@ You stay with your file, whatever the owner brings to the front. file_action ope
 const CHATS = "You stay with your chat's file, also when you open another one."
 
 /** Returns the instructions that an agent gets when it connects. They may only name tools from the server's list. */
-export const mcpInstructions = (
+export const createInstructions = (
   isChat: boolean,
 ): string => `These tools work in the design file that the owner has open in Mirelo.
 Look first: get_selection says which file and page are open and what is selected; "this" usually means the selection.

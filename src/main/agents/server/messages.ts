@@ -1,10 +1,10 @@
 import { MCP_SERVER_NAME } from '../../../shared/agents/prompts.ts'
 import { isObject } from '../../../shared/json.ts'
-import { prettyClient } from '../programs/client-names.ts'
+import { displayNameOfClient } from '../programs/client-names.ts'
 import type { McpHost } from './host.ts'
-import { mcpInstructions } from './instructions.ts'
+import { createInstructions } from './instructions.ts'
 import type { Session } from './sessions.ts'
-import { callTool, listTools, refusalOf } from './tools.ts'
+import { callTool, findRefusal, listTools } from './tools.ts'
 
 /** Supported versions of the Model Context Protocol, the newest first. */
 const PROTOCOL_VERSIONS = ['2025-06-18', '2025-03-26', '2024-11-05']
@@ -18,14 +18,14 @@ class RpcError extends Error {
   }
 }
 
-export const rpcError = (id: unknown, code: number, message: string) => ({
+export const createRpcError = (id: unknown, code: number, message: string) => ({
   jsonrpc: '2.0',
   id: id ?? null,
   error: { code, message },
 })
 
 /** Handles one message from a client and returns the response. Null for a notification, which needs none. */
-export async function answerMessage(
+export async function handleMessage(
   host: McpHost,
   session: Session,
   message: unknown,
@@ -33,19 +33,20 @@ export async function answerMessage(
 ): Promise<object | null> {
   const given = isObject(message) ? message : {}
   const { id, method } = given
-  if (given.jsonrpc !== '2.0' || typeof method !== 'string') return rpcError(id, -32600, 'Invalid request')
+  if (given.jsonrpc !== '2.0' || typeof method !== 'string')
+    return createRpcError(id, -32600, 'Invalid request')
   const isNotice = !('id' in given)
   const params = isObject(given.params) ? given.params : {}
   try {
     if (method === 'notifications/cancelled') session.running.get(params.requestId)?.abort()
     const run = METHODS.get(method)
-    if (!run) return isNotice ? null : rpcError(id, -32601, `Method not found: ${method}`)
+    if (!run) return isNotice ? null : createRpcError(id, -32601, `Method not found: ${method}`)
     const result = await runUntilCancelled(session, id, signal, (ended) => run(host, session, params, ended))
     return isNotice ? null : { jsonrpc: '2.0', id: id ?? null, result }
   } catch (error) {
-    if (error instanceof RpcError) return rpcError(id, error.code, error.message)
+    if (error instanceof RpcError) return createRpcError(id, error.code, error.message)
     console.error(`[agents] ${method}:`, error)
-    return rpcError(id, -32603, 'Internal error')
+    return createRpcError(id, -32603, 'Internal error')
   }
 }
 
@@ -81,18 +82,18 @@ const METHODS: ReadonlyMap<string, Method> = new Map<string, Method>([
 ])
 
 function handleInitialize(host: McpHost, session: Session, { protocolVersion, clientInfo }: Params) {
-  if (!session.chat) session.client = prettyClient(isObject(clientInfo) ? clientInfo.name : undefined)
+  if (!session.chat) session.client = displayNameOfClient(isObject(clientInfo) ? clientInfo.name : undefined)
   return {
     protocolVersion: PROTOCOL_VERSIONS.find((version) => version === protocolVersion) ?? PROTOCOL_VERSIONS[0],
     capabilities: { tools: { listChanged: false } },
     serverInfo: { name: MCP_SERVER_NAME, title: 'Mirelo', version: host.version || '0' },
-    instructions: mcpInstructions(session.chat !== null),
+    instructions: createInstructions(session.chat !== null),
   }
 }
 
 async function handleToolCall(host: McpHost, session: Session, params: Params, signal: AbortSignal) {
   const name = typeof params.name === 'string' ? params.name : ''
-  const refused = await refusalOf(host, session, name)
+  const refused = await findRefusal(host, session, name)
   if (refused === 'unknown') throw new RpcError(-32602, `Unknown tool: ${name}`)
   if (refused) return refused
   const args = params.arguments ?? {}

@@ -7,10 +7,10 @@ import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { type AgentToolCall, createTextResult } from '../../../shared/agents/tool-call.ts'
 import type { AgentTool } from '../../../shared/agents/tools/index.ts'
-import type { McpHost, RunResult } from './host.ts'
+import type { McpHost, ToolRunResult } from './host.ts'
 import { McpServer } from './server.ts'
 import { Sessions } from './sessions.ts'
-import { stdioBridge } from './stdio-bridge.ts'
+import { createStdioBridgeScript } from './stdio-bridge.ts'
 
 const TOKEN = 'the-owners'
 const tool = (name: string, more: Partial<AgentTool> = {}): AgentTool => ({
@@ -37,12 +37,12 @@ async function start(more: Partial<McpHost> = {}, times?: { begin: number; blank
     ],
     activeFileKey: () => 'front',
     isOpen: () => true,
-    isManagers: (name) => name === 'wait_tasks',
+    isManagerTool: (name) => name === 'wait_tasks',
     extraTools: async ({ chat }) =>
       chat ? [{ name: 'x__find', description: 'Finds', inputSchema: {} }] : [],
     report() {},
     onConnections() {},
-    async runTool(fileKey, call): Promise<RunResult> {
+    async runTool(fileKey, call): Promise<ToolRunResult> {
       ran.push({ ...call, fileKey })
       return { ...createTextResult(`${call.name} ran`), touched: ['1:2'] }
     },
@@ -198,7 +198,7 @@ test('a chat’s token gives access only to its file, and only during a turn', a
     connectors: [],
     denied: ['list_files'],
   }
-  const token = server.grantChat(grant)
+  const token = server.createChatToken(grant)
   const chat = { Authorization: `Bearer ${token}` }
   const { session, json } = await post(rpc('tools/list'), chat)
   expect(json.result.tools.map(({ name }: AgentTool) => name)).toEqual([
@@ -223,9 +223,9 @@ test('a chat’s token gives access only to its file, and only during a turn', a
   expect((await post(rpc('ping'), others)).json.error.message).toBe('Session belongs to another token')
   expect((await post('', others, 'DELETE')).status).toBe(403)
 
-  server.updateChat(token, { turnId: null })
+  server.updateChatAccess(token, { turnId: null })
   expect(await textOf('get_selection')).toBe("This chat's answer is over: nothing runs between messages.")
-  server.revokeChat(token)
+  server.revokeChatToken(token)
   expect((await post(rpc('ping'), chat)).status).toBe(401)
 })
 
@@ -245,14 +245,14 @@ test('lists different tools for agents outside chats and for managers', async ()
     role: 'manager' as const,
     managerTools,
   }
-  const token = server.grantChat(grant)
+  const token = server.createChatToken(grant)
   expect(await names({ Authorization: `Bearer ${token}` })).toEqual([
     ...['get_selection', 'list_files', 'file_action', 'wait_tasks', 'x__find'],
   ])
 })
 
 test('starts a slow response with spaces', async () => {
-  const runTool = () => new Promise<RunResult>((done) => setTimeout(done, 120, createTextResult('late')))
+  const runTool = () => new Promise<ToolRunResult>((done) => setTimeout(done, 120, createTextResult('late')))
   const { post, call } = await start({ runTool }, { begin: 20, blank: 20 })
   const answer = await post(call('get_selection'))
   expect(answer.text).toMatch(/^ {2,}\{/)
@@ -277,11 +277,11 @@ test('cancels a call when its client disconnects', async () => {
 
 test('stops all calls of a program whose access is revoked', async () => {
   const runTool = vi.fn(async (_key: string | null, _call: AgentToolCall, signal: AbortSignal) => {
-    server.admitApp('editor', 'new')
+    server.setAppToken('editor', 'new')
     return createTextResult(String(signal.aborted))
   })
   const { server, post, call, rpc } = await start({ runTool })
-  server.admitApp('editor', 'old')
+  server.setAppToken('editor', 'old')
   const old = { Authorization: 'Bearer old' }
   const { json } = await post([call('get_selection'), call('get_selection')], old)
   expect(json).toMatchObject([{ result: { content: [{ text: 'true' }] } }])
@@ -309,7 +309,7 @@ test.each(['address', 'command'])('cancels a call that its client gave up, by %s
   const announce = (more = {}) =>
     writeFileSync(join(folder, 'server.json'), JSON.stringify({ ...discovery, ...more }))
   announce()
-  writeFileSync(join(folder, 'bridge.mjs'), stdioBridge())
+  writeFileSync(join(folder, 'bridge.mjs'), createStdioBridgeScript())
   const bridge = spawn(process.execPath, [join(folder, 'bridge.mjs')], { stdio: ['pipe', 'pipe', 'inherit'] })
   try {
     const send = (message: object) => bridge.stdin.write(`${JSON.stringify(message)}\n`)
@@ -345,7 +345,7 @@ test('the stdio bridge refuses programs of chats, which must ask the user for pe
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-bridge-'))
   const chat = join(folder, 'work/c1')
   mkdirSync(chat, { recursive: true })
-  writeFileSync(join(folder, 'bridge.mjs'), stdioBridge())
+  writeFileSync(join(folder, 'bridge.mjs'), createStdioBridgeScript())
   const said = (cwd: string) =>
     spawnSync(process.execPath, [join(folder, 'bridge.mjs')], { cwd, input: '{"id":1}\n' }).stdout.toString()
   expect(said(chat)).toContain('use the one that the chat gave you')

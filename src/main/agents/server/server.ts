@@ -5,10 +5,10 @@ import { createErrorResult, type ToolResult } from '../../../shared/agents/tool-
 import type { ToolDescription } from '../../../shared/agents/turns.ts'
 import { isObject } from '../../../shared/json.ts'
 import type { McpHost } from './host.ts'
-import { answerMessage, rpcError } from './messages.ts'
-import { type ChatGrant, type Owner, type Session, Sessions } from './sessions.ts'
-import { PROOF_HEADER, proofOf } from './tokens.ts'
-import { callTool, listTools, refusalOf } from './tools.ts'
+import { createRpcError, handleMessage } from './messages.ts'
+import { type ChatAccess, type Session, Sessions, type TokenOwner } from './sessions.ts'
+import { createServerProof, PROOF_HEADER } from './tokens.ts'
+import { callTool, findRefusal, listTools } from './tools.ts'
 
 /** Maximum size of a request, in bytes. It is high because agents outside chats may send images as base64. */
 const MAX_BODY_BYTES = 32 * 2 ** 20
@@ -86,7 +86,7 @@ export class McpServer {
     if (!server) return null
     this.#server = server
     this.#port = (server.address() as AddressInfo).port
-    this.#announceTimer = setInterval(() => this.announce(), ANNOUNCE_MS)
+    this.#announceTimer = setInterval(() => this.reportConnections(), ANNOUNCE_MS)
     this.#announceTimer.unref()
     return this.#port
   }
@@ -103,8 +103,8 @@ export class McpServer {
   }
 
   /** Replaces the shared token. Sessions that were opened with the old one end. */
-  renewToken(token: string): void {
-    this.#sessions.renewToken(token)
+  replaceSharedToken(token: string): void {
+    this.#sessions.replaceSharedToken(token)
   }
 
   /** Returns the token with which a connected program gets access. */
@@ -113,19 +113,19 @@ export class McpServer {
   }
 
   /** Accepts a connected program with this token, and no longer with its previous one. */
-  admitApp(app: string, token: string): void {
-    this.#sessions.admitApp(app, token)
+  setAppToken(app: string, token: string): void {
+    this.#sessions.setAppToken(app, token)
   }
 
-  grantChat(grant: ChatGrant): string {
-    return this.#sessions.grantChat(grant)
+  createChatToken(grant: ChatAccess): string {
+    return this.#sessions.createChatToken(grant)
   }
 
   /**
    * Returns the tools of a chat and a function to call them, without HTTP. Used if this process itself calls the chat's
    * model.
    */
-  toolsOfChat(chat: ChatGrant) {
+  toolsOfChat(chat: ChatAccess) {
     const host = this.#host
     const session: Session = {
       id: `chat:${chat.turnId}`,
@@ -140,33 +140,33 @@ export class McpServer {
     return {
       list: () => listTools(host, session) as Promise<ToolDescription[]>,
       async call(name: string, args: Record<string, unknown>, signal: AbortSignal): Promise<ToolResult> {
-        const refused = await refusalOf(host, session, name)
+        const refused = await findRefusal(host, session, name)
         if (refused === 'unknown') return createErrorResult(`Unknown tool: ${name}`)
         return refused ?? callTool(host, session, name, args, signal)
       },
     }
   }
 
-  updateChat(token: string, patch: Partial<ChatGrant>): void {
-    this.#sessions.updateChat(token, patch)
+  updateChatAccess(token: string, patch: Partial<ChatAccess>): void {
+    this.#sessions.updateChatAccess(token, patch)
   }
 
   /** Ends the sessions of a chat. Its token stays valid for the next turn. */
   endChatSessions(token: string): void {
     this.#sessions.endChatSessions(token)
-    this.announce()
+    this.reportConnections()
   }
 
-  revokeChat(token: string): void {
-    this.#sessions.revokeChat(token)
-    this.announce()
+  revokeChatToken(token: string): void {
+    this.#sessions.revokeChatToken(token)
+    this.reportConnections()
   }
 
   connections(now = Date.now()): McpConnection[] {
     return this.#sessions.connections(now)
   }
 
-  announce(): void {
+  reportConnections(): void {
     const list = this.connections()
     const text = JSON.stringify(list)
     if (text === this.#lastAnnounced) return
@@ -179,7 +179,7 @@ export class McpServer {
       await this.#handle(request, response)
     } catch (error) {
       if (!(error instanceof HttpRefusal)) throw error
-      const body = error.message ? JSON.stringify(rpcError(null, error.code, error.message)) : ''
+      const body = error.message ? JSON.stringify(createRpcError(null, error.code, error.message)) : ''
       const type = body ? { 'Content-Type': 'application/json' } : {}
       response.writeHead(error.status, { ...type, ...error.headers }).end(body)
     }
@@ -190,14 +190,16 @@ export class McpServer {
     checkHostAndPath(request)
     const asked = headers[PROOF_HEADER]
     if (method === 'GET' && typeof asked === 'string')
-      return void response.writeHead(200, { [PROOF_HEADER]: proofOf(this.token, this.#port, asked) }).end()
+      return void response
+        .writeHead(200, { [PROOF_HEADER]: createServerProof(this.token, this.#port, asked) })
+        .end()
     const owner = this.#authorize(request)
     const given = headers['mcp-session-id']
     const sessionId = typeof given === 'string' ? given : undefined
     if (method === 'DELETE') {
       const session = sessionId === undefined ? undefined : this.#findOwnSession(sessionId, owner)
       if (session) this.#sessions.delete(session.id)
-      this.announce()
+      this.reportConnections()
       return void response.writeHead(200).end()
     }
     if (method !== 'POST') throw new HttpRefusal(405, 0, '', { Allow: 'POST, DELETE' })
@@ -216,21 +218,21 @@ export class McpServer {
     for (const message of messages) {
       // stop if the client's access was revoked while its messages were handled
       if (!this.#sessions.find(session.id)) break
-      const reply = await answerMessage(this.#host, session, message, answer.signal)
+      const reply = await handleMessage(this.#host, session, message, answer.signal)
       if (reply) replies.push(reply)
     }
-    this.announce()
+    this.reportConnections()
     answer.end(replies.length === 0 ? null : Array.isArray(body) ? replies : replies[0]!)
   }
 
-  #authorize({ headers }: IncomingMessage): Owner {
-    const owner = this.#sessions.authorize(headers.authorization)
+  #authorize({ headers }: IncomingMessage): TokenOwner {
+    const owner = this.#sessions.findTokenOwner(headers.authorization)
     if (owner) return owner
     const sentence = 'Unauthorized: this server needs its token (Agents › Set up agents)'
     throw new HttpRefusal(401, -32001, sentence, { 'WWW-Authenticate': 'Bearer' })
   }
 
-  #findOwnSession(id: string, owner: Owner): Session | undefined {
+  #findOwnSession(id: string, owner: TokenOwner): Session | undefined {
     const session = this.#sessions.find(id)
     if (session && session.owner !== owner)
       throw new HttpRefusal(403, -32000, 'Session belongs to another token')

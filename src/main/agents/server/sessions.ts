@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { McpConnection } from '../../../shared/agents/calls.ts'
 import type { ToolDescription } from '../../../shared/agents/turns.ts'
-import { newToken, sameSecret } from './tokens.ts'
+import { isSameSecret, newToken } from './tokens.ts'
 
 /** How long a client without requests is shown as connected, in ms. Its session stays valid after that. */
 const SESSION_IDLE_MS = 15 * 60_000
@@ -9,7 +9,7 @@ const SESSION_IDLE_MS = 15 * 60_000
 const MOST_SESSIONS = 1000
 
 /** What a chat's token gives access to. The object is changed in place, so that all sessions of the token follow. */
-export interface ChatGrant {
+export interface ChatAccess {
   /** The only file that the chat's agent can work on. */
   fileKey: string
   /** The running turn. Null between messages, when the agent can't call tools. */
@@ -23,15 +23,15 @@ export interface ChatGrant {
 }
 
 /** Who a token belongs to: a chat, a connected program, or all other agents of the user, which share one token. */
-export type Owner = ChatGrant | 'external' | `app:${string}`
+export type TokenOwner = ChatAccess | 'external' | `app:${string}`
 
 /** The session of one client. The client sends its id with each request. */
 export interface Session {
   readonly id: string
   client: string
-  readonly owner: Owner
+  readonly owner: TokenOwner
   /** The chat's access rights. Null for agents outside chats. */
-  readonly chat: ChatGrant | null
+  readonly chat: ChatAccess | null
   fileKey: string | null
   lastSeen: number
   /**
@@ -46,7 +46,7 @@ export interface Session {
 export class Sessions {
   externalToken: string
   readonly #sessions = new Map<string, Session>()
-  readonly #chats = new Map<string, ChatGrant>()
+  readonly #chats = new Map<string, ChatAccess>()
   /** Tokens of connected programs, by program. */
   readonly #apps = new Map<string, string>()
 
@@ -55,12 +55,12 @@ export class Sessions {
   }
 
   /** Returns whose token an Authorization header contains. Null if it isn't valid. */
-  authorize(header: string | undefined): Owner | null {
+  findTokenOwner(header: string | undefined): TokenOwner | null {
     const token = /^Bearer\s+(\S+)$/i.exec(header ?? '')?.[1]
     if (token === undefined) return null
-    let found: Owner | null = sameSecret(token, this.externalToken) ? 'external' : null
-    for (const [app, own] of this.#apps) if (sameSecret(token, own)) found ??= `app:${app}`
-    for (const [own, grant] of this.#chats) if (sameSecret(token, own)) found ??= grant
+    let found: TokenOwner | null = isSameSecret(token, this.externalToken) ? 'external' : null
+    for (const [app, own] of this.#apps) if (isSameSecret(token, own)) found ??= `app:${app}`
+    for (const [own, grant] of this.#chats) if (isSameSecret(token, own)) found ??= grant
     return found
   }
 
@@ -72,18 +72,18 @@ export class Sessions {
    * Accepts a program with this token only. Sessions that it has opened with another token end, together with their
    * running calls.
    */
-  admitApp(app: string, token: string): void {
+  setAppToken(app: string, token: string): void {
     if (this.#apps.get(app) === token) return
     this.#apps.set(app, token)
     this.#endSessionsOf(`app:${app}`)
   }
 
-  renewToken(token: string): void {
+  replaceSharedToken(token: string): void {
     this.externalToken = token
     this.#endSessionsOf('external')
   }
 
-  #endSessionsOf(endedOwner: Owner): void {
+  #endSessionsOf(endedOwner: TokenOwner): void {
     for (const [id, { owner, running }] of this.#sessions) {
       if (owner !== endedOwner) continue
       for (const call of running.values()) call.abort()
@@ -91,13 +91,13 @@ export class Sessions {
     }
   }
 
-  grantChat(grant: ChatGrant): string {
+  createChatToken(grant: ChatAccess): string {
     const token = newToken()
     this.#chats.set(token, grant)
     return token
   }
 
-  updateChat(token: string, patch: Partial<ChatGrant>): void {
+  updateChatAccess(token: string, patch: Partial<ChatAccess>): void {
     Object.assign(this.#chats.get(token) ?? {}, patch)
   }
 
@@ -106,13 +106,13 @@ export class Sessions {
     for (const [id, { chat }] of this.#sessions) if (grant && chat === grant) this.#sessions.delete(id)
   }
 
-  revokeChat(token: string): void {
+  revokeChatToken(token: string): void {
     this.endChatSessions(token)
     this.#chats.delete(token)
   }
 
   /** Opens a session. `file` is the key of the file that the client worked on before. */
-  open(owner: Owner, now: number, file: string | null = null): Session {
+  open(owner: TokenOwner, now: number, file: string | null = null): Session {
     const chat = typeof owner === 'string' ? null : owner
     const { client = 'MCP client', fileKey = file } = chat ?? {}
     const session = {

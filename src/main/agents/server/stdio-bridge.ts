@@ -2,7 +2,7 @@
  * Returns the text of the bridge script. Its first line contains the path of the Node.js that runs this application, so
  * that users don't have to install another one.
  */
-export function stdioBridge(nodePath = process.execPath): string {
+export function createStdioBridgeScript(nodePath = process.execPath): string {
   const start = /\s/.test(nodePath) ? `#!/usr/bin/env -S "${nodePath}"` : `#!${nodePath}`
   return `${start}\n${SOURCE}`
 }

@@ -9,11 +9,11 @@ export const newToken = (): string => randomBytes(24).toString('base64url')
  * Computes the server's proof that it knows the token. `challenge` is a random text from the client. The proof doesn't
  * reveal the token, and can't be used to obtain the token of a connected program.
  */
-export const proofOf = (token: string, port: number, challenge: string): string =>
+export const createServerProof = (token: string, port: number, challenge: string): string =>
   createHmac('sha256', token).update(`listens on ${port}: ${challenge}`).digest('base64url')
 
 /** Whether our own server is listening on a port. Any other program can't give the right proof. */
-export async function givesProof(port: number, token: string, timeoutMs: number): Promise<boolean> {
+export async function isOurServer(port: number, token: string, timeoutMs: number): Promise<boolean> {
   const asked = randomUUID()
   const signal = AbortSignal.timeout(timeoutMs)
   const answer = await fetch(`http://127.0.0.1:${port}/mcp`, {
@@ -22,14 +22,14 @@ export async function givesProof(port: number, token: string, timeoutMs: number)
     signal,
   }).catch(() => null)
   answer?.body?.cancel().catch(() => {})
-  return answer?.headers.get(PROOF_HEADER) === proofOf(token, port, asked)
+  return answer?.headers.get(PROOF_HEADER) === createServerProof(token, port, asked)
 }
 
 /**
  * Compares two secrets. For texts of equal length this always takes the same time, so that an attacker can't guess a
  * secret piece by piece.
  */
-export function sameSecret(given: string, secret: string): boolean {
+export function isSameSecret(given: string, secret: string): boolean {
   const [one, other] = [Buffer.from(given), Buffer.from(secret)]
   return one.length === other.length && timingSafeEqual(one, other)
 }

@@ -1,6 +1,6 @@
 import { createErrorResult } from '../../../shared/agents/tool-call.ts'
 import type { AgentTool } from '../../../shared/agents/tools/index.ts'
-import type { McpHost, RunResult } from './host.ts'
+import type { McpHost, ToolRunResult } from './host.ts'
 import type { Session } from './sessions.ts'
 
 const offeredTools = ({ tools }: McpHost, { chat }: Session): AgentTool[] =>
@@ -43,18 +43,18 @@ export async function listTools(host: McpHost, session: Session): Promise<object
  * Returns why a session can't call a tool, or null if it can. "unknown" means that the tool isn't offered to this
  * session.
  */
-export async function refusalOf(
+export async function findRefusal(
   host: McpHost,
   session: Session,
   name: string,
-): Promise<RunResult | 'unknown' | null> {
+): Promise<ToolRunResult | 'unknown' | null> {
   if (session.chat?.denied?.includes(name))
     return createErrorResult(
       `${name} isn't one of your tools: it is another team member's job. Say what is needed in your answer instead.`,
     )
   const named = (tool: { name: string }) => tool.name === name
   if (managerToolsOf(session).some(named)) return null
-  if (host.isManagers(name))
+  if (host.isManagerTool(name))
     return createErrorResult(
       `${name} is the manager's tool: a task can't call it. Do the work you were given with the design tools.`,
     )
@@ -69,7 +69,7 @@ export async function callTool(
   name: string,
   args: Record<string, unknown>,
   signal: AbortSignal,
-): Promise<RunResult> {
+): Promise<ToolRunResult> {
   const { chat } = session
   // an agent that is still running after its turn could make changes that the user can't see or stop
   if (chat && chat.turnId === null)
@@ -89,7 +89,7 @@ export async function callTool(
   }
   if (fileKey !== null) host.report(fileKey, name)
   const call = { turnId: chat?.turnId ?? null, client: session.client, session: session.id, name, args }
-  const result: RunResult = await host.runTool(fileKey, call, signal).catch(createErrorResult)
+  const result: ToolRunResult = await host.runTool(fileKey, call, signal).catch(createErrorResult)
   if (!chat && result.opened) session.fileKey = result.opened
   return result
 }

@@ -5,11 +5,11 @@ import {
   type SkillDraft,
   type SkillRecord,
 } from '../../../shared/ai/skills.ts'
-import { draftOf, findSkill } from './drafts.ts'
+import { createDraft, findSkill } from './drafts.ts'
 import type { SkillsParts } from './index.ts'
 
 /** A change of the user's skills that an agent has requested: what to ask the user, and how to make the change. */
-export interface Change {
+export interface SkillChange {
   /** A key for translation. */
   action: string
   target: string
@@ -25,7 +25,7 @@ interface ChangeRequest {
   builtIn: readonly { name: string }[]
   read(): Promise<{ text: string; source: string } | ToolResult>
 }
-type PlanChange = (asked: ChangeRequest) => Promise<Change | ToolResult>
+type PlanChange = (asked: ChangeRequest) => Promise<SkillChange | ToolResult>
 
 const wholeText = ({ description, instructions }: SkillDraft, source = ''): string =>
   [source, description, instructions].filter(Boolean).join('\n\n')
@@ -41,7 +41,7 @@ const nameTakenResult = (name: string) =>
 
 const planCreation: PlanChange = async (asked) => {
   const { args, store, all } = asked
-  const draft = draftOf(args)
+  const draft = createDraft(args)
   if ('error' in draft) return createErrorResult(draft.error)
   const { name } = draft
   if (isBuiltInName(name, asked)) return nameTakenResult(name)
@@ -144,7 +144,7 @@ const planInstallation: PlanChange = async (asked) => {
   if ('content' in found) return found
   const { name, replace, enabled } = args
   const named = name
-    ? draftOf({ text: found.text, name })
+    ? createDraft({ text: found.text, name })
     : parseSkillFile(found.text, folderNameOf(found.source))
   if ('error' in named)
     return createErrorResult(`${found.source} is no skill that can be installed: ${named.error}`)
@@ -166,7 +166,7 @@ const planInstallation: PlanChange = async (asked) => {
   }
 }
 
-export const changes = {
+export const plannedChanges = {
   create_skill: planCreation,
   update_skill: planUpdate,
   remove_skill: planRemoval,

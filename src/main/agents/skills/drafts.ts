@@ -11,7 +11,7 @@ type Args = Readonly<Record<string, unknown>>
 const textOrEmpty = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 /** Creates a skill from the arguments of a tool call: either its single fields or the text of a SKILL.md file. */
-export function draftOf({ name, description, instructions, text }: Args): SkillDraft | { error: string } {
+export function createDraft({ name, description, instructions, text }: Args): SkillDraft | { error: string } {
   const wanted = textOrEmpty(name)
   if (textOrEmpty(text).trim()) {
     const draft = parseSkillFile(textOrEmpty(text), wanted)
@@ -35,7 +35,7 @@ export function findSkill(
   builtIn: readonly { name: string }[],
 ): SkillRecord | string {
   const wantedId = textOrEmpty(id).trim()
-  const wanted = askedName(name)
+  const wanted = normalizeSkillName(name)
   if (!wantedId && !wanted) return "Give the skill's id or name (list_skills lists them)."
   const found = all.find((skill) => (wantedId ? skill.id === wantedId : skill.name === wanted))
   if (found) return found
@@ -45,4 +45,5 @@ export function findSkill(
 }
 
 /** Normalises a skill's name, which users also write like "/UX-Review". */
-export const askedName = (name: unknown): string => textOrEmpty(name).trim().replace(/^\//, '').toLowerCase()
+export const normalizeSkillName = (name: unknown): string =>
+  textOrEmpty(name).trim().replace(/^\//, '').toLowerCase()

@@ -6,14 +6,14 @@ import { SKILL_CHANGE_TOOLS, SKILL_READ_TOOLS } from '../../../shared/agents/too
 import type { ToolDescription } from '../../../shared/agents/turns.ts'
 import { addDefaultSkills, type SkillRecord } from '../../../shared/ai/skills.ts'
 import type { AiRepository } from '../../../shared/store/index.ts'
-import type { ConsentQuestions } from '../questions.ts'
-import type { Road, RoutedCall } from '../router.ts'
-import { type Change, changes } from './changes.ts'
-import { askedName } from './drafts.ts'
+import type { PermissionQuestions } from '../questions.ts'
+import type { RoutedCall, ToolCallHandler } from '../router.ts'
+import { plannedChanges, type SkillChange } from './changes.ts'
+import { normalizeSkillName } from './drafts.ts'
 
 export interface SkillsParts {
   store: Pick<AiRepository, 'skills' | 'saveSkill' | 'removeSkill' | 'defaultSkillsOff' | 'setDefaultSkillOn'>
-  consent: Pick<ConsentQuestions, 'ask'>
+  consent: Pick<PermissionQuestions, 'ask'>
   /** Returns which data outside the open file agents can access at the moment. */
   on(): Promise<readonly ReachCapability[]>
   /** Reads a SKILL.md file from the web or a repository, as far as the user allows it. */
@@ -57,7 +57,7 @@ export class Skills {
     ]
   }
 
-  readonly road: Road = async (call) => {
+  readonly handleToolCall: ToolCallHandler = async (call) => {
     if (call.name === 'get_skill') return this.#get(call.args.name)
     if (call.name === 'list_skills') return this.#list()
     if (!CHANGES.has(call.name)) return null
@@ -66,7 +66,7 @@ export class Skills {
         `${call.name} needs the owner's confirmation in Mirelo's Agents chat: ask them to do it in the app, or from an Agents chat.`,
       )
     const { store } = this.#parts
-    const change = await changes[call.name as keyof typeof changes]({
+    const change = await plannedChanges[call.name as keyof typeof plannedChanges]({
       args: call.args,
       store,
       all: await this.#listAll(),
@@ -80,7 +80,7 @@ export class Skills {
    * Makes a change after the user has agreed. The question contains the whole text of a skill, because agents will
    * follow it in all later chats.
    */
-  async #askAndApply({ name, turn, signal }: RoutedCall, { action, target, preview, make }: Change) {
+  async #askAndApply({ name, turn, signal }: RoutedCall, { action, target, preview, make }: SkillChange) {
     const question = { tool: name, confirm: { action, target, ...(preview && { preview }) } }
     const { allow } = await this.#parts.consent.ask(turn!.id, question, signal)
     if (!allow)
@@ -91,7 +91,7 @@ export class Skills {
   }
 
   async #get(name: unknown): Promise<ToolResult> {
-    const wanted = askedName(name)
+    const wanted = normalizeSkillName(name)
     const answer = (skill: { name: string; instructions: string }) =>
       createTextResult(`<skill name="${skill.name}">\n${skill.instructions}\n</skill>`)
     const reach = (await this.#listBuiltIn()).find((skill) => skill.name === wanted)

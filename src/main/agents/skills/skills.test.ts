@@ -2,14 +2,14 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { ReachCapability } from '../../../shared/agents/reach/access.ts'
 import { createErrorResult, textOfResult } from '../../../shared/agents/tool-call.ts'
 import type { SkillRecord } from '../../../shared/ai/skills.ts'
-import type { ConsentQuestions } from '../questions.ts'
+import type { PermissionQuestions } from '../questions.ts'
 import type { RoutedCall } from '../router.ts'
 import { Skills, type SkillsParts } from './index.ts'
 
 let own: SkillRecord[]
 let on: ReachCapability[]
 let allow: boolean
-const ask = vi.fn<ConsentQuestions['ask']>(async () => ({ allow }))
+const ask = vi.fn<PermissionQuestions['ask']>(async () => ({ allow }))
 const read = vi.fn<SkillsParts['read']>()
 let skills: Skills
 
@@ -38,7 +38,7 @@ const store: SkillsParts['store'] = {
 }
 const run = async (name: string, args: Record<string, unknown> = {}, turn: object | null = { id: 't' }) => {
   const call = { name, args, turn, signal: new AbortController().signal } as RoutedCall
-  const answer = await skills.road(call)
+  const answer = await skills.handleToolCall(call)
   return answer && textOfResult(answer)
 }
 

@@ -3,22 +3,22 @@ import { appendFile, mkdir, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { t } from '../../../shared/i18n/index.ts'
-import { planThatFits } from '../../ai/cli/limits.ts'
-import { removePassing } from '../../ai/cli/one-shot.ts'
+import { planWithinLimits } from '../../ai/cli/limits.ts'
+import { deleteTemporaryFiles } from '../../ai/cli/one-shot.ts'
 import { runCliProcess } from '../../ai/cli/process.ts'
 import type { CliSpec } from '../../ai/cli/spec.ts'
-import { writeWhole } from '../../fonts/disk.ts'
-import { ATTACHMENTS_DIR, turnAttachments } from '../files/attachments.ts'
-import { here } from '../outside-apps/apps.ts'
-import { serversOf } from '../outside-apps/files.ts'
-import { endWithDetached, spawnGroup } from '../programs/groups.ts'
+import { writeFileAtomically } from '../../fonts/disk.ts'
+import { ATTACHMENTS_DIR, checkTurnAttachments } from '../files/attachments.ts'
+import { thisDevice } from '../outside-apps/apps.ts'
+import { listServerNames } from '../outside-apps/files.ts'
+import { endWithDetachedProcesses, spawnGroup } from '../programs/groups.ts'
 import { cliPath } from '../programs/search.ts'
-import { cliEnv } from '../programs/spawn.ts'
+import { programEnvironment } from '../programs/spawn.ts'
 import type { CleanRequest } from './request.ts'
 import type { Turn, TurnsHost } from './turn.ts'
 
 /** Runs an agent's program for a chat turn. The turn ends when the program ends. */
-export async function runCli(
+export async function runTurnWithProgram(
   host: TurnsHost,
   turn: Turn,
   spec: CliSpec,
@@ -33,13 +33,13 @@ export async function runCli(
   const folder = host.chatFolder(turn.chatId)
   await mkdir(cwd, { recursive: true })
   const [attachments, attachmentsDir, otherServers] = await Promise.all([
-    turnAttachments(folder, request.attachments),
+    checkTurnAttachments(folder, request.attachments),
     realpath(join(folder, ATTACHMENTS_DIR)).catch(() => undefined),
-    spec.ownServersOf ? serversOf(spec.ownServersOf, here()) : [],
+    spec.ownServersOf ? listServerNames(spec.ownServersOf, thisDevice()) : [],
   ])
   // the user has stopped the turn meanwhile: don't start the program or create a token
   if (signal.aborted) return
-  const plan = planThatFits(spec, {
+  const plan = planWithinLimits(spec, {
     request: { ...request, member: undefined, attachments },
     mcp: { url: host.server!.url!, token: createToken(label) },
     cwd,
@@ -50,14 +50,15 @@ export async function runCli(
     ...(attachmentsDir && { attachmentsDir }),
   })
   if (!plan) return finish(t('This message is too long for {agent}.', { agent: label }))
-  const over = (error?: string) => void removePassing(plan).then(() => finish(error))
+  const over = (error?: string) => void deleteTemporaryFiles(plan).then(() => finish(error))
   const sawSession = (session: string) => {
     for (const dir of spec.imageDirs?.(session, home) ?? [])
       if (!turn.imageDirs.includes(dir)) turn.imageDirs.push(dir)
   }
   if (request.resume) sawSession(request.resume)
   // only the user can read these files, because they contain the access token
-  for (const [name, text] of Object.entries(plan.files ?? {})) await writeWhole(resolve(cwd, name), text)
+  for (const [name, text] of Object.entries(plan.files ?? {}))
+    await writeFileAtomically(resolve(cwd, name), text)
   if (signal.aborted) return over()
   emit({ type: 'status', text: t('Starting {label}…', { label }) })
   const child = runCliProcess({
@@ -65,7 +66,7 @@ export async function runCli(
     path,
     plan,
     cwd,
-    env: cliEnv(plan.env),
+    env: programEnvironment(plan.env),
     spawn: spawnGroup,
     emit(event) {
       if (event.type === 'session') sawSession(event.resume)
@@ -76,7 +77,7 @@ export async function runCli(
     stopped: () => signal.aborted,
     ...recordOutput(`${id}-${turn.id}.ndjson`),
   })
-  if (child) turn.interrupt = () => endWithDetached(child)
+  if (child) turn.interrupt = () => endWithDetachedProcesses(child)
 }
 
 /**

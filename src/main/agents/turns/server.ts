@@ -1,7 +1,7 @@
 import { t } from '../../../shared/i18n/index.ts'
-import { type ModelServer, modelOn } from '../../ai/servers/models.ts'
-import { runOpenAiTurn } from '../../ai/servers/turn.ts'
-import { turnAttachments } from '../files/attachments.ts'
+import { chooseModel, type ModelServer } from '../../ai/servers/models.ts'
+import { runServerTurn } from '../../ai/servers/turn.ts'
+import { checkTurnAttachments } from '../files/attachments.ts'
 import type { CleanRequest } from './request.ts'
 import type { Turn, TurnsHost } from './turn.ts'
 
@@ -11,7 +11,7 @@ const CONNECTION_FAILED = /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNR
  * Runs a chat turn with a model on a server. Its tool calls follow the same rules as those of other agents, but need no
  * access token.
  */
-export async function runServer(
+export async function runTurnWithServer(
   host: TurnsHost,
   turn: Turn,
   server: ModelServer & { apiKey?: string },
@@ -27,13 +27,13 @@ export async function runServer(
   stopped.catch(() => {})
   const grant = { fileKey, turnId: id, client: label, connectors, role, managerTools, denied }
   const tools = host.server!.toolsOfChat(grant)
-  const attachments = await turnAttachments(host.chatFolder(turn.chatId), request.attachments)
+  const attachments = await checkTurnAttachments(host.chatFolder(turn.chatId), request.attachments)
   try {
     // the page may name a model that the server no longer has
-    const model = await Promise.race([modelOn(server, [request.model]), stopped])
+    const model = await Promise.race([chooseModel(server, [request.model]), stopped])
     if (!model) return finish(t('Pick a model of {agent} first.', { agent: label }))
     emit({ type: 'status', text: t('Asking {model} on {label}…', { model, label }), model })
-    await runOpenAiTurn({
+    await runServerTurn({
       baseUrl,
       model,
       signal,

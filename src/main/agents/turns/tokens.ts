@@ -21,7 +21,7 @@ export class ChatTokens {
     this.#server = server
   }
 
-  grantFor(turn: Turn, client: string): string {
+  getTokenFor(turn: Turn, client: string): string {
     const server = this.#server()
     if (!server) throw new Error('agents: the server has ended')
     const { id, chatId, fileKey, connectors, role, managerTools, denied } = turn
@@ -33,19 +33,19 @@ export class ChatTokens {
     if (known && known.turnId === null) {
       known.turnId = id
       this.#byTurn.set(id, known)
-      server.updateChat(known.token, grant)
+      server.updateChatAccess(known.token, grant)
       return known.token
     }
-    const held = { token: server.grantChat(grant), chatId, turnId: id }
+    const held = { token: server.createChatToken(grant), chatId, turnId: id }
     this.#byTurn.set(id, held)
     if (role !== 'worker') this.#chats.set(key, held)
     return held.token
   }
 
   /** Blocks a turn's token until the turn has ended. No other turn can use it before that. */
-  silence(turnId: string): void {
+  blockToken(turnId: string): void {
     const held = this.#byTurn.get(turnId)
-    if (held) this.#server()?.updateChat(held.token, { turnId: null })
+    if (held) this.#server()?.updateChatAccess(held.token, { turnId: null })
   }
 
   end(turnId: string): void {
@@ -54,16 +54,16 @@ export class ChatTokens {
     this.#byTurn.delete(turnId)
     if (!held || !server) return
     held.turnId = null
-    if (![...this.#chats.values()].includes(held)) return server.revokeChat(held.token)
-    server.updateChat(held.token, { turnId: null })
+    if (![...this.#chats.values()].includes(held)) return server.revokeChatToken(held.token)
+    server.updateChatAccess(held.token, { turnId: null })
     server.endChatSessions(held.token)
   }
 
-  forget(chatId: string): void {
+  revokeChatToken(chatId: string): void {
     for (const [key, held] of this.#chats) {
       if (held.chatId !== chatId) continue
       this.#chats.delete(key)
-      this.#server()?.revokeChat(held.token)
+      this.#server()?.revokeChatToken(held.token)
     }
   }
 }

@@ -7,17 +7,17 @@ import { TOOL_BY_NAME } from '../../../shared/agents/tools/index.ts'
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { explainSystemError } from '../../../shared/store/reasons.ts'
-import { cliSpec } from '../../ai/cli/specs.ts'
-import { tell } from '../../calls.ts'
+import { findCliSpec } from '../../ai/cli/specs.ts'
+import { sendEventToPages } from '../../calls.ts'
 import type { View } from '../../platform/types.ts'
-import { settingsOf } from '../settings.ts'
+import { toAgentSettings } from '../settings.ts'
 import type { RunningTurn } from '../turn.ts'
-import { runCli } from './cli.ts'
+import { runTurnWithProgram } from './cli.ts'
 import { type CleanRequest, cleanRequest } from './request.ts'
-import { runServer } from './server.ts'
+import { runTurnWithServer } from './server.ts'
 import { ChatTokens } from './tokens.ts'
 import type { Turn, TurnsHost } from './turn.ts'
-import { joinWords } from './words.ts'
+import { joinTextEvents } from './words.ts'
 
 /** Checks whether a turn may start. Returns a message for the user if it may not, or else null. */
 export type TurnCheck = (turn: RunningTurn) => Promise<string | null> | string | null
@@ -35,9 +35,9 @@ export class ChatTurns {
   /** Called one after another before an agent starts. */
   readonly checks: TurnCheck[] = []
   /** Returns why no turn may go on, or null. Called regularly while any turn is running. */
-  forbidden: () => Promise<string | null> = async () => null
+  whyForbidden: () => Promise<string | null> = async () => null
   /** Returns a text that precedes each message, for example that the agent can access data outside the file. */
-  note: () => Promise<string> = async () => ''
+  messageNote: () => Promise<string> = async () => ''
   /**
    * Returns the skills for agents. Enabled skills are offered with each message. Members of the user's team also know
    * the skills assigned to them, even disabled ones.
@@ -83,9 +83,9 @@ export class ChatTurns {
     const ended = new AbortController()
     let [left, isStopped] = [false, false]
     let reason: string | undefined
-    const emit = joinWords(
+    const emit = joinTextEvents(
       (event: AgentEvent) => {
-        if (!left) tell([view], agentCalls, 'onEvent', { turnId: id, event })
+        if (!left) sendEventToPages([view], agentCalls, 'onEvent', { turnId: id, event })
       },
       () => stop(t('The answer had no end and was stopped.')),
     )
@@ -127,7 +127,7 @@ export class ChatTurns {
       // the agent may run on for a moment, but can't change the file any more
       turns.delete(id)
       ended.abort()
-      this.#tokens.silence(id)
+      this.#tokens.blockToken(id)
       if (why) emit({ type: 'error', message: why })
       if (turn.interrupt) turn.interrupt()
       else turn.finish()
@@ -153,8 +153,8 @@ export class ChatTurns {
       if (turn.signal.aborted) return
     }
     const [stored, note, known] = await Promise.all([
-      this.#host.settings.read().then(settingsOf),
-      this.note().catch(() => ''),
+      this.#host.settings.read().then(toAgentSettings),
+      this.messageNote().catch(() => ''),
       this.skills().catch(() => []),
     ])
     turn.connectors = await this.#host.connectors.enabled(request.connectors)
@@ -173,12 +173,12 @@ export class ChatTurns {
       skills: [...request.skills, ...offered.map(({ name, description }) => ({ name, description }))],
     }
     if (turn.signal.aborted) return
-    const spec = cliSpec(providerId)
+    const spec = findCliSpec(providerId)
     const server = spec ? null : await this.#host.providers.serverRoute(providerId)
     if (turn.signal.aborted) return
-    if (server) return runServer(this.#host, turn, server, full)
+    if (server) return runTurnWithServer(this.#host, turn, server, full)
     if (!spec) return turn.finish(t('Pick an agent first (the model menu under the message box).'))
-    await runCli(this.#host, turn, spec, full, (client) => this.#tokens.grantFor(turn, client))
+    await runTurnWithProgram(this.#host, turn, spec, full, (client) => this.#tokens.getTokenFor(turn, client))
   }
 
   /** Stops a turn. Only the page that has started it can do so. */
@@ -189,7 +189,7 @@ export class ChatTurns {
 
   /** Stops all running turns if they are no longer allowed. */
   async review(): Promise<void> {
-    const why = await this.forbidden().catch(() => null)
+    const why = await this.whyForbidden().catch(() => null)
     if (why) for (const { stop } of [...this.#running.values()]) stop(why)
   }
 
@@ -199,7 +199,7 @@ export class ChatTurns {
 
   forgetChat(chatId: string): void {
     for (const { turn, stop } of [...this.#running.values()]) if (turn.chatId === chatId) stop()
-    this.#tokens.forget(chatId)
+    this.#tokens.revokeChatToken(chatId)
     this.#lastTurns.delete(chatId)
   }
 }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
-import { joinWords, MOST_WORDS } from './words.ts'
+import { joinTextEvents, MAX_RESPONSE_LENGTH } from './words.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -8,7 +8,7 @@ afterEach(() => void vi.useRealTimers())
 function talk() {
   const heard: string[] = []
   let ends = 0
-  const emit = joinWords(
+  const emit = joinTextEvents(
     (event: AgentEvent) => void heard.push(event.type === 'text' ? event.delta : event.type),
     () => void ends++,
   )
@@ -30,8 +30,8 @@ test('sends the first text at once and joins the next ones, in the right order',
 
 test('ends a response that exceeds the maximum length', () => {
   const { heard, say, ends } = talk()
-  for (let i = 0; i < 12; i++) say('x'.repeat(MOST_WORDS / 10))
+  for (let i = 0; i < 12; i++) say('x'.repeat(MAX_RESPONSE_LENGTH / 10))
   vi.advanceTimersByTime(5000)
   expect(ends()).toBe(1)
-  expect(heard.join('').length).toBeLessThan(MOST_WORDS * 1.2)
+  expect(heard.join('').length).toBeLessThan(MAX_RESPONSE_LENGTH * 1.2)
 })

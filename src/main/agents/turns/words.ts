@@ -1,7 +1,7 @@
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
 
 /** Maximum length of a response, in characters. No model writes that much at once. */
-export const MOST_WORDS = 500_000
+export const MAX_RESPONSE_LENGTH = 500_000
 const PAUSE_MS = 40
 /**
  * The pause between two texts grows by 1 ms per this many characters, because the page takes longer to draw a long
@@ -14,7 +14,7 @@ const CHARACTERS_PER_MS = 5000
  * that draws each of them can't do anything else. The first piece is sent at once. `onTooLong` is called if the response
  * exceeds the maximum length.
  */
-export function joinWords(
+export function joinTextEvents(
   send: (event: AgentEvent) => void,
   onTooLong: () => void,
 ): (event: AgentEvent) => void {
@@ -36,11 +36,11 @@ export function joinWords(
       flush()
       return send(event)
     }
-    const isOver = said > MOST_WORDS
+    const isOver = said > MAX_RESPONSE_LENGTH
     said += event.delta.length
     if (isOver) return
-    waiting += event.delta.slice(0, MOST_WORDS)
-    if (said > MOST_WORDS) return onTooLong()
+    waiting += event.delta.slice(0, MAX_RESPONSE_LENGTH)
+    if (said > MAX_RESPONSE_LENGTH) return onTooLong()
     if (timer) return
     flush()
     pause()

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
-import { parseAgyModels, parseAgyUsage } from './antigravity-account.ts'
+import { parseAntigravityModels, parseAntigravityUsage } from './antigravity-account.ts'
 import { parseCodexStatus } from './codex.ts'
 import { parseCursorStatus } from './cursor-agent.ts'
-import { planThatFits, tooLong } from './limits.ts'
+import { isTooLongToStart, planWithinLimits } from './limits.ts'
 import type { CliTurn, Line } from './spec.ts'
-import { CLI_SPECS, cliSpec } from './specs.ts'
+import { CLI_SPECS, findCliSpec } from './specs.ts'
 
 const turn = (more: object = {}): CliTurn => ({
   request: {
@@ -27,7 +27,7 @@ const turn = (more: object = {}): CliTurn => ({
 })
 const read = (id: string, lines: Line[]): AgentEvent[] => {
   const state = { tools: new Map<string, string>(), streamed: false }
-  return lines.flatMap((line) => cliSpec(id)!.parse(line, state))
+  return lines.flatMap((line) => findCliSpec(id)!.parse(line, state))
 }
 const words = (events: AgentEvent[]) =>
   events.map((event) => (event.type === 'text' ? event.delta : '')).join('')
@@ -43,10 +43,10 @@ test('no command line contains the access token, or a name that looks like an op
 
 test('denies agents in chats the tools of the user’s own servers', () => {
   const own = { ...turn(), otherServers: ['quorix', 'bank', 'mirelo'] }
-  const { files, passing } = cliSpec('antigravity')!.plan(own)
+  const { files, passing } = findCliSpec('antigravity')!.plan(own)
   const { deny } = JSON.parse(files![passing![0]!]!).permissionGrants.permissionGrants
   expect(deny.slice(0, 3)).toEqual(['mcp(quorix/*)', 'mcp(bank/*)', 'command(*)'])
-  const cursor = cliSpec('cursor-agent')!.plan(own)
+  const cursor = findCliSpec('cursor-agent')!.plan(own)
   const rights = JSON.parse(cursor.files!['.cursor/cli.json']!).permissions.deny
   expect(rights.slice(-2)).toEqual(['Mcp(quorix:*)', 'Mcp(bank:*)'])
   expect(Object.keys(JSON.parse(cursor.files!['.cursor/mcp.json']!).mcpServers)).toEqual(['mirelo'])
@@ -54,14 +54,14 @@ test('denies agents in chats the tools of the user’s own servers', () => {
 })
 
 test('Antigravity can access only the chat’s folder, and its permissions are deleted afterwards', () => {
-  const plan = cliSpec('antigravity')!.plan(turn({ resume: 'c1' }))
+  const plan = findCliSpec('antigravity')!.plan(turn({ resume: 'c1' }))
   const [path] = plan.passing!
   const project = JSON.parse(plan.files![path!]!)
   expect(project.projectResources.resources).toEqual([{ folderUri: 'file:///data/a%23b/c' }])
   expect(project.permissionGrants.permissionGrants.allow).toEqual(['mcp(mirelo/*)'])
   expect(plan.args.slice(-2)).toEqual(['--conversation', 'c1'])
   expect(plan.args[1]).not.toContain('MCP tools')
-  expect(cliSpec('antigravity')!.plan(turn()).args[1]).toContain('"mirelo" MCP tools')
+  expect(findCliSpec('antigravity')!.plan(turn()).args[1]).toContain('"mirelo" MCP tools')
 })
 
 const step = (index: number, more: object) => ({
@@ -163,7 +163,7 @@ test('shows Cursor’s text only once, and lets it read files only if some are a
     'Cursor Agent isn’t signed in on this computer (Not logged in). Sign in from Agent settings.',
   ])
   const rights = (more: object) =>
-    JSON.parse(cliSpec('cursor-agent')!.plan(turn(more)).files!['.cursor/cli.json']!).permissions.deny
+    JSON.parse(findCliSpec('cursor-agent')!.plan(turn(more)).files!['.cursor/cli.json']!).permissions.deny
   expect(rights({})).toEqual(['Shell(*)', 'Write(**)', 'Read(**)', 'Mcp(quorix:*)'])
   const attached = rights({ attachments: [{ path: '/a.png', name: 'a', mime: 'image/png' }] })
   expect(attached).toContain('Read(**/.ssh/**)')
@@ -207,7 +207,7 @@ test('parses accounts, models and plans from the output of programs', () => {
     account: 'ada@example.com',
   })
   expect(parseCursorStatus(said('Not authenticated'))).toEqual({ state: 'signed-out' })
-  expect(parseAgyModels('MODELS\nx-low\tX (Low)\ny-high\tY (High)', 'y-high')).toEqual({
+  expect(parseAntigravityModels('MODELS\nx-low\tX (Low)\ny-high\tY (High)', 'y-high')).toEqual({
     models: ['y-high', 'x-low'],
     labels: { 'x-low': 'X (Low)', 'y-high': 'Y (High)' },
   })
@@ -216,20 +216,20 @@ test('parses accounts, models and plans from the output of programs', () => {
     { window: 'x' },
   ]
   const usage = { command: { name: 'usage' }, data: { groups: [{ name: 'Gemini', buckets }] } }
-  expect(parseAgyUsage(said(JSON.stringify(usage)))).toEqual([
+  expect(parseAntigravityUsage(said(JSON.stringify(usage)))).toEqual([
     { label: '5-hour limit', usedPct: 75, group: 'Gemini', resetsAt: Date.UTC(2027, 0, 1) },
   ])
 })
 
 test('leaves out a chat’s oldest messages until the command line is short enough', () => {
   const history = ['a', 'b', 'c'].map((sign) => ({ role: 'user' as const, text: sign.repeat(60_000) }))
-  const spec = cliSpec('cursor-agent')!
-  const plan = planThatFits(spec, turn({ history }), 'linux')!
+  const spec = findCliSpec('cursor-agent')!
+  const plan = planWithinLimits(spec, turn({ history }), 'linux')!
   expect(plan.args.at(-1)).not.toContain('aaa')
   expect(plan.args.at(-1)).toContain('ccc')
-  expect(planThatFits(spec, turn({ prompt: 'ş'.repeat(500_000) }), 'linux')).toBeNull()
-  expect([tooLong(['x'.repeat(33_000)], 'win32'), tooLong(['x'.repeat(33_000)], 'linux')]).toEqual([
-    true,
-    false,
-  ])
+  expect(planWithinLimits(spec, turn({ prompt: 'ş'.repeat(500_000) }), 'linux')).toBeNull()
+  expect([
+    isTooLongToStart(['x'.repeat(33_000)], 'win32'),
+    isTooLongToStart(['x'.repeat(33_000)], 'linux'),
+  ]).toEqual([true, false])
 })

@@ -4,7 +4,7 @@ import type { UsageWindow } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import type { AuthEnv, RunResult } from './spec.ts'
-import { objects, text } from './words.ts'
+import { objectsIn, textOrEmpty } from './words.ts'
 
 const MOST_DETAIL = 200
 /** Number of log files in which to search for the signed-in user, from the newest on. */
@@ -14,7 +14,7 @@ const SIGNED_IN = /(?:authenticated successfully as |applyAuthResult: email=)([\
 /**
  * Parses the list of models, with "id<tab>name" in each line. The preferred model comes first. Null if there are none.
  */
-export function parseAgyModels(
+export function parseAntigravityModels(
   stdout: string,
   preferred: string,
 ): { models: string[]; labels: Record<string, string> } | null {
@@ -28,8 +28,12 @@ export function parseAgyModels(
   return { models: [first, ...slugs.filter((slug) => slug !== first)], labels: Object.fromEntries(found) }
 }
 
-export async function agyStatus(result: RunResult, env: AuthEnv, logs: string): Promise<AuthState> {
-  if (result.code === 0 && parseAgyModels(result.stdout, '')) {
+export async function parseAntigravityStatus(
+  result: RunResult,
+  env: AuthEnv,
+  logs: string,
+): Promise<AuthState> {
+  if (result.code === 0 && parseAntigravityModels(result.stdout, '')) {
     const account = await findAntigravityAccount(env, logs)
     return { state: 'connected', ...(account && { account }), plan: t('Google account') }
   }
@@ -60,7 +64,7 @@ async function findAntigravityAccount(
 
 const LABELS: Readonly<Record<string, string>> = { '5h': '5-hour limit', weekly: 'Weekly limit' }
 
-export function parseAgyUsage({ stdout }: RunResult): UsageWindow[] | null {
+export function parseAntigravityUsage({ stdout }: RunResult): UsageWindow[] | null {
   let answer: unknown
   try {
     answer = JSON.parse(stdout)
@@ -68,19 +72,19 @@ export function parseAgyUsage({ stdout }: RunResult): UsageWindow[] | null {
     return null
   }
   if (!isObject(answer) || !isObject(answer.command) || answer.command.name !== 'usage') return null
-  const groups = objects(isObject(answer.data) ? answer.data.groups : null)
+  const groups = objectsIn(isObject(answer.data) ? answer.data.groups : null)
   const windows = groups.flatMap(({ name: group, buckets }) =>
-    objects(buckets).flatMap(
+    objectsIn(buckets).flatMap(
       ({ remaining_fraction: left, window, name, reset_time: reset }): UsageWindow[] => {
         if (typeof left !== 'number') return []
-        const known = Object.hasOwn(LABELS, text(window)) ? LABELS[text(window)] : undefined
-        const resetsAt = Date.parse(text(reset))
+        const known = Object.hasOwn(LABELS, textOrEmpty(window)) ? LABELS[textOrEmpty(window)] : undefined
+        const resetsAt = Date.parse(textOrEmpty(reset))
         const used = 1 - Math.min(1, Math.max(0, left))
         return [
           {
-            label: known ?? (text(name) || 'Limit'),
+            label: known ?? (textOrEmpty(name) || 'Limit'),
             usedPct: Math.round(used * 1000) / 10,
-            ...(text(group) && { group: text(group) }),
+            ...(textOrEmpty(group) && { group: textOrEmpty(group) }),
             ...(Number.isFinite(resetsAt) && { resetsAt }),
           },
         ]

@@ -1,9 +1,9 @@
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
-import { friendlyApiError } from '../images/google-errors.ts'
+import { explainGoogleError } from '../images/google-errors.ts'
 import type { Line, ParseState } from './spec.ts'
-import { firstLine, objects, text, tokenUsage } from './words.ts'
+import { firstLine, objectsIn, parseTokenUsage, textOrEmpty } from './words.ts'
 
 /** Tools for the agent's internal organisation. Their calls aren't shown to users. */
 const INTERNAL_TOOLS: ReadonlySet<string> = new Set([
@@ -23,12 +23,12 @@ const objectIn = (of: unknown, name: string): Record<string, unknown> => {
 }
 
 /** Returns the error message in a line of output. The error is a text or an object with a message. */
-export const failureIn = ({ error }: Record<string, unknown>): string =>
-  text(error) || (isObject(error) ? text(error.message) : '')
+export const errorMessageIn = ({ error }: Record<string, unknown>): string =>
+  textOrEmpty(error) || (isObject(error) ? textOrEmpty(error.message) : '')
 
-export function parse(line: Line, state: ParseState): AgentEvent[] {
+export function parseLine(line: Line, state: ParseState): AgentEvent[] {
   if (line.event === 'init') {
-    const [resume, model] = [text(line.conversation_id), text(objectIn(line, 'init').model)]
+    const [resume, model] = [textOrEmpty(line.conversation_id), textOrEmpty(objectIn(line, 'init').model)]
     return resume ? [{ type: 'session', resume, ...(model && { model }) }] : []
   }
   if (line.event === 'step_update') return parseStep(objectIn(line, 'step_update'), state)
@@ -38,7 +38,7 @@ export function parse(line: Line, state: ParseState): AgentEvent[] {
 
 function parseStep(update: Record<string, unknown>, state: ParseState): AgentEvent[] {
   const id = `${update.conversation_id ?? ''}:${update.step_index ?? ''}`
-  if (update.step_type === 'agent_response') return toTextEvents(id, text(update.text_delta), state)
+  if (update.step_type === 'agent_response') return toTextEvents(id, textOrEmpty(update.text_delta), state)
   if (update.step_type !== 'tool' && update.step_type !== 'subagent') return []
   const known = state.tools.get(id)
   if (known === '') return []
@@ -49,12 +49,12 @@ function parseStep(update: Record<string, unknown>, state: ParseState): AgentEve
   const info = objectIn(update, 'tool_info')
   if (update.state === 'ACTIVE') return [{ type: 'tool', id, name, args: tool.args, state: 'running' }]
   if (update.state === 'ERROR') {
-    const failure = firstLine(failureIn(info) || text(info.output))
-    const summary = failure && friendlyApiError(failure)
+    const failure = firstLine(errorMessageIn(info) || textOrEmpty(info.output))
+    const summary = failure && explainGoogleError(failure)
     return [{ type: 'tool', id, name, state: 'error', ...(summary && { summary }) }]
   }
   if (update.state !== 'DONE') return []
-  const summary = update.step_type === 'subagent' ? undefined : firstLine(text(info.output))
+  const summary = update.step_type === 'subagent' ? undefined : firstLine(textOrEmpty(info.output))
   return [{ type: 'tool', id, name, state: 'done', ...(summary && { summary }) }]
 }
 
@@ -70,20 +70,21 @@ function toTextEvents(id: string, delta: string, state: ParseState): AgentEvent[
 function toolOfStep(update: Record<string, unknown>): { name: string; args?: unknown; hidden: boolean } {
   const info = objectIn(update, 'tool_info')
   const given = objectIn(info, 'parameters')
-  const name = text(update.tool_name) || text(info.name) || 'tool'
+  const name = textOrEmpty(update.tool_name) || textOrEmpty(info.name) || 'tool'
   if (name === 'call_mcp_tool')
-    return { name: text(given.ToolName) || 'tool', args: given.Arguments, hidden: false }
+    return { name: textOrEmpty(given.ToolName) || 'tool', args: given.Arguments, hidden: false }
   if (update.step_type === 'subagent') {
-    const kind = text(objects(objectIn(update, 'subagent_info').subagents)[0]?.type_name)
+    const kind = textOrEmpty(objectsIn(objectIn(update, 'subagent_info').subagents)[0]?.type_name)
     return { name: /image/i.test(kind) ? 'generate_image' : kind || 'subagent', hidden: false }
   }
-  const path = text(given.AbsolutePath) || text(given.DirectoryPath) || text(given.SearchPath)
+  const path =
+    textOrEmpty(given.AbsolutePath) || textOrEmpty(given.DirectoryPath) || textOrEmpty(given.SearchPath)
   const isOwn = `${path.replaceAll('\\', '/')}/`.includes(OWN_FOLDER)
   return { name, args: given, hidden: INTERNAL_TOOLS.has(name) || (FILE_TOOLS.has(name) && isOwn) }
 }
 
 function parseResult(result: Record<string, unknown>): AgentEvent[] {
-  const usage = tokenUsage(result.usage)
+  const usage = parseTokenUsage(result.usage)
   const events: AgentEvent[] = usage ? [{ type: 'usage', usage }] : []
   const message = findProblem(result)
   return message ? [...events, { type: 'error', message }] : events
@@ -94,12 +95,13 @@ function findProblem(result: Record<string, unknown>): string | null {
   if (status === 'CANCELED' || status === 'INTERRUPTED') return t('Antigravity stopped.')
   if (status !== undefined && status !== 'SUCCESS')
     return (
-      friendlyApiError(failureIn(result)) || t('Antigravity stopped ({status}).', { status: text(status) })
+      explainGoogleError(errorMessageIn(result)) ||
+      t('Antigravity stopped ({status}).', { status: textOrEmpty(status) })
     )
-  const denied = objects(result.denied_actions).map(
-    ({ display_name: name, action }) => text(name) || text(action),
+  const denied = objectsIn(result.denied_actions).map(
+    ({ display_name: name, action }) => textOrEmpty(name) || textOrEmpty(action),
   )
-  if (text(result.response).trim() || denied.length === 0) return null
+  if (textOrEmpty(result.response).trim() || denied.length === 0) return null
   const actions = [...new Set(denied)].join(', ')
   return t('Antigravity wasn’t allowed to {actions} here.', { actions })
 }

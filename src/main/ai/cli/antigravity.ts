@@ -2,20 +2,24 @@ import { createHash } from 'node:crypto'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { isObject } from '../../../shared/json.ts'
-import { friendlyApiError } from '../images/google-errors.ts'
-import { oneShotText, promptWithContext, promptWithHistory } from '../prompts.ts'
-import { agyStatus, parseAgyModels, parseAgyUsage } from './antigravity-account.ts'
-import { failureIn, parse } from './antigravity-stream.ts'
+import { explainGoogleError } from '../images/google-errors.ts'
+import { createOneShotPrompt, promptWithContext, promptWithHistory } from '../prompts.ts'
+import {
+  parseAntigravityModels,
+  parseAntigravityStatus,
+  parseAntigravityUsage,
+} from './antigravity-account.ts'
+import { errorMessageIn, parseLine } from './antigravity-stream.ts'
 import type { CliPlan, CliSpec, CliTurn, Line, OneShotInput, OneShotPlan, OneShotStep } from './spec.ts'
 import {
-  asArgument,
   CHAT_SERVER,
   CHAT_SERVER_PROMPT,
   deniedServers,
   mcpHeaders,
-  modelArg,
-  text,
-  tokenUsage,
+  modelArgument,
+  parseTokenUsage,
+  textOrEmpty,
+  toSafeArgument,
 } from './words.ts'
 
 export const AGY_DEFAULT_MODEL = 'gemini-3.8-flash-medium'
@@ -39,17 +43,18 @@ export const antigravity: CliSpec = {
     'gemini-3.1-pro-high',
     'gemini-3.1-pro-low',
   ],
-  modelsFromStatus: ({ code, stdout }) => (code === 0 ? parseAgyModels(stdout, AGY_DEFAULT_MODEL) : null),
+  modelsFromStatus: ({ code, stdout }) =>
+    code === 0 ? parseAntigravityModels(stdout, AGY_DEFAULT_MODEL) : null,
   plan: planTurn,
-  parse,
+  parse: parseLine,
   oneShot: planOneShot,
   imageDirs: (session, home) =>
     /^[\w-]+$/.test(session) ? [join(antigravityHome(home), 'brain', session)] : [],
-  usage: { args: ['-p', '/usage', '--output-format', 'json'], parse: parseAgyUsage },
+  usage: { args: ['-p', '/usage', '--output-format', 'json'], parse: parseAntigravityUsage },
   auth: {
     status: {
       args: ['models'],
-      parse: (result, env) => agyStatus(result, env, join(antigravityHome(env.home), 'log')),
+      parse: (result, env) => parseAntigravityStatus(result, env, join(antigravityHome(env.home), 'log')),
     },
     login: {
       kind: 'terminal',
@@ -92,7 +97,7 @@ function createProjectFile(home: string, cwd: string, { name, folder, allow, den
 
 function planTurn(turn: CliTurn): CliPlan {
   const { request, mcp, cwd, home, attachmentsDir } = turn
-  const resume = asArgument(request.resume)
+  const resume = toSafeArgument(request.resume)
   const prompt = resume
     ? promptWithContext(request, ATTACH_HOW)
     : [CHAT_SERVER_PROMPT, AGY_NOTE, promptWithHistory(request, ATTACH_HOW)].join('\n\n')
@@ -106,7 +111,7 @@ function planTurn(turn: CliTurn): CliPlan {
   return {
     args: [
       ...['-p', prompt, '--output-format', 'stream-json'],
-      ...['--model', modelArg(antigravity, request.model) ?? AGY_DEFAULT_MODEL, '--project', project.id],
+      ...['--model', modelArgument(antigravity, request.model) ?? AGY_DEFAULT_MODEL, '--project', project.id],
       ...(resume ? ['--conversation', resume] : []),
     ],
     files: {
@@ -127,8 +132,8 @@ function planOneShot(input: OneShotInput): OneShotPlan {
   })
   return {
     args: [
-      ...['-p', oneShotText(input), '--output-format', 'stream-json'],
-      ...['--model', modelArg(antigravity, input.model) ?? AGY_DEFAULT_MODEL],
+      ...['-p', createOneShotPrompt(input), '--output-format', 'stream-json'],
+      ...['--model', modelArgument(antigravity, input.model) ?? AGY_DEFAULT_MODEL],
       ...['--project', project.id, '--disable-slash-commands'],
       ...(schema ? ['--json-schema', JSON.stringify(schema)] : []),
     ],
@@ -140,19 +145,20 @@ function planOneShot(input: OneShotInput): OneShotPlan {
 
 function parseOneShotLine(line: Line): OneShotStep {
   const { event, init, step_update: step, result } = line
-  if (event === 'init') return isObject(init) && text(init.model) ? { model: text(init.model) } : {}
+  if (event === 'init')
+    return isObject(init) && textOrEmpty(init.model) ? { model: textOrEmpty(init.model) } : {}
   if (event === 'step_update' && isObject(step))
-    return step.step_type === 'agent_response' && text(step.text_delta)
-      ? { delta: text(step.text_delta) }
+    return step.step_type === 'agent_response' && textOrEmpty(step.text_delta)
+      ? { delta: textOrEmpty(step.text_delta) }
       : {}
   if (event !== 'result' || !isObject(result)) return {}
-  const usage = tokenUsage(result.usage)
+  const usage = parseTokenUsage(result.usage)
   const spent = usage ? { usage } : {}
   if (result.status !== undefined && result.status !== 'SUCCESS') {
-    const failure = friendlyApiError(failureIn(result))
-    return { ...spent, error: failure || `Antigravity stopped (${text(result.status)}).` }
+    const failure = explainGoogleError(errorMessageIn(result))
+    return { ...spent, error: failure || `Antigravity stopped (${textOrEmpty(result.status)}).` }
   }
   const json = result.structured_output
   if (json != null) return { ...spent, json, result: JSON.stringify(json) }
-  return { ...spent, result: text(result.response) }
+  return { ...spent, result: textOrEmpty(result.response) }
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { AgentTurnRequest } from '../../../shared/agents/turns.ts'
 import { promptWithContext } from '../prompts.ts'
 import { claudeCode, parseClaudeStatus } from './claude-code.ts'
-import { claudeRateLimits, parseClaudeUsage } from './claude-usage.ts'
+import { parseClaudeRateLimits, parseClaudeUsage } from './claude-usage.ts'
 import type { CliRequest, Line } from './spec.ts'
 
 const request: CliRequest = {
@@ -113,7 +113,7 @@ test.each([
 
 test('parses how much of the plan is used', () => {
   const unifiedWindows = { seven_day_opus: { utilization: 0.4215, resetsAt: 2 }, five_hour: {} }
-  expect(claudeRateLimits({ unifiedWindows })).toEqual([
+  expect(parseClaudeRateLimits({ unifiedWindows })).toEqual([
     { label: 'Current week opus', usedPct: 42.2, resetsAt: 2000 },
   ])
   const result = 'Plan\nCurrent week (all models): 104% used · resets Jan 5 (Europe/Istanbul)'

@@ -4,19 +4,19 @@ import type { AgentEvent } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import { promptWithContext, promptWithHistory } from '../prompts.ts'
-import { claudeOneShot } from './claude-one-shot.ts'
-import { claudeRateLimits, parseClaudeUsage } from './claude-usage.ts'
+import { planClaudeOneShot } from './claude-one-shot.ts'
+import { parseClaudeRateLimits, parseClaudeUsage } from './claude-usage.ts'
 import type { CliPlan, CliSpec, CliTurn, Line, ParseState, RunResult } from './spec.ts'
 import {
-  asArgument,
-  effortArg,
+  effortArgument,
   mcpServerEntry,
-  modelArg,
-  objects,
+  modelArgument,
+  objectsIn,
+  parseTokenUsage,
   shortToolName,
-  summarize,
-  text,
-  tokenUsage,
+  summarizeResult,
+  textOrEmpty,
+  toSafeArgument,
 } from './words.ts'
 
 const ATTACH_HOW = 'Look at each with your Read tool (it shows images and PDFs).'
@@ -29,7 +29,7 @@ export const claudeCode: CliSpec = {
   efforts: ['high', 'low', 'medium', 'xhigh', 'max'],
   plan: planTurn,
   parse: parseLine,
-  oneShot: (input) => claudeOneShot(claudeCode, input),
+  oneShot: (input) => planClaudeOneShot(claudeCode, input),
   usage: {
     // the program handles this command itself, without a model, a conversation or a server
     args: [
@@ -60,9 +60,9 @@ export const claudeCode: CliSpec = {
  * files, and has no shell or web access.
  */
 function planTurn({ request, mcp, mcpConfigPath, sessionId, attachmentsDir }: CliTurn): CliPlan {
-  const model = modelArg(claudeCode, request.model)
-  const effort = effortArg(claudeCode, request.effort)
-  const resume = asArgument(request.resume)
+  const model = modelArgument(claudeCode, request.model)
+  const effort = effortArgument(claudeCode, request.effort)
+  const resume = toSafeArgument(request.resume)
   // in this program's permissions, an absolute path starts with two slashes
   const reads = attachmentsDir && `Read(/${attachmentsDir.replace(/\/+$/, '')}/**)`
   return {
@@ -91,9 +91,9 @@ function parseLine(line: Line, state: ParseState): AgentEvent[] {
       return parseMessage(contentBlocksOf(line), state)
     case 'user':
       return contentBlocksOf(line).flatMap((block): AgentEvent[] => {
-        const id = text(block.tool_use_id)
+        const id = textOrEmpty(block.tool_use_id)
         if (block.type !== 'tool_result' || !id) return []
-        const summary = summarize(block.content)
+        const summary = summarizeResult(block.content)
         return [
           {
             type: 'tool',
@@ -105,7 +105,7 @@ function parseLine(line: Line, state: ParseState): AgentEvent[] {
         ]
       })
     case 'rate_limit_event': {
-      const windows = claudeRateLimits(line.rate_limit_info)
+      const windows = parseClaudeRateLimits(line.rate_limit_info)
       return windows.length > 0 ? [{ type: 'limits', windows }] : []
     }
     case 'result':
@@ -115,18 +115,22 @@ function parseLine(line: Line, state: ParseState): AgentEvent[] {
   }
 }
 
-const contentBlocksOf = ({ message }: Line) => objects(isObject(message) ? message.content : null)
+const contentBlocksOf = ({ message }: Line) => objectsIn(isObject(message) ? message.content : null)
 
 function parseInit({ session_id, model, mcp_servers }: Line): AgentEvent[] {
   const events: AgentEvent[] = []
   if (typeof session_id === 'string')
-    events.push({ type: 'session', resume: session_id, ...(text(model) && { model: text(model) }) })
-  const own = objects(mcp_servers).find(({ name }) => name === MCP_SERVER_NAME)
+    events.push({
+      type: 'session',
+      resume: session_id,
+      ...(textOrEmpty(model) && { model: textOrEmpty(model) }),
+    })
+  const own = objectsIn(mcp_servers).find(({ name }) => name === MCP_SERVER_NAME)
   if (own && own.status !== 'connected')
     events.push({
       type: 'error',
       message: t("Claude Code couldn't connect to the design tools ({status}).", {
-        status: text(own.status),
+        status: textOrEmpty(own.status),
       }),
     })
   return events
@@ -134,21 +138,26 @@ function parseInit({ session_id, model, mcp_servers }: Line): AgentEvent[] {
 
 function parseTextPiece({ type, delta }: Record<string, unknown>, state: ParseState): AgentEvent[] {
   if (type === 'message_start') state.streamed = false
-  if (type !== 'content_block_delta' || !isObject(delta) || delta.type !== 'text_delta' || !text(delta.text))
+  if (
+    type !== 'content_block_delta' ||
+    !isObject(delta) ||
+    delta.type !== 'text_delta' ||
+    !textOrEmpty(delta.text)
+  )
     return []
   state.streamed = true
-  return [{ type: 'text', delta: text(delta.text) }]
+  return [{ type: 'text', delta: textOrEmpty(delta.text) }]
 }
 
 /** Converts a complete message to events, without text that has already arrived in pieces. */
 function parseMessage(blocks: Record<string, unknown>[], state: ParseState): AgentEvent[] {
   const events = blocks.flatMap((block): AgentEvent[] => {
-    const words = text(block.text)
+    const words = textOrEmpty(block.text)
     if (block.type === 'text' && words && !state.streamed && !/^not logged in/i.test(words))
       return [{ type: 'text', delta: words }]
-    const id = text(block.id)
+    const id = textOrEmpty(block.id)
     if (block.type !== 'tool_use' || !id) return []
-    const name = shortToolName(text(block.name))
+    const name = shortToolName(textOrEmpty(block.name))
     state.tools.set(id, name)
     return [{ type: 'tool', id, name, args: block.input, state: 'running' }]
   })
@@ -157,9 +166,9 @@ function parseMessage(blocks: Record<string, unknown>[], state: ParseState): Age
 }
 
 function parseResult(line: Line): AgentEvent[] {
-  const usage = tokenUsage(line.usage)
+  const usage = parseTokenUsage(line.usage)
   const events: AgentEvent[] = usage ? [{ type: 'usage', usage }] : []
-  const failure = failureOf(line)
+  const failure = findFailure(line)
   if (!failure) return events
   const message =
     'signedOut' in failure
@@ -169,12 +178,12 @@ function parseResult(line: Line): AgentEvent[] {
 }
 
 /** Returns why a response has failed, or null if it hasn't. */
-export function failureOf(line: Line): { signedOut: true } | { text?: string; reason: string } | null {
-  const subtype = text(line.subtype)
+export function findFailure(line: Line): { signedOut: true } | { text?: string; reason: string } | null {
+  const subtype = textOrEmpty(line.subtype)
   if (!line.is_error && !subtype.startsWith('error')) return null
-  const words = text(line.result)
+  const words = textOrEmpty(line.result)
   if (/not logged in|\/login/i.test(words)) return { signedOut: true }
-  return { ...(words && { text: words }), reason: subtype || text(line.terminal_reason) }
+  return { ...(words && { text: words }), reason: subtype || textOrEmpty(line.terminal_reason) }
 }
 
 export function parseClaudeStatus({ stdout }: RunResult): AuthState {
@@ -187,9 +196,11 @@ export function parseClaudeStatus({ stdout }: RunResult): AuthState {
   if (!isObject(status))
     return { state: 'signed-out', detail: t("Couldn't read “{command}”", { command: 'claude auth status' }) }
   if (!status.loggedIn) return { state: 'signed-out' }
-  const kind = text(status.subscriptionType)
-  const subscription = kind ? `Claude ${kind[0]!.toUpperCase()}${kind.slice(1)}` : text(status.authMethod)
-  const plan = [subscription, text(status.orgName)].filter(Boolean).join(' · ')
-  const account = text(status.email)
+  const kind = textOrEmpty(status.subscriptionType)
+  const subscription = kind
+    ? `Claude ${kind[0]!.toUpperCase()}${kind.slice(1)}`
+    : textOrEmpty(status.authMethod)
+  const plan = [subscription, textOrEmpty(status.orgName)].filter(Boolean).join(' · ')
+  const account = textOrEmpty(status.email)
   return { state: 'connected', ...(account && { account }), ...(plan && { plan }) }
 }

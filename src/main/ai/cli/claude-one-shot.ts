@@ -1,16 +1,16 @@
 import { isObject } from '../../../shared/json.ts'
-import { failureOf } from './claude-code.ts'
+import { findFailure } from './claude-code.ts'
 import type { CliSpec, Line, OneShotInput, OneShotPlan, OneShotStep } from './spec.ts'
-import { effortArg, modelArg, text, tokenUsage } from './words.ts'
+import { effortArgument, modelArgument, parseTokenUsage, textOrEmpty } from './words.ts'
 
 /**
  * Builds the command line for a single question. The program gets no tools or servers, and doesn't store the
  * conversation.
  */
-export function claudeOneShot(spec: CliSpec, input: OneShotInput): OneShotPlan {
+export function planClaudeOneShot(spec: CliSpec, input: OneShotInput): OneShotPlan {
   const { system, prompt, schema, images = [] } = input
-  const model = modelArg(spec, input.model)
-  const effort = effortArg(spec, input.effort)
+  const model = modelArgument(spec, input.model)
+  const effort = effortArgument(spec, input.effort)
   return {
     args: [
       ...['-p', '--output-format', 'stream-json', '--verbose', '--include-partial-messages'],
@@ -37,12 +37,12 @@ function createImageMessage(images: readonly { data: string }[], prompt: string)
 
 function parseOneShotLine(line: Line): OneShotStep {
   if (line.type === 'system' && line.subtype === 'init')
-    return text(line.model) ? { model: text(line.model) } : {}
+    return textOrEmpty(line.model) ? { model: textOrEmpty(line.model) } : {}
   if (line.type === 'stream_event') return parsePiece(isObject(line.event) ? line.event : {})
   if (line.type !== 'result') return {}
-  const usage = tokenUsage(line.usage)
+  const usage = parseTokenUsage(line.usage)
   const spent = usage ? { usage } : {}
-  const failure = failureOf(line)
+  const failure = findFailure(line)
   if (failure && 'signedOut' in failure)
     return {
       ...spent,
@@ -51,12 +51,12 @@ function parseOneShotLine(line: Line): OneShotStep {
   if (failure) return { ...spent, error: failure.text ?? `Claude Code stopped (${failure.reason}).` }
   const json = line.structured_output
   if (json != null) return { ...spent, json, result: JSON.stringify(json) }
-  return { ...spent, result: text(line.result) }
+  return { ...spent, result: textOrEmpty(line.result) }
 }
 
 function parsePiece({ type, delta }: Record<string, unknown>): OneShotStep {
   if (type !== 'content_block_delta' || !isObject(delta)) return {}
   // with a JSON schema, the response arrives in pieces of JSON text
-  const words = delta.type === 'input_json_delta' ? text(delta.partial_json) : text(delta.text)
+  const words = delta.type === 'input_json_delta' ? textOrEmpty(delta.partial_json) : textOrEmpty(delta.text)
   return words ? { delta: words } : {}
 }

@@ -1,7 +1,7 @@
 import type { UsageWindow } from '../../../shared/agents/turns.ts'
 import { isObject } from '../../../shared/json.ts'
 import type { RunResult } from './spec.ts'
-import { text } from './words.ts'
+import { textOrEmpty } from './words.ts'
 
 const WINDOW_LABEL: Readonly<Record<string, string>> = {
   five_hour: 'Current session',
@@ -17,7 +17,7 @@ const limitLabel = (name: string) =>
         .trim()}`
 
 /** Converts the usage limits that the program reports during a response. */
-export function claudeRateLimits(info: unknown): UsageWindow[] {
+export function parseClaudeRateLimits(info: unknown): UsageWindow[] {
   const windows = isObject(info) && isObject(info.unifiedWindows) ? info.unifiedWindows : {}
   return Object.entries(windows).flatMap(([name, window]) => {
     if (!isObject(window) || typeof window.utilization !== 'number') return []
@@ -43,7 +43,7 @@ export function parseClaudeUsage({ stdout }: RunResult): UsageWindow[] | null {
     return null
   }
   if (!isObject(answer) || answer.local_command !== 'usage' || answer.is_error) return null
-  const windows = text(answer.result)
+  const windows = textOrEmpty(answer.result)
     .split('\n')
     .flatMap((line): UsageWindow[] => {
       const [, label, used, reset] = USED.exec(line) ?? []

@@ -3,7 +3,7 @@ import type { AuthState } from '../../../shared/agents/providers.ts'
 import type { AgentEvent, TokenUsage } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
-import { oneShotText, promptWithContext, promptWithHistory } from '../prompts.ts'
+import { createOneShotPrompt, promptWithContext, promptWithHistory } from '../prompts.ts'
 import type {
   CliPlan,
   CliSpec,
@@ -14,7 +14,15 @@ import type {
   ParseState,
   RunResult,
 } from './spec.ts'
-import { asArgument, effortArg, modelArg, shortToolName, summarize, text, tokenUsage } from './words.ts'
+import {
+  effortArgument,
+  modelArgument,
+  parseTokenUsage,
+  shortToolName,
+  summarizeResult,
+  textOrEmpty,
+  toSafeArgument,
+} from './words.ts'
 
 const ATTACH_HOW =
   'The pictures among them are in this message. You can’t open other files: ask the user about them if you need to.'
@@ -50,8 +58,8 @@ export const codex: CliSpec = {
 const configOption = (name: string, value: string) => ['-c', `${name}=${JSON.stringify(value)}`]
 
 function modelOptions(request: { model?: string; effort?: string }): string[] {
-  const model = modelArg(codex, request.model)
-  const effort = effortArg(codex, request.effort)
+  const model = modelArgument(codex, request.model)
+  const effort = effortArgument(codex, request.effort)
   return [
     ...(model ? ['--model', model] : []),
     ...(effort ? configOption('model_reasoning_effort', effort) : []),
@@ -65,7 +73,7 @@ function modelOptions(request: { model?: string; effort?: string }): string[] {
 const imageOptions = (paths: readonly string[]) => paths.map((path) => `--image=${path}`)
 
 function planTurn({ request, mcp }: CliTurn): CliPlan {
-  const resume = asArgument(request.resume)
+  const resume = toSafeArgument(request.resume)
   const server = `mcp_servers.${MCP_SERVER_NAME}`
   const images = request.attachments.filter(({ mime }) => mime.startsWith('image/'))
   return {
@@ -91,11 +99,11 @@ function planTurn({ request, mcp }: CliTurn): CliPlan {
 /** Returns the used tokens. The two numbers already include cached input and reasoning. */
 const parseUsage = (line: Line): TokenUsage | null => {
   const { input_tokens, output_tokens } = isObject(line.usage) ? line.usage : {}
-  return tokenUsage({ input_tokens, output_tokens })
+  return parseTokenUsage({ input_tokens, output_tokens })
 }
 
 function findFailure({ type, message, error }: Line): string | null {
-  const words = text(message) || (isObject(error) ? text(error.message) : text(error))
+  const words = textOrEmpty(message) || (isObject(error) ? textOrEmpty(error.message) : textOrEmpty(error))
   if (type === 'turn.failed') return words || 'Codex stopped.'
   // the program reports this each time it reconnects by itself
   return type === 'error' && words && !/^reconnecting/i.test(words) ? words : null
@@ -103,7 +111,7 @@ function findFailure({ type, message, error }: Line): string | null {
 
 function parseLine(line: Line, state: ParseState): AgentEvent[] {
   if (line.type === 'thread.started')
-    return text(line.thread_id) ? [{ type: 'session', resume: text(line.thread_id) }] : []
+    return textOrEmpty(line.thread_id) ? [{ type: 'session', resume: textOrEmpty(line.thread_id) }] : []
   if (line.type === 'turn.completed') {
     const usage = parseUsage(line)
     return usage ? [{ type: 'usage', usage }] : []
@@ -129,19 +137,19 @@ const signedOutMessage = (why: string): string | null =>
 function parseItem(item: Record<string, unknown>, isOver: boolean, state: ParseState): AgentEvent[] {
   if (item.type === 'agent_message') {
     // texts arrive complete, so ignore the events before the end of a message
-    if (!isOver || !text(item.text)) return []
-    const delta = `${state.streamed ? '\n\n' : ''}${text(item.text)}`
+    if (!isOver || !textOrEmpty(item.text)) return []
+    const delta = `${state.streamed ? '\n\n' : ''}${textOrEmpty(item.text)}`
     state.streamed = true
     return [{ type: 'text', delta }]
   }
-  const id = text(item.id)
+  const id = textOrEmpty(item.id)
   if (item.type !== 'mcp_tool_call' || !id) return []
-  const name = shortToolName(text(item.tool)) || 'tool'
+  const name = shortToolName(textOrEmpty(item.tool)) || 'tool'
   if (!isOver) return [{ type: 'tool', id, name, args: item.arguments, state: 'running' }]
   const { error, result, status } = item
-  const failure = text(error) || (isObject(error) ? text(error.message) : '')
+  const failure = textOrEmpty(error) || (isObject(error) ? textOrEmpty(error.message) : '')
   const isFailed = failure !== '' || status === 'failed'
-  const summary = summarize(failure || (isObject(result) ? result.content : result))
+  const summary = summarizeResult(failure || (isObject(result) ? result.content : result))
   return [{ type: 'tool', id, name, state: isFailed ? 'error' : 'done', ...(summary && { summary }) }]
 }
 
@@ -153,7 +161,7 @@ function planOneShot(input: OneShotInput): OneShotPlan {
       ...imageOptions((input.images ?? []).map(({ path }) => path)),
       '-',
     ],
-    stdin: oneShotText(input),
+    stdin: createOneShotPrompt(input),
     line(line) {
       const words = findFailure(line)
       if (words !== null) {
@@ -165,8 +173,9 @@ function planOneShot(input: OneShotInput): OneShotPlan {
         return { result: said, ...(usage && { usage }) }
       }
       const item = isObject(line.item) ? line.item : {}
-      if (line.type !== 'item.completed' || item.type !== 'agent_message' || !text(item.text)) return {}
-      const delta = `${said && '\n\n'}${text(item.text)}`
+      if (line.type !== 'item.completed' || item.type !== 'agent_message' || !textOrEmpty(item.text))
+        return {}
+      const delta = `${said && '\n\n'}${textOrEmpty(item.text)}`
       said += delta
       return { delta }
     },

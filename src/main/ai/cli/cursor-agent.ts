@@ -4,7 +4,7 @@ import { SECRET_FILES, SECRET_FOLDERS } from '../../../shared/agents/reach/secre
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
-import { oneShotText, promptWithHistory } from '../prompts.ts'
+import { createOneShotPrompt, promptWithHistory } from '../prompts.ts'
 import type {
   CliPlan,
   CliSpec,
@@ -20,12 +20,12 @@ import {
   CHAT_SERVER_PROMPT,
   deniedServers,
   mcpHeaders,
-  modelArg,
-  objects,
+  modelArgument,
+  objectsIn,
+  parseTokenUsage,
   shortToolName,
-  summarize,
-  text,
-  tokenUsage,
+  summarizeResult,
+  textOrEmpty,
 } from './words.ts'
 
 const ATTACH_HOW = 'Read them with your file tools; they are in your workspace.'
@@ -69,7 +69,7 @@ const SERVERS_FILE = join('.cursor', 'mcp.json')
 
 const STREAMING_OPTIONS = ['-p', '--output-format', 'stream-json', '--stream-partial-output']
 const modelOption = (model?: string) => {
-  const own = modelArg(cursorAgent, model)
+  const own = modelArgument(cursorAgent, model)
   return own ? ['--model', own] : []
 }
 
@@ -89,14 +89,18 @@ function planTurn(turn: CliTurn): CliPlan {
 }
 
 const textOfMessage = ({ message }: Line): string =>
-  objects(isObject(message) ? message.content : null)
-    .map((block) => (block.type === 'text' ? text(block.text) : ''))
+  objectsIn(isObject(message) ? message.content : null)
+    .map((block) => (block.type === 'text' ? textOrEmpty(block.text) : ''))
     .join('')
 
 function parseLine(line: Line, state: ParseState): AgentEvent[] {
   if (line.type === 'system' && line.subtype === 'init' && typeof line.session_id === 'string')
     return [
-      { type: 'session', resume: line.session_id, ...(text(line.model) && { model: text(line.model) }) },
+      {
+        type: 'session',
+        resume: line.session_id,
+        ...(textOrEmpty(line.model) && { model: textOrEmpty(line.model) }),
+      },
     ]
   if (line.type === 'assistant') {
     const delta = textOfMessage(line)
@@ -108,10 +112,10 @@ function parseLine(line: Line, state: ParseState): AgentEvent[] {
   }
   if (line.type === 'tool_call') return parseToolCallLine(line, state)
   if (line.type !== 'result') return []
-  const usage = tokenUsage(line.usage)
+  const usage = parseTokenUsage(line.usage)
   const spent: AgentEvent[] = usage ? [{ type: 'usage', usage }] : []
   if (!line.is_error) return spent
-  const why = text(line.result) || t(FAILED)
+  const why = textOrEmpty(line.result) || t(FAILED)
   const isOut = /not (?:logged|signed) in|authenticat|login/i.test(why)
   const message = isOut
     ? t('{agent} isn’t signed in on this computer ({why}). Sign in from Agent settings.', {
@@ -124,7 +128,7 @@ function parseLine(line: Line, state: ParseState): AgentEvent[] {
 
 function parseToolCallLine(line: Line, state: ParseState): AgentEvent[] {
   state.streamed = false
-  const id = text(line.call_id) || `c${state.tools.size}`
+  const id = textOrEmpty(line.call_id) || `c${state.tools.size}`
   const { name, args, result } = readToolCall(line)
   if (line.subtype === 'started') {
     state.tools.set(id, name)
@@ -133,8 +137,8 @@ function parseToolCallLine(line: Line, state: ParseState): AgentEvent[] {
   const { error, rejected, success } = isObject(result) ? result : {}
   const failure = error || (rejected ? 'Rejected' : null)
   const summary = failure
-    ? text(failure) || (isObject(failure) ? text(failure.message) : '')
-    : summarize(isObject(success) ? success.content : null)
+    ? textOrEmpty(failure) || (isObject(failure) ? textOrEmpty(failure.message) : '')
+    : summarizeResult(isObject(success) ? success.content : null)
   return [
     {
       type: 'tool',
@@ -151,7 +155,11 @@ function readToolCall({ tool_call: call }: Line): { name: string; args?: unknown
   const [kind, value] = Object.entries(isObject(call) ? call : {})[0] ?? ['tool', {}]
   const body = isObject(value) ? value : {}
   const given = isObject(body.args) ? body.args : {}
-  const name = text(given.toolName) || text(given.name) || text(body.name) || kind.replace(/ToolCall$/, '')
+  const name =
+    textOrEmpty(given.toolName) ||
+    textOrEmpty(given.name) ||
+    textOrEmpty(body.name) ||
+    kind.replace(/ToolCall$/, '')
   const args = given.args ?? given.arguments ?? body.arguments
   return {
     name: shortToolName(name),
@@ -171,7 +179,7 @@ function parseJsonOrKeep(json: string): unknown {
 function planOneShot(input: OneShotInput): OneShotPlan {
   let streamed = false
   return {
-    args: [...STREAMING_OPTIONS, ...modelOption(input.model), oneShotText(input)],
+    args: [...STREAMING_OPTIONS, ...modelOption(input.model), createOneShotPrompt(input)],
     files: { [PERMISSIONS_FILE]: createPermissions(Boolean(input.images?.length), ['*']) },
     line(line) {
       if (line.type === 'assistant') {
@@ -182,9 +190,9 @@ function planOneShot(input: OneShotInput): OneShotPlan {
         return delta && isNew ? { delta } : {}
       }
       if (line.type !== 'result') return {}
-      if (line.is_error) return { error: text(line.result) || FAILED }
-      const usage = tokenUsage(line.usage)
-      return { result: text(line.result), ...(usage && { usage }) }
+      if (line.is_error) return { error: textOrEmpty(line.result) || FAILED }
+      const usage = parseTokenUsage(line.usage)
+      return { result: textOrEmpty(line.result), ...(usage && { usage }) }
     },
   }
 }

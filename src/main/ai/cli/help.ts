@@ -1,17 +1,17 @@
-import type { Programs } from './one-shot.ts'
+import type { ProgramControl } from './one-shot.ts'
 
 const HELP_MS = 8000
 
 const known = new Map<string, Promise<string>>()
 
 /** Whether a program's help text mentions an option. The help text is requested only once per program. */
-export async function helpLists(path: string, flag: string, programs: Programs): Promise<boolean> {
+export async function helpMentions(path: string, flag: string, programs: ProgramControl): Promise<boolean> {
   const help = known.get(path) ?? readHelp(path, programs)
   known.set(path, help)
   return (await help).includes(flag)
 }
 
-const readHelp = (path: string, { spawn, end, env }: Programs): Promise<string> =>
+const readHelp = (path: string, { spawn, end, env }: ProgramControl): Promise<string> =>
   new Promise((done) => {
     let said = ''
     try {

@@ -11,7 +11,10 @@ const MAX_WINDOWS_LINE = 32_767
 const MAX_MAC_ARGUMENTS = 900_000
 
 /** Whether the system refuses to start a program with these arguments, because they are too long. */
-export function tooLong(args: readonly string[], system: NodeJS.Platform = process.platform): boolean {
+export function isTooLongToStart(
+  args: readonly string[],
+  system: NodeJS.Platform = process.platform,
+): boolean {
   if (system === 'win32')
     return args.reduce((sum, each) => sum + each.length + 3, 0) > MAX_WINDOWS_LINE - 1000
   const bytes = args.map((each) => Buffer.byteLength(each))
@@ -24,14 +27,14 @@ export function tooLong(args: readonly string[], system: NodeJS.Platform = proce
  * Builds a command line that is short enough for the system, by leaving out the oldest messages of the chat. Null if
  * the new message alone is too long.
  */
-export function planThatFits(
+export function planWithinLimits(
   spec: CliSpec,
   turn: CliTurn,
   system: NodeJS.Platform = process.platform,
 ): CliPlan | null {
   for (let { history } = turn.request; ; history = history.slice(1)) {
     const plan = spec.plan({ ...turn, request: { ...turn.request, history } })
-    if (!tooLong(plan.args, system)) return plan
+    if (!isTooLongToStart(plan.args, system)) return plan
     if (history.length === 0) return null
   }
 }

@@ -1,5 +1,5 @@
 import { isObject } from '../../../shared/json.ts'
-import { WholeLines } from '../../whole-lines.ts'
+import { BoundedLineSplitter } from '../../whole-lines.ts'
 import type { Line } from './spec.ts'
 
 /**
@@ -7,7 +7,7 @@ import type { Line } from './spec.ts'
  * other lines are ignored.
  */
 export class LineSplitter {
-  readonly #lines = new WholeLines()
+  readonly #lines = new BoundedLineSplitter()
 
   /** Adds a chunk of output and returns the objects that it completes. */
   push(chunk: string): Line[] {

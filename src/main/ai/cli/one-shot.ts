@@ -5,13 +5,13 @@ import { StringDecoder } from 'node:string_decoder'
 import type { TokenUsage } from '../../../shared/agents/turns.ts'
 import { AiError, classifyProviderError, createCancelledError } from '../../../shared/ai/errors.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { tooLong } from './limits.ts'
+import { isTooLongToStart } from './limits.ts'
 import { LineSplitter } from './lines.ts'
-import { reasonOf, type Spawn, STDERR_KEPT } from './process.ts'
+import { exitReason, type Spawn, STDERR_KEPT } from './process.ts'
 import type { CliPlan, CliSpec, Line, OneShotInput, OneShotPlan } from './spec.ts'
 
 /** Functions that start and end the user's programs. */
-export interface Programs {
+export interface ProgramControl {
   spawn: Spawn
   /** Asks a program to end, together with everything it has started, and kills it if it doesn't. */
   end(child: ChildProcess): void
@@ -29,7 +29,7 @@ export interface OneShot {
   spec: CliSpec
   path: string
   input: OneShotInput
-  programs: Programs
+  programs: ProgramControl
   signal: AbortSignal
   onDelta(text: string): void
   /** Called with a promise that resolves when the program no longer uses its working directory. */
@@ -41,7 +41,7 @@ export async function runCliOneShot(run: OneShot): Promise<OneShotAnswer> {
   const { spec, input, signal } = run
   const plan = spec.oneShot?.(input)
   if (!plan) throw new AiError('unsupported', t("{agent} can't run AI actions.", { agent: spec.label }))
-  if (tooLong(plan.args)) throw new AiError('too-large', `${spec.label} takes no request that long.`)
+  if (isTooLongToStart(plan.args)) throw new AiError('too-large', `${spec.label} takes no request that long.`)
   await mkdir(input.cwd, { recursive: true })
   for (const [name, text] of Object.entries(plan.files ?? {})) {
     const file = resolve(input.cwd, name)
@@ -59,7 +59,7 @@ export async function runCliOneShot(run: OneShot): Promise<OneShotAnswer> {
     signal.addEventListener('abort', end, { once: true })
     const over = readOutput(child, run, plan).finally(async () => {
       signal.removeEventListener('abort', end)
-      await removePassing(plan)
+      await deleteTemporaryFiles(plan)
     })
     run.uses(over.catch(() => {}))
     over.then(done, fail)
@@ -67,7 +67,7 @@ export async function runCliOneShot(run: OneShot): Promise<OneShotAnswer> {
 }
 
 /** Deletes the temporary files that the program needed outside its working directory. */
-export const removePassing = ({ passing = [] }: CliPlan): Promise<unknown> =>
+export const deleteTemporaryFiles = ({ passing = [] }: CliPlan): Promise<unknown> =>
   Promise.allSettled(passing.map((path) => rm(path, { force: true })))
 
 function startProgram({ spec, path, input, programs }: OneShot, plan: OneShotPlan): ChildProcess {
@@ -78,7 +78,7 @@ function startProgram({ spec, path, input, programs }: OneShot, plan: OneShotPla
       stdio: ['pipe', 'pipe', 'pipe'],
     })
   } catch (error) {
-    void removePassing(plan)
+    void deleteTemporaryFiles(plan)
     throw new AiError('no-provider', `${spec.label} couldn't start: ${(error as Error).message}`)
   }
 }
@@ -117,7 +117,7 @@ function readOutput(child: ChildProcess, { spec, signal, onDelta }: OneShot, pla
       if (failure !== undefined) return fail(classifyProviderError(failure))
       // after a result, the exit code doesn't matter
       if (code !== 0 && result === undefined) {
-        const reason = reasonOf(stderr)
+        const reason = exitReason(stderr)
         return fail(classifyProviderError(`${label} exited (${code})${reason && `: ${reason}`}`))
       }
       const text = result ?? streamed

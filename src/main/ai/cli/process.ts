@@ -2,7 +2,7 @@ import type { ChildProcess, SpawnOptions } from 'node:child_process'
 import { StringDecoder } from 'node:string_decoder'
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { crashReason } from '../../crash-reason.ts'
+import { findCrashReason } from '../../crash-reason.ts'
 import { LineSplitter } from './lines.ts'
 import type { CliPlan, CliSpec, Line, ParseState } from './spec.ts'
 
@@ -16,7 +16,7 @@ const OUTPUT_TIMEOUT_MS = 1000
 
 export type Spawn = (program: string, args: readonly string[], options: SpawnOptions) => ChildProcess
 
-export const reasonOf = (stderr: string): string => crashReason(stderr, 3).slice(0, MOST_REASON)
+export const exitReason = (stderr: string): string => findCrashReason(stderr, 3).slice(0, MOST_REASON)
 
 export interface CliProcess {
   spec: CliSpec
@@ -75,7 +75,7 @@ export function runCliProcess(options: CliProcess): ChildProcess | null {
     if (over) return
     lines.push(`${output.end()}\n`).forEach(read)
     if (stopped() || code === 0 || told) return done()
-    const reason = reasonOf(stderr)
+    const reason = exitReason(stderr)
     const known = { agent: spec.label, code: String(code), reason }
     if (reason) return done(t('{agent} exited ({code}): {reason}', known))
     if (spoke) return done(t('{agent} exited ({code})', known))

@@ -7,4 +7,4 @@ import type { CliSpec } from './spec.ts'
 /** All agents' programs, in the order in which users see them. */
 export const CLI_SPECS: readonly CliSpec[] = [claudeCode, antigravity, codex, cursorAgent]
 
-export const cliSpec = (id: string): CliSpec | undefined => CLI_SPECS.find((spec) => spec.id === id)
+export const findCliSpec = (id: string): CliSpec | undefined => CLI_SPECS.find((spec) => spec.id === id)

@@ -6,8 +6,8 @@ import type { CliSpec, CliTurn } from './spec.ts'
 const MOST_SUMMARY = 140
 const MOST_MODEL = 300
 
-export const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-export const objects = (value: unknown): Record<string, unknown>[] =>
+export const textOrEmpty = (value: unknown): string => (typeof value === 'string' ? value : '')
+export const objectsIn = (value: unknown): Record<string, unknown>[] =>
   Array.isArray(value) ? value.filter(isObject) : []
 
 export const firstLine = (value: string): string | undefined =>
@@ -16,7 +16,7 @@ export const firstLine = (value: string): string | undefined =>
 function summaryInJson(answer = ''): string | undefined {
   if (!answer.startsWith('{')) return undefined
   try {
-    return text((JSON.parse(answer) as { summary?: unknown }).summary)
+    return textOrEmpty((JSON.parse(answer) as { summary?: unknown }).summary)
   } catch {
     return undefined
   }
@@ -26,8 +26,10 @@ function summaryInJson(answer = ''): string | undefined {
  * Returns one line that describes a tool's result, which is a text or a list of items. If it is a JSON object, its
  * field `summary` is used.
  */
-export function summarize(content: unknown): string | undefined {
-  const items = text(content) ? [text(content)] : objects(content).map((item) => text(item.text))
+export function summarizeResult(content: unknown): string | undefined {
+  const items = textOrEmpty(content)
+    ? [textOrEmpty(content)]
+    : objectsIn(content).map((item) => textOrEmpty(item.text))
   const words = summaryInJson(items[0]) ?? items.join('\n')
   return firstLine(words)?.slice(0, MOST_SUMMARY)
 }
@@ -40,7 +42,7 @@ export const shortToolName = (name: string): string =>
  * Returns a name as a command-line argument, or undefined if it isn't safe. Pages and agents choose the names of models
  * and conversations, and a name like "--yolo" would count as an option.
  */
-export const asArgument = (value: unknown): string | undefined =>
+export const toSafeArgument = (value: unknown): string | undefined =>
   typeof value === 'string' &&
   value.length <= MOST_MODEL &&
   /^[^-\s\x00-\x1f\x7f][^\x00-\x1f\x7f]*$/.test(value)
@@ -48,9 +50,9 @@ export const asArgument = (value: unknown): string | undefined =>
     : undefined
 
 /** Returns the model for the command line. Undefined if the agent chooses one itself. */
-export const modelArg = (_spec: CliSpec, model: unknown): string | undefined =>
-  model === 'default' ? undefined : asArgument(model)
-export const effortArg = ({ efforts }: CliSpec, effort: unknown): string | undefined =>
+export const modelArgument = (_spec: CliSpec, model: unknown): string | undefined =>
+  model === 'default' ? undefined : toSafeArgument(model)
+export const effortArgument = ({ efforts }: CliSpec, effort: unknown): string | undefined =>
   efforts?.find((one) => one === effort)
 
 /**
@@ -81,7 +83,7 @@ const INPUT = [
 ]
 const OUTPUT = ['output_tokens', 'reasoning_output_tokens']
 
-export function tokenUsage(usage: unknown): TokenUsage | null {
+export function parseTokenUsage(usage: unknown): TokenUsage | null {
   if (!isObject(usage)) return null
   const sum = (names: readonly string[]) =>
     names.reduce((total, name) => total + (Number.isFinite(usage[name]) ? (usage[name] as number) : 0), 0)

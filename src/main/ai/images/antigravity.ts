@@ -2,17 +2,17 @@ import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { AiError, classifyProviderError } from '../../../shared/ai/errors.ts'
 import { AGY_DEFAULT_MODEL } from '../cli/antigravity.ts'
-import { friendlyApiError } from './google-errors.ts'
-import { type ImageAnswer, type ImageJob, referenceFile } from './job.ts'
+import { explainGoogleError } from './google-errors.ts'
+import { type ImageAnswer, type ImageJob, referenceFileName } from './job.ts'
 import {
-  exitError,
-  firstPicture,
-  newImages,
+  createExitError,
+  findAbsoluteImagePaths,
+  findNewImages,
   type ProgramOptions,
-  pathsIn,
-  quotable,
+  readFirstImage,
   runProgram,
-  textOf,
+  textOrMessage,
+  withoutPromptTags,
 } from './program.ts'
 
 const DENIED = ['mcp(*)', 'command(*)', 'unsandboxed(*)', 'read_url(*)', 'execute_url(*)']
@@ -40,7 +40,7 @@ const projectFileOf = (home: string, folder: string) => {
   return { id, file: join(home, '.gemini/config/projects', `${id}.json`) }
 }
 
-export const forgetProject = (home: string, folder: string): Promise<void> =>
+export const deleteProject = (home: string, folder: string): Promise<void> =>
   rm(projectFileOf(home, folder).file, { force: true })
 
 function createImagePrompt(job: ImageJob): string {
@@ -50,7 +50,7 @@ function createImagePrompt(job: ImageJob): string {
     mask && 'mask.png (a mask: change only where it is transparent)',
     reference && 'reference.png (a reference for style and content)',
     ...references.map(
-      ({ mime, role }, i) => `${referenceFile(i, mime)} (Image ${i + 1}${role ? `: ${role}` : ''})`,
+      ({ mime, role }, i) => `${referenceFileName(i, mime)} (Image ${i + 1}${role ? `: ${role}` : ''})`,
     ),
   ].filter(Boolean)
   const shape = aspectRatio
@@ -65,14 +65,17 @@ function createImagePrompt(job: ImageJob): string {
     `Use your generate_image tool once to make ${image ? 'the edited' : 'this'} picture.${shape}`,
     image &&
       "Keep the picture's framing: the same composition, size and position of everything that should not change.",
-    `The request: ${quotable(job.prompt)}`,
+    `The request: ${withoutPromptTags(job.prompt)}`,
     'Use no other tool. When the picture is saved, answer with only its absolute path.',
   ]
     .filter(Boolean)
     .join('\n\n')
 }
 
-export async function antigravityImage(job: ImageJob, options: ProgramOptions): Promise<ImageAnswer> {
+export async function createImageWithAntigravity(
+  job: ImageJob,
+  options: ProgramOptions,
+): Promise<ImageAnswer> {
   const { cwd, home } = options
   const model = job.model && job.model !== 'default' ? job.model : AGY_DEFAULT_MODEL
   await mkdir(cwd, { recursive: true })
@@ -80,7 +83,9 @@ export async function antigravityImage(job: ImageJob, options: ProgramOptions): 
     'image.png': job.image,
     'mask.png': job.mask,
     'reference.png': job.reference,
-    ...Object.fromEntries((job.references ?? []).map(({ data, mime }, i) => [referenceFile(i, mime), data])),
+    ...Object.fromEntries(
+      (job.references ?? []).map(({ data, mime }, i) => [referenceFileName(i, mime), data]),
+    ),
   }).flatMap(([name, data]) => (data ? [{ path: join(cwd, name), data }] : []))
   for (const { path, data } of inputs) await writeFile(path, data)
 
@@ -101,17 +106,17 @@ export async function antigravityImage(job: ImageJob, options: ProgramOptions): 
     for (const id of [line.conversation_id, step.conversation_id])
       if (!conversation && typeof id === 'string') conversation = id
     const info = (step.tool_info ?? {}) as Record<string, unknown>
-    noted.push(...pathsIn(JSON.stringify(info.output) ?? '').reverse())
+    noted.push(...findAbsoluteImagePaths(JSON.stringify(info.output) ?? '').reverse())
     if (step.step_type === 'agent_response' && typeof step.text_delta === 'string')
       response += step.text_delta
-    if (step.state === 'ERROR') failure = textOf(info.error) || failure
+    if (step.state === 'ERROR') failure = textOrMessage(info.error) || failure
     if (!result) return
     if (typeof result.response === 'string') response = result.response
     if (result.status !== undefined && result.status !== 'SUCCESS')
-      failure = textOf(result.error) || `Antigravity stopped (${result.status}).`
+      failure = textOrMessage(result.error) || `Antigravity stopped (${result.status}).`
   }
   const uses = (ended: Promise<void>) =>
-    options.uses?.(ended.then(() => forgetProject(home, cwd)).catch(() => {}))
+    options.uses?.(ended.then(() => deleteProject(home, cwd)).catch(() => {}))
   const ended = await runProgram({ ...options, uses }, args, {
     label: 'Antigravity',
     signal: job.signal,
@@ -122,15 +127,17 @@ export async function antigravityImage(job: ImageJob, options: ProgramOptions): 
     ? join(home, '.gemini/antigravity-cli/brain', conversation)
     : null
   const candidates = [
-    ...(brain ? await newImages(brain, since, 3) : []),
+    ...(brain ? await findNewImages(brain, since, 3) : []),
     // the input images aren't results
-    ...[...pathsIn(response), ...noted].filter(
+    ...[...findAbsoluteImagePaths(response), ...noted].filter(
       (named) => isAbsolute(named) && !inputs.some(({ path }) => path === resolve(named)),
     ),
   ]
   const within = brain ? [cwd, brain] : [cwd]
-  const answer = await firstPicture(candidates, { since, within, model })
+  const answer = await readFirstImage(candidates, { since, within, model })
   if (answer) return answer
-  if (failure) throw classifyProviderError(friendlyApiError(failure))
-  throw exitError('Antigravity', ended) ?? new AiError('bad-output', "Antigravity didn't make a picture.")
+  if (failure) throw classifyProviderError(explainGoogleError(failure))
+  throw (
+    createExitError('Antigravity', ended) ?? new AiError('bad-output', "Antigravity didn't make a picture.")
+  )
 }

@@ -2,17 +2,17 @@ import { mkdir, stat, symlink, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { AiError, classifyProviderError } from '../../../shared/ai/errors.ts'
 import { closestAspectRatio } from '../../../shared/ai/images.ts'
-import { friendlyApiError } from './google-errors.ts'
-import { type ImageAnswer, type ImageJob, referenceFile } from './job.ts'
+import { explainGoogleError } from './google-errors.ts'
+import { type ImageAnswer, type ImageJob, referenceFileName } from './job.ts'
 import {
-  exitError,
-  firstPicture,
-  newImages,
+  createExitError,
+  findAbsoluteImagePaths,
+  findNewImages,
   type ProgramOptions,
-  pathsIn,
-  quotable,
+  readFirstImage,
   runProgram,
-  textOf,
+  textOrMessage,
+  withoutPromptTags,
 } from './program.ts'
 
 const NANOBANANA = 'nanobanana'
@@ -61,7 +61,7 @@ function createToolPrompt({ prompt, image, references = [], aspectRatio, size }:
     !image &&
       references.length > 0 &&
       `The given picture is Image 1${role ? ` (${role})` : ''}: use it as the reference and make a new picture.`,
-    quotable(prompt).trim(),
+    withoutPromptTags(prompt).trim(),
     ratio && `Make the picture in the ${ratio} aspect ratio.`,
   ]
     .filter(Boolean)
@@ -70,7 +70,7 @@ function createToolPrompt({ prompt, image, references = [], aspectRatio, size }:
 
 function createCliPrompt(job: ImageJob): string {
   const [reference] = job.references ?? []
-  const file = job.image ? 'image.png' : reference && referenceFile(0, reference.mime)
+  const file = job.image ? 'image.png' : reference && referenceFileName(0, reference.mime)
   const words = 'as prompt the text between <prompt> and </prompt>, word for word.'
   return [
     file
@@ -85,7 +85,7 @@ function createCliPrompt(job: ImageJob): string {
 const findImagePaths = (output: string): string[] =>
   [...output.matchAll(/(?:\/|[\w-]+\/)[^"'`\s\\]+?\.(?:png|jpe?g|webp)(?![\w.])/gi)].map(([path]) => path)
 
-export async function geminiCliImage(
+export async function createImageWithGeminiCli(
   job: ImageJob,
   options: ProgramOptions & { key?: string | null },
 ): Promise<ImageAnswer> {
@@ -93,7 +93,7 @@ export async function geminiCliImage(
   await mkdir(cwd, { recursive: true })
   if (job.image) await writeFile(join(cwd, 'image.png'), job.image)
   for (const [i, { data, mime }] of (job.references ?? []).entries())
-    await writeFile(join(cwd, referenceFile(i, mime)), data)
+    await writeFile(join(cwd, referenceFileName(i, mime)), data)
   const policy = join(cwd, 'policy.toml')
   await writeFile(policy, POLICY)
   const args = ['-p', createCliPrompt(job), '--output-format', 'stream-json', '-e', NANOBANANA]
@@ -115,11 +115,11 @@ export async function geminiCliImage(
     if (type === 'tool_result') {
       const output = typeof line.output === 'string' ? line.output : (JSON.stringify(line.output) ?? '')
       noted.push(...findImagePaths(output))
-      if (status === 'error' || KEY_PROBLEM.test(output)) failure = textOf(line.error) || output
+      if (status === 'error' || KEY_PROBLEM.test(output)) failure = textOrMessage(line.error) || output
     }
-    if (type === 'error') failure ||= textOf(line.message) || textOf(line.error)
+    if (type === 'error') failure ||= textOrMessage(line.message) || textOrMessage(line.error)
     if (type === 'result' && status !== undefined && status !== 'success')
-      failure ||= textOf(line.error) || `The Gemini CLI stopped (${status}).`
+      failure ||= textOrMessage(line.error) || `The Gemini CLI stopped (${status}).`
   }
   const ended = await runProgram({ ...options, env: own }, args, {
     label: 'The Gemini CLI',
@@ -127,12 +127,12 @@ export async function geminiCliImage(
     onLine,
   })
 
-  const named = [...pathsIn(response), ...noted]
+  const named = [...findAbsoluteImagePaths(response), ...noted]
     .map((path) => resolve(cwd, path))
     // files directly in the working directory are the input images
     .filter((path) => resolve(path, '..') !== resolve(cwd))
-  const candidates = [...(await newImages(join(cwd, OUTPUT), since)), ...named]
-  const answer = await firstPicture(candidates, { since, within: [cwd], model: job.model })
+  const candidates = [...(await findNewImages(join(cwd, OUTPUT), since)), ...named]
+  const answer = await readFirstImage(candidates, { since, within: [cwd], model: job.model })
   if (answer) return answer
 
   const told = `${failure}\n${ended.stderr}`
@@ -147,10 +147,10 @@ export async function geminiCliImage(
       'rate-limited',
       'Your Gemini API credits have run out. Add credits in Google AI Studio, or pick another image provider.',
     )
-  if (failure) throw classifyProviderError(withoutKey(friendlyApiError(failure)))
+  if (failure) throw classifyProviderError(withoutKey(explainGoogleError(failure)))
   const { code, stderr } = ended
   throw (
-    exitError('The Gemini CLI', { code, stderr: withoutKey(stderr) }) ??
+    createExitError('The Gemini CLI', { code, stderr: withoutKey(stderr) }) ??
     new AiError('bad-output', "The Gemini CLI didn't make a picture.")
   )
 }

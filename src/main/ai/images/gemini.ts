@@ -1,7 +1,7 @@
 import { AiError, classifyProviderError } from '../../../shared/ai/errors.ts'
 import { closestAspectRatio } from '../../../shared/ai/images.ts'
-import { ask, bodyOf, failureMessage, type ServiceOptions, trimmed } from './http.ts'
-import { answerOf, type ImageAnswer, type ImageJob } from './job.ts'
+import { readErrorMessage, readJson, type ServiceOptions, sendRequest, withoutTrailingSlash } from './http.ts'
+import { createImageAnswer, type ImageAnswer, type ImageJob } from './job.ts'
 
 const BASE_URL = 'https://generativelanguage.googleapis.com/v1beta'
 export const GEMINI_IMAGE_MODEL = 'gemini-2.5-flash-image'
@@ -48,7 +48,7 @@ interface Answer {
   }[]
 }
 
-export async function geminiImage(job: ImageJob, options: ServiceOptions): Promise<ImageAnswer> {
+export async function createImageWithGemini(job: ImageJob, options: ServiceOptions): Promise<ImageAnswer> {
   const { key, baseUrl = BASE_URL } = options
   const { model = GEMINI_IMAGE_MODEL, signal } = job
   const ratio = job.aspectRatio ?? closestAspectRatio(job.size)
@@ -68,21 +68,21 @@ export async function geminiImage(job: ImageJob, options: ServiceOptions): Promi
     }),
     signal,
   }
-  const address = `${trimmed(baseUrl)}/models/${encodeURIComponent(model)}:generateContent`
-  const response = await ask(address, request, options)
+  const address = `${withoutTrailingSlash(baseUrl)}/models/${encodeURIComponent(model)}:generateContent`
+  const response = await sendRequest(address, request, options)
   if (!response.ok) {
-    const message = await failureMessage(response, 'Gemini', key)
+    const message = await readErrorMessage(response, 'Gemini', key)
     if (response.status === 401 || response.status === 403)
       throw new AiError('signed-out', 'The Gemini key was refused. Check it in Settings › AI.')
     throw classifyProviderError(message)
   }
-  const { promptFeedback, candidates } = await bodyOf<Answer>(response, signal)
+  const { promptFeedback, candidates } = await readJson<Answer>(response, signal)
   const blocked = promptFeedback?.blockReason
   if (blocked) throw new AiError('refused', `Gemini refused the request (${blocked}).`)
   const [first] = candidates ?? []
   const parts = first?.content?.parts ?? []
   const data = parts.find((part) => part.inlineData?.data)?.inlineData?.data
-  const answer = data ? answerOf(Buffer.from(data, 'base64'), model) : null
+  const answer = data ? createImageAnswer(Buffer.from(data, 'base64'), model) : null
   if (answer) return answer
   const said = parts
     .flatMap(({ text }) => text ?? [])

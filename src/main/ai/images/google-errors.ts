@@ -1,7 +1,7 @@
 import { findInnerApiError } from '../../../shared/ai/errors.ts'
 
 /** Converts an error of Google's services to a sentence that users can understand. */
-export function friendlyApiError(raw: string): string {
+export function explainGoogleError(raw: string): string {
   const inner = findInnerApiError(raw)
   if (!inner) return raw
   const { message, code } = inner

@@ -12,10 +12,10 @@ export interface ServiceOptions {
  */
 const withoutKey = (message: string, key: string) => (key ? message.replaceAll(key, '…') : message)
 
-export const trimmed = (baseUrl: string) => baseUrl.replace(/\/+$/, '')
+export const withoutTrailingSlash = (baseUrl: string) => baseUrl.replace(/\/+$/, '')
 
 /** Sends a request. Network errors are converted to an `AiError`. */
-export async function ask(
+export async function sendRequest(
   address: string,
   request: RequestInit & { signal: AbortSignal },
   { key, fetch: send = fetch }: ServiceOptions,
@@ -33,7 +33,7 @@ export async function ask(
 }
 
 /** Returns the error message in a service's response, or a sentence with the status if there is none. */
-export async function failureMessage(response: Response, service: string, key: string): Promise<string> {
+export async function readErrorMessage(response: Response, service: string, key: string): Promise<string> {
   const body = (await response.json().catch(() => null)) as { error?: { message?: unknown } } | null
   const message = body?.error?.message
   return typeof message === 'string' && message
@@ -42,7 +42,7 @@ export async function failureMessage(response: Response, service: string, key: s
 }
 
 /** Parses the JSON in a successful response. If the response breaks off, that is a network error. */
-export async function bodyOf<Body>(response: Response, signal: AbortSignal): Promise<Body> {
+export async function readJson<Body>(response: Response, signal: AbortSignal): Promise<Body> {
   try {
     return (await response.json()) as Body
   } catch (error) {

@@ -17,10 +17,10 @@ import { type ImageService, openImageService, plainPng } from '../../../../e2e/i
 import { AiError, createCancelledError } from '../../../shared/ai/errors.ts'
 import { closestAspectRatio, type ImageEvent, type ImageRequest } from '../../../shared/ai/images.ts'
 import { DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
-import { friendlyApiError } from './google-errors.ts'
-import { openAiSize } from './openai.ts'
+import { explainGoogleError } from './google-errors.ts'
+import { closestOpenAiSize } from './openai.ts'
 import { cleanImageRequest } from './request.ts'
-import { clearLeftRuns, type ImageNeeds, runImage } from './run.ts'
+import { deleteInterruptedRuns, type ImageNeeds, runImage } from './run.ts'
 
 const AGENT = join(import.meta.dirname, '../../../../e2e/image-agent.mjs')
 const png = plainPng(30, 20, [1, 2, 3])
@@ -43,7 +43,7 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
 const needs = (own: Partial<ImageNeeds> = {}): ImageNeeds => ({
   settings: () => DEFAULT_AI_SETTINGS,
-  overLimit: async () => null,
+  findRefusal: async () => null,
   imageKey: async () => 'secret-key',
   program: async (name) => name,
   spawn: (program, args, options) => spawn(process.execPath, [AGENT, program, ...args], options),
@@ -182,7 +182,7 @@ describe('services', () => {
     )
     const spent = await run(
       { providerId: 'openai-images' },
-      { own: { overLimit: async () => new AiError('over-limit', 'None left') } },
+      { own: { findRefusal: async () => new AiError('over-limit', 'None left') } },
     )
     const keyless = await run({ providerId: 'openai-images' }, { own: { imageKey: async () => null } })
     expect([off, spent, keyless].map((events) => failure(events)?.[0])).toEqual([
@@ -235,7 +235,7 @@ describe('agents', () => {
     writeFileSync(join(cwd, 'image.png'), png)
     const own = `${args[args.indexOf('--project') + 1]}.json`
     for (const name of [own, 'mine.json']) writeFileSync(join(projects, name), project)
-    await clearLeftRuns({ workDir: join(folder, 'work'), home: join(folder, 'home') })
+    await deleteInterruptedRuns({ workDir: join(folder, 'work'), home: join(folder, 'home') })
     expect([readdirSync(join(folder, 'work')), readdirSync(projects)]).toEqual([[], ['mine.json']])
   })
 
@@ -315,19 +315,20 @@ test('limits sizes and finds the closest aspect ratio', () => {
     ].map(([width, height]) => closestAspectRatio({ width: width!, height: height! })),
   ).toEqual(['3:2', '1:1', '21:9'])
   expect([
-    openAiSize(undefined, '5:4'),
-    openAiSize(undefined, '4:5'),
-    openAiSize({ width: 1200, height: 1000 }),
-    openAiSize(),
+    closestOpenAiSize(undefined, '5:4'),
+    closestOpenAiSize(undefined, '4:5'),
+    closestOpenAiSize({ width: 1200, height: 1000 }),
+    closestOpenAiSize(),
   ]).toEqual(['1536x1024', '1024x1536', '1024x1024', 'auto'])
 })
 
 test('converts Google’s errors to a sentence', () => {
-  const said = (message: string, code = 429) => friendlyApiError(JSON.stringify({ error: { code, message } }))
+  const said = (message: string, code = 429) =>
+    explainGoogleError(JSON.stringify({ error: { code, message } }))
   expect(said('Quota, limit: 0, model: gemini-2.5-image')).toBe(
     'Google: no quota for the image model on this account (limit 0)',
   )
   expect(said('Wait a bit')).toBe('Google’s rate limit: Wait a bit')
   expect(said('Odd', 500)).toBe('Gemini API: Odd')
-  expect(friendlyApiError('plain')).toBe('plain')
+  expect(explainGoogleError('plain')).toBe('plain')
 })

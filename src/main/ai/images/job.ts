@@ -34,7 +34,7 @@ export interface ImageAnswer extends Size {
 const READABLE: readonly string[] = ['image/png', 'image/jpeg', 'image/webp']
 
 /** Creates a result from the data of an image. Null if it isn't an image that pages can show. */
-export function answerOf(data: Uint8Array, model?: string): ImageAnswer | null {
+export function createImageAnswer(data: Uint8Array, model?: string): ImageAnswer | null {
   const info = readImageInfo(data)
   return info && READABLE.includes(info.mime) ? { data, ...info, ...(model && { model }) } : null
 }
@@ -42,7 +42,7 @@ export function answerOf(data: Uint8Array, model?: string): ImageAnswer | null {
 const EXTENSIONS: Readonly<Record<string, string>> = { 'image/jpeg': 'jpg', 'image/webp': 'webp' }
 
 /** Returns the file name under which a provider receives a reference image. `index` is its index, from 0. */
-export const referenceFile = (index: number, mime: string): string =>
+export const referenceFileName = (index: number, mime: string): string =>
   `image-${index + 1}.${EXTENSIONS[mime] ?? 'png'}`
 
 export const megapixels = ({ width, height }: Size): number => (width * height) / 1e6
@@ -62,7 +62,11 @@ function createPrompt(action: ImageAction, prompt = ''): string {
 
 const decodeBase64 = (text: string | undefined) => (text ? Buffer.from(text, 'base64') : undefined)
 
-export function jobOf(request: ImageRequest, model: string | undefined, signal: AbortSignal): ImageJob {
+export function createImageJob(
+  request: ImageRequest,
+  model: string | undefined,
+  signal: AbortSignal,
+): ImageJob {
   const { action, prompt, size, aspectRatio } = request
   return {
     action,

@@ -1,13 +1,13 @@
 import { AiError, classifyProviderError } from '../../../shared/ai/errors.ts'
 import { type AspectRatio, numericRatioOf, type Size } from '../../../shared/ai/images.ts'
-import { ask, bodyOf, failureMessage, type ServiceOptions, trimmed } from './http.ts'
-import { answerOf, type ImageAnswer, type ImageJob, referenceFile } from './job.ts'
+import { readErrorMessage, readJson, type ServiceOptions, sendRequest, withoutTrailingSlash } from './http.ts'
+import { createImageAnswer, type ImageAnswer, type ImageJob, referenceFileName } from './job.ts'
 
 const BASE_URL = 'https://api.openai.com/v1'
 export const OPENAI_IMAGE_MODEL = 'gpt-image-1'
 
 /** Returns the size that the service supports and that is closest to the requested proportions. */
-export function openAiSize(size?: Size, aspectRatio?: AspectRatio): string {
+export function closestOpenAiSize(size?: Size, aspectRatio?: AspectRatio): string {
   const { width, height } = aspectRatio
     ? { width: numericRatioOf(aspectRatio), height: 1 }
     : (size ?? { width: 0, height: 0 })
@@ -25,7 +25,7 @@ function createRequest(job: ImageJob): {
   body: string | FormData
 } {
   const { prompt, image, mask, reference, references = [], model = OPENAI_IMAGE_MODEL } = job
-  const size = openAiSize(job.size, job.aspectRatio)
+  const size = closestOpenAiSize(job.size, job.aspectRatio)
   if (!image && !reference && references.length === 0)
     return {
       path: '/images/generations',
@@ -40,14 +40,15 @@ function createRequest(job: ImageJob): {
   form.append('n', '1')
   form.append('size', size)
   if (image) file('image[]', image, 'image.png')
-  for (const [i, { data, mime }] of references.entries()) file('image[]', data, referenceFile(i, mime), mime)
+  for (const [i, { data, mime }] of references.entries())
+    file('image[]', data, referenceFileName(i, mime), mime)
   if (reference) file('image[]', reference, 'reference.png')
   if (mask) file('mask', mask, 'mask.png')
   return { path: '/images/edits', body: form }
 }
 
 async function toAiError(response: Response, key: string): Promise<AiError> {
-  const message = await failureMessage(response, 'OpenAI', key)
+  const message = await readErrorMessage(response, 'OpenAI', key)
   if (response.status === 401)
     return new AiError('signed-out', 'The OpenAI key was refused. Check it in Settings › AI.')
   if (response.status === 429) return new AiError('rate-limited', message)
@@ -56,7 +57,7 @@ async function toAiError(response: Response, key: string): Promise<AiError> {
   return classifyProviderError(message)
 }
 
-export async function openAiImage(job: ImageJob, options: ServiceOptions): Promise<ImageAnswer> {
+export async function createImageWithOpenAi(job: ImageJob, options: ServiceOptions): Promise<ImageAnswer> {
   const { key, baseUrl = BASE_URL } = options
   const { path, headers, body } = createRequest(job)
   const request = {
@@ -65,11 +66,13 @@ export async function openAiImage(job: ImageJob, options: ServiceOptions): Promi
     body,
     signal: job.signal,
   }
-  const response = await ask(`${trimmed(baseUrl)}${path}`, request, options)
+  const response = await sendRequest(`${withoutTrailingSlash(baseUrl)}${path}`, request, options)
   if (!response.ok) throw await toAiError(response, key)
-  const { data } = await bodyOf<{ data?: { b64_json?: string }[] }>(response, job.signal)
+  const { data } = await readJson<{ data?: { b64_json?: string }[] }>(response, job.signal)
   const picture = data?.[0]?.b64_json
-  const answer = picture ? answerOf(Buffer.from(picture, 'base64'), job.model ?? OPENAI_IMAGE_MODEL) : null
+  const answer = picture
+    ? createImageAnswer(Buffer.from(picture, 'base64'), job.model ?? OPENAI_IMAGE_MODEL)
+    : null
   if (!answer) throw new AiError('bad-output', 'OpenAI sent no picture.')
   return answer
 }

@@ -6,7 +6,7 @@ import { join, sep } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
 import { AiError, classifyProviderError, createCancelledError } from '../../../shared/ai/errors.ts'
 import { LineSplitter } from '../cli/lines.ts'
-import { answerOf, type ImageAnswer } from './job.ts'
+import { createImageAnswer, type ImageAnswer } from './job.ts'
 
 export type Spawn = (program: string, args: readonly string[], options: SpawnOptions) => ChildProcess
 
@@ -106,7 +106,7 @@ const changeTimeSince = async (path: string, since: number): Promise<number | nu
  * Returns the images in a folder that have changed since a time, the newest first. `depth` is the number of levels of
  * subfolders to search.
  */
-export async function newImages(folder: string, since: number, depth = 0): Promise<string[]> {
+export async function findNewImages(folder: string, since: number, depth = 0): Promise<string[]> {
   const found: { path: string; at: number }[] = []
   const visit = async (where: string, left: number) => {
     for (const entry of await readdir(where, { withFileTypes: true }).catch(() => [])) {
@@ -124,7 +124,7 @@ export async function newImages(folder: string, since: number, depth = 0): Promi
  * Returns the first of the files that is a new image. A misled agent can name any file of the user, so a file counts
  * only if it really is in one of the given folders or in a folder for temporary files.
  */
-export async function firstPicture(
+export async function readFirstImage(
   paths: readonly string[],
   { since, within, model }: { since: number; within: readonly string[]; model?: string },
 ): Promise<ImageAnswer | null> {
@@ -135,29 +135,29 @@ export async function firstPicture(
     const real = await realpath(path).catch(() => null)
     if (!real || !folders.some((folder) => folder && real.startsWith(folder + sep))) continue
     if ((await changeTimeSince(real, since)) === null) continue
-    const answer = answerOf(await readFile(real).catch(() => new Uint8Array(0)), model)
+    const answer = createImageAnswer(await readFile(real).catch(() => new Uint8Array(0)), model)
     if (answer) return answer
   }
   return null
 }
 
 /** Returns the absolute paths of images in an agent's text, the last one first. */
-export const pathsIn = (text: string): string[] =>
+export const findAbsoluteImagePaths = (text: string): string[] =>
   [...text.matchAll(/\/[^"'`\s]+?\.(?:png|jpe?g|webp)(?![\w.])/gi)].map(([path]) => path).reverse()
 
 /** Creates the error for a program that has ended without an image. Null if its exit code is 0. */
-export function exitError(label: string, { code, stderr }: Ended): AiError | null {
+export function createExitError(label: string, { code, stderr }: Ended): AiError | null {
   if (code === 0) return null
   const tail = stderr.trim().split('\n').slice(-2).join(' ').trim()
   return classifyProviderError(`${label} exited (${code})${tail ? `: ${tail}` : ''}`.slice(0, 400))
 }
 
 /** Returns a text, or the message of an error object. */
-export const textOf = (value: unknown): string => {
+export const textOrMessage = (value: unknown): string => {
   if (typeof value === 'string') return value
   const { message } = (value ?? {}) as { message?: unknown }
   return typeof message === 'string' ? message : ''
 }
 
 /** Removes the tags that enclose the user's text in a prompt, so that the text can't end its part of the prompt. */
-export const quotable = (prompt: string): string => prompt.replace(/<\/?\s*prompt\s*>/gi, '')
+export const withoutPromptTags = (prompt: string): string => prompt.replace(/<\/?\s*prompt\s*>/gi, '')

@@ -17,7 +17,7 @@ const NANO_BANANAS = [
 const INSTALL = 'gemini extensions install https://github.com/gemini-cli-extensions/nanobanana'
 
 /** Lists all providers of images, and what each one still lacks before it can be used. */
-export async function imageRoutes({
+export async function listImageProviders({
   imageKey,
   program,
   home,

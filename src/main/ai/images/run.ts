@@ -4,17 +4,17 @@ import { creditsFor } from '../../../shared/ai/actions.ts'
 import { AiError } from '../../../shared/ai/errors.ts'
 import { type ImageEvent, type ImageRequest, selectImageRoute } from '../../../shared/ai/images.ts'
 import type { AiRoute, AiSettings, ImageKeyProvider } from '../../../shared/ai/settings.ts'
-import { antigravityImage, forgetProject } from './antigravity.ts'
-import { geminiImage } from './gemini.ts'
-import { geminiCliImage } from './gemini-cli.ts'
-import { type ImageAnswer, type ImageJob, jobOf, megapixels } from './job.ts'
-import { openAiImage } from './openai.ts'
+import { createImageWithAntigravity, deleteProject } from './antigravity.ts'
+import { createImageWithGemini } from './gemini.ts'
+import { createImageWithGeminiCli } from './gemini-cli.ts'
+import { createImageJob, type ImageAnswer, type ImageJob, megapixels } from './job.ts'
+import { createImageWithOpenAi } from './openai.ts'
 import type { ProgramOptions, Spawn } from './program.ts'
 
 export interface ImageNeeds {
   settings(): AiSettings
   /** Returns why an action may not run now, for example because the credits are used up. Null if it may. */
-  overLimit(action: string): Promise<AiError | null>
+  findRefusal(action: string): Promise<AiError | null>
   imageKey(provider: ImageKeyProvider): Promise<string | null>
   /** Returns the path of one of the user's programs, or null if it isn't installed. */
   program(name: 'agy' | 'gemini'): Promise<string | null>
@@ -58,11 +58,11 @@ export async function runImage(
   try {
     const settings = needs.settings()
     if (!settings.enabled) throw new AiError('disabled', 'AI is turned off in Settings › AI.')
-    const refusal = await needs.overLimit(request.action)
+    const refusal = await needs.findRefusal(request.action)
     if (refusal) throw refusal
     stop.signal.throwIfAborted()
     const route = selectImageRoute(settings, request)
-    const job = jobOf(request, route.model, stop.signal)
+    const job = createImageJob(request, route.model, stop.signal)
     const program = {
       spawn: needs.spawn,
       env: needs.env(),
@@ -107,10 +107,13 @@ export async function runImage(
  * Deletes the folders of runs that were interrupted by the end of the application. Users' images would otherwise stay
  * there forever.
  */
-export async function clearLeftRuns({ workDir, home }: Pick<ImageNeeds, 'workDir' | 'home'>): Promise<void> {
+export async function deleteInterruptedRuns({
+  workDir,
+  home,
+}: Pick<ImageNeeds, 'workDir' | 'home'>): Promise<void> {
   for (const name of await readdir(workDir).catch(() => [])) {
     const folder = join(workDir, name)
-    await forgetProject(home, folder)
+    await deleteProject(home, folder)
     await rm(folder, { recursive: true, force: true })
   }
 }
@@ -132,7 +135,7 @@ async function askProvider(
           "Antigravity isn't installed on this computer. Set it up in Settings › Agents, or pick another image provider in Settings › AI.",
         )
       begin('Antigravity')
-      return antigravityImage(job, { ...program, path })
+      return createImageWithAntigravity(job, { ...program, path })
     }
     case 'gemini-cli': {
       const path = await needs.program('gemini')
@@ -142,19 +145,19 @@ async function askProvider(
         )
       const key = await needs.imageKey('gemini')
       begin('the Gemini CLI')
-      return geminiCliImage(job, { ...program, path, key })
+      return createImageWithGeminiCli(job, { ...program, path, key })
     }
     case 'openai-images': {
       const key = await needs.imageKey('openai')
       if (!key) throw missing('Add your OpenAI API key in Settings › AI.')
       begin('OpenAI')
-      return openAiImage(job, { key, fetch: needs.fetch, baseUrl: needs.openaiBaseUrl })
+      return createImageWithOpenAi(job, { key, fetch: needs.fetch, baseUrl: needs.openaiBaseUrl })
     }
     case 'gemini-images': {
       const key = await needs.imageKey('gemini')
       if (!key) throw missing('Add your Gemini API key in Settings › AI.')
       begin('Gemini')
-      return geminiImage(job, { key, fetch: needs.fetch, baseUrl: needs.geminiBaseUrl })
+      return createImageWithGemini(job, { key, fetch: needs.fetch, baseUrl: needs.geminiBaseUrl })
     }
     default:
       throw new AiError(

@@ -24,7 +24,7 @@ export interface DownloadOptions {
   fetch: typeof fetch
 }
 
-export const sizeOf = async (path: string) => (await stat(path).catch(() => null))?.size ?? 0
+export const fileSizeOf = async (path: string) => (await stat(path).catch(() => null))?.size ?? 0
 
 export async function downloadFile(
   address: string,
@@ -34,7 +34,7 @@ export async function downloadFile(
 ): Promise<void> {
   const part = `${path}.part`
   await mkdir(dirname(path), { recursive: true })
-  let have = await sizeOf(part)
+  let have = await fileSizeOf(part)
   for (let failures = 0; have < size; ) {
     const before = have
     try {

@@ -8,7 +8,7 @@ import { ModelStore } from './store.ts'
  * Opens the store for AI models on this device, and serves their files to pages. `catalogue` is the path or URL of a
  * list that replaces our own list of models.
  */
-export function openModels(
+export function openModelStore(
   { app, models }: Pick<Platform, 'app' | 'models'>,
   tell: (state: AiModelState) => void,
   catalogue?: string,

@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AiCatalogue, AiModelState } from '../../../shared/ai/models.ts'
-import { serveModel } from '../../platform/model-files.ts'
+import { serveModelFile } from '../../platform/model-files.ts'
 import { ModelStore } from './store.ts'
 
 const graph = Buffer.from('a graph of many bytes '.repeat(5000))
@@ -71,7 +71,7 @@ test('resumes a broken download, and serves the file to pages', async () => {
   expect(told.at(-1)).toEqual({ id: 'm', state: 'ready', bytes: graph.length })
 
   const pages = await listen((request, response) => {
-    void serveModel(request, response, request.url!, (id, path) => store.filePath(id, path))
+    void serveModelFile(request, response, request.url!, (id, path) => store.filePath(id, path))
   })
   const answer = await fetch(`${pages}/_model/m/onnx/model.onnx`)
   expect(Buffer.from(await answer.arrayBuffer()).equals(graph)).toBe(true)

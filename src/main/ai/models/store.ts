@@ -9,7 +9,7 @@ import {
   totalModelBytes,
 } from '../../../shared/ai/models.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { DamagedFile, downloadFile, sizeOf } from './download.ts'
+import { DamagedFile, downloadFile, fileSizeOf } from './download.ts'
 
 /** Minimum time between two reports of a download's progress, in ms. */
 const PROGRESS_INTERVAL_MS = 100
@@ -123,7 +123,7 @@ export class ModelStore {
     progress(0)
     for (const file of files) {
       const path = join(this.#options.folder, id, file.path)
-      if ((await sizeOf(path)) !== file.size)
+      if ((await fileSizeOf(path)) !== file.size)
         await downloadFile(`${hub}/${repo}/resolve/${revision}/${file.path}`, file, path, {
           signal: running.stop.signal,
           onBytes: progress,
@@ -155,7 +155,7 @@ export class ModelStore {
   }
 
   async #isComplete({ id, files }: AiModel): Promise<boolean> {
-    const sizes = files.map(({ path }) => sizeOf(join(this.#options.folder, id, path)))
+    const sizes = files.map(({ path }) => fileSizeOf(join(this.#options.folder, id, path)))
     return (await Promise.all(sizes)).every((size, at) => size === files[at]!.size)
   }
 

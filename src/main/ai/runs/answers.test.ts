@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { lastJsonObject, readAnswer, schemaErrors } from './answers.ts'
+import { checkResponse, findLastJsonObject, findSchemaErrors } from './answers.ts'
 
 test.each([
   ['So {"a":1}, or rather {"b":"}\\""} then', { b: '}"' }],
@@ -7,7 +7,7 @@ test.each([
   ['A lone { comes first: {"a":{"b":2}}', { a: { b: 2 } }],
   ['In {braces {"a":1} }', { a: 1 }],
   ['He said "{" and nothing', null],
-])('finds JSON in %s', (text, value) => expect(lastJsonObject(text)).toEqual(value && { value }))
+])('finds JSON in %s', (text, value) => expect(findLastJsonObject(text)).toEqual(value && { value }))
 
 test.each([
   [{ type: 'integer' }, 1.5, ['answer: expected integer, got number']],
@@ -25,10 +25,10 @@ test.each([
     { a: 'ab' },
     ['answer.a: longer than 1'],
   ],
-])('schema %j, value %j', (schema, value, errors) => expect(schemaErrors(schema, value)).toEqual(errors))
+])('schema %j, value %j', (schema, value, errors) => expect(findSchemaErrors(schema, value)).toEqual(errors))
 
 test('uses JSON that a provider has returned separately from its text', () => {
-  expect(readAnswer('Done', { required: ['a'] }, { a: 1 })).toEqual({ json: { a: 1 }, errors: [] })
-  expect(readAnswer('Done', {}).errors).toEqual(['the answer has no JSON object'])
-  expect(readAnswer('Done')).toEqual({ errors: [] })
+  expect(checkResponse('Done', { required: ['a'] }, { a: 1 })).toEqual({ json: { a: 1 }, errors: [] })
+  expect(checkResponse('Done', {}).errors).toEqual(['the answer has no JSON object'])
+  expect(checkResponse('Done')).toEqual({ errors: [] })
 })

@@ -30,7 +30,7 @@ function findBracePairs(text: string, from: number): { first: number; spans: [nu
  * Returns the last complete JSON object in a model's text. An opening brace that is never closed doesn't hide the
  * objects after it.
  */
-export function lastJsonObject(text: string): { value: unknown } | null {
+export function findLastJsonObject(text: string): { value: unknown } | null {
   let from = 0
   for (let tries = 0; tries < MOST_TRIES; tries++) {
     const { first, spans } = findBracePairs(text, from)
@@ -58,7 +58,7 @@ const matchesType = (types: readonly unknown[], type: string) =>
   types.includes(type) || (type === 'integer' && types.includes('number'))
 
 /** Returns why a value doesn't match a JSON schema, in a form that helps a model to correct it. */
-export function schemaErrors(
+export function findSchemaErrors(
   schema: unknown,
   value: unknown,
   path = 'answer',
@@ -83,7 +83,7 @@ function checkValue(schema: unknown, value: unknown, path: string, max: number, 
     if (
       Array.isArray(shapes) &&
       shapes.length > 0 &&
-      shapes.every((one) => schemaErrors(one, value, path, 1).length)
+      shapes.every((one) => findSchemaErrors(one, value, path, 1).length)
     )
       say('matches none of the allowed shapes')
   const bound = (name: string, isOver: (limit: number) => boolean, words: (limit: number) => string) => {
@@ -145,7 +145,7 @@ function checkMembers(
   }
 }
 
-export interface Reading {
+export interface CheckedResponse {
   json?: unknown
   /** Why the response doesn't match the schema. Empty if it does. */
   errors: string[]
@@ -155,9 +155,9 @@ export interface Reading {
  * Finds the JSON object in a model's response and checks it. `structured` is an object that the provider has returned
  * separately from the text.
  */
-export function readAnswer(text: string, schema?: object, structured?: unknown): Reading {
-  const found = structured === undefined ? lastJsonObject(text) : { value: structured }
+export function checkResponse(text: string, schema?: object, structured?: unknown): CheckedResponse {
+  const found = structured === undefined ? findLastJsonObject(text) : { value: structured }
   if (!schema) return { ...(found && { json: found.value }), errors: [] }
   if (!found) return { errors: ['the answer has no JSON object'] }
-  return { json: found.value, errors: schemaErrors(schema, found.value) }
+  return { json: found.value, errors: findSchemaErrors(schema, found.value) }
 }

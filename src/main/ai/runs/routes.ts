@@ -4,15 +4,15 @@ import { AiError } from '../../../shared/ai/errors.ts'
 import type { AiRoute, AiSettings } from '../../../shared/ai/settings.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { CliSpec } from '../cli/spec.ts'
-import { cliSpec } from '../cli/specs.ts'
-import { type ModelServer, modelOn } from '../servers/models.ts'
+import { findCliSpec } from '../cli/specs.ts'
+import { chooseModel, type ModelServer } from '../servers/models.ts'
 
 export type ResolvedRoute =
   | { kind: 'cli'; providerId: string; spec: CliSpec; path: string; model?: string; effort?: string }
   | { kind: 'server'; providerId: string; label: string; baseUrl: string; apiKey?: string; model: string }
 
 /** Information about the providers that can respond. */
-export interface Answerers {
+export interface ProviderInfoSource {
   providers(): Promise<{ id: string; available: boolean; models: string[] }[]>
   /** Returns the model that was chosen for chats, by provider. */
   savedModels(): Promise<Readonly<Record<string, string>>>
@@ -25,13 +25,13 @@ export async function resolveRoute(
   action: AiAction,
   asked: AiRoute | undefined,
   settings: Pick<AiSettings, 'actions' | 'text'>,
-  answerers: Answerers,
+  answerers: ProviderInfoSource,
 ): Promise<ResolvedRoute> {
   const route = asked ?? settings.actions[action] ?? settings.text ?? (await chooseProvider(answerers))
   const { providerId, effort } = route
   const saved = await answerers.savedModels()
   const kept = Object.hasOwn(saved, providerId) ? saved[providerId] : undefined
-  const spec = cliSpec(providerId)
+  const spec = findCliSpec(providerId)
   if (spec) {
     const agent = spec.label
     if (!spec.oneShot) throw new AiError('unsupported', t("{agent} can't run AI actions.", { agent }))
@@ -46,12 +46,12 @@ export async function resolveRoute(
   if (!server)
     throw new AiError('no-provider', t("That AI provider isn't set up any more. Pick one in Settings › AI."))
   const { label, baseUrl, apiKey } = server
-  const model = await modelOn(server, [route.model, kept])
+  const model = await chooseModel(server, [route.model, kept])
   if (!model) throw new AiError('no-model', t('{agent} has no model loaded.', { agent: label }))
   return { kind: 'server', providerId, label, baseUrl, ...(apiKey && { apiKey }), model }
 }
 
-async function chooseProvider({ providers }: Answerers): Promise<AiRoute> {
+async function chooseProvider({ providers }: ProviderInfoSource): Promise<AiRoute> {
   const provider = selectDefaultProvider(await providers())
   if (provider) return { providerId: provider.id }
   throw new AiError(

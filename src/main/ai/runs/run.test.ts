@@ -6,8 +6,8 @@ import { afterEach, expect, test } from 'vitest'
 import { AiError, createCancelledError } from '../../../shared/ai/errors.ts'
 import type { AiEvent, AiRunRequest } from '../../../shared/ai/runs.ts'
 import type { CliSpec } from '../cli/spec.ts'
-import { aiRunRequest } from './request.ts'
-import { runAi } from './run.ts'
+import { cleanAiRunRequest } from './request.ts'
+import { askModel } from './run.ts'
 
 const folders: string[] = []
 afterEach(async () => {
@@ -31,8 +31,8 @@ async function run(scripts: string[], more: Partial<AiRunRequest> = {}, abort?: 
   const events: AiEvent[] = []
   const stop = new AbortController()
   abort?.(() => stop.abort(createCancelledError()))
-  await runAi(
-    aiRunRequest({ runId: 'r', action: 'rewrite', system: 's', prompt: 'p', ...more }),
+  await askModel(
+    cleanAiRunRequest({ runId: 'r', action: 'rewrite', system: 's', prompt: 'p', ...more }),
     {
       refusal: async (action) => (action === 'translate' ? new AiError('over-limit', 'All used') : null),
       resolve: async () => ({ kind: 'cli', providerId: 'agent', spec, path: '/bin/sh' }),
@@ -86,12 +86,14 @@ test('a cancelled run sends no more events, and its folder is deleted', async ()
 test('checks requests and leaves out invalid fields', () => {
   const good = { runId: 'r', action: 'rewrite', system: 's', prompt: 'p' }
   const images = Array.from({ length: 9 }, (_, i) => ({ data: i === 0 ? '' : 'AA' }))
-  expect(aiRunRequest({ ...good, maxOutputTokens: 500_000, timeoutMs: 10, route: {}, images })).toEqual({
+  expect(cleanAiRunRequest({ ...good, maxOutputTokens: 500_000, timeoutMs: 10, route: {}, images })).toEqual({
     ...good,
     maxOutputTokens: 200_000,
     timeoutMs: 1000,
     images: Array.from({ length: 7 }, () => ({ name: 'image.png', data: 'AA' })),
   })
-  expect(() => aiRunRequest({ ...good, prompt: 'x'.repeat(400_001) })).toThrow('a system prompt and a prompt')
-  expect(() => aiRunRequest({ ...good, action: 'dance' })).toThrow('unknown action')
+  expect(() => cleanAiRunRequest({ ...good, prompt: 'x'.repeat(400_001) })).toThrow(
+    'a system prompt and a prompt',
+  )
+  expect(() => cleanAiRunRequest({ ...good, action: 'dance' })).toThrow('unknown action')
 })

@@ -5,16 +5,16 @@ import { AiError, createCancelledError } from '../../../shared/ai/errors.ts'
 import type { AiRunUsage } from '../../../shared/ai/images.ts'
 import type { AiEvent, AiRunRequest } from '../../../shared/ai/runs.ts'
 import type { AiRoute } from '../../../shared/ai/settings.ts'
-import { type OneShotAnswer, type Programs, runCliOneShot } from '../cli/one-shot.ts'
+import { type OneShotAnswer, type ProgramControl, runCliOneShot } from '../cli/one-shot.ts'
 import { runServerOneShot } from '../servers/one-shot.ts'
-import { type Reading, readAnswer } from './answers.ts'
+import { type CheckedResponse, checkResponse } from './answers.ts'
 import type { ResolvedRoute } from './routes.ts'
 
 export interface RunNeeds {
   /** Returns why an action may not run now, or null if it may. */
   refusal(action: string): Promise<AiError | null>
   resolve(action: AiRunRequest['action'], asked?: AiRoute): Promise<ResolvedRoute>
-  programs: Programs
+  programs: ProgramControl
   /** Whether an agent's program accepts a JSON schema for its response. */
   takesSchema(route: ResolvedRoute & { kind: 'cli' }): Promise<boolean>
   /** Folder in which each run gets its own subfolder. */
@@ -36,7 +36,7 @@ interface Totals {
   output: number
 }
 
-export function usageOf(
+export function createUsage(
   action: string,
   { input, output }: Totals,
   model: string | undefined,
@@ -50,7 +50,7 @@ export function usageOf(
  * Asks a model a single question. If the response doesn't match the schema, the model is asked once to correct it.
  * Never throws: everything is reported through `emit`.
  */
-export async function runAi(
+export async function askModel(
   request: AiRunRequest,
   needs: RunNeeds,
   emit: (event: AiEvent) => void,
@@ -59,7 +59,7 @@ export async function runAi(
   const { action, schema, prompt } = request
   const totals: Totals = { input: 0, output: 0 }
   let [model, providerId]: (string | undefined)[] = []
-  const usage = () => emit({ type: 'usage', usage: usageOf(action, totals, model, providerId!) })
+  const usage = () => emit({ type: 'usage', usage: createUsage(action, totals, model, providerId!) })
   try {
     const refusal = await needs.refusal(action)
     if (refusal) throw refusal
@@ -68,7 +68,7 @@ export async function runAi(
     const schemaFlag = route.kind === 'cli' && schema !== undefined && (await needs.takesSchema(route))
     if (signal.aborted) throw createCancelledError()
     emit({ type: 'status', text: `Asking ${route.kind === 'cli' ? route.spec.label : route.label}…` })
-    const ask = async (words: string): Promise<OneShotAnswer & Reading> => {
+    const ask = async (words: string): Promise<OneShotAnswer & CheckedResponse> => {
       const answer = await askProviderOnce(
         route,
         { ...request, prompt: words },
@@ -80,7 +80,7 @@ export async function runAi(
       totals.input += answer.usage.input
       totals.output += answer.usage.output
       model ??= answer.model ?? route.model
-      return { ...answer, ...readAnswer(answer.text, schema, answer.json) }
+      return { ...answer, ...checkResponse(answer.text, schema, answer.json) }
     }
     let answer = await ask(prompt)
     if (answer.errors.length > 0) {
@@ -108,7 +108,7 @@ export async function runAi(
 
 const createRepairPrompt = (
   prompt: string,
-  { text, errors }: OneShotAnswer & Reading,
+  { text, errors }: OneShotAnswer & CheckedResponse,
   schema: object,
 ): string =>
   [

@@ -2,15 +2,15 @@ import { type ClientRequest, type IncomingMessage, request as plain } from 'node
 import { request as secured } from 'node:https'
 import { Readable } from 'node:stream'
 import { toReadableError } from '../../../shared/ai/errors.ts'
-import { readCapped } from '../../read-capped.ts'
+import { readBodyUpTo } from '../../read-capped.ts'
 
-export interface Question {
+export interface ServerRequest {
   method?: 'GET' | 'POST'
   headers?: Record<string, string>
   body?: string
   signal?: AbortSignal
 }
-export type Ask = (address: string, question?: Question) => Promise<Response>
+export type SendRequest = (address: string, question?: ServerRequest) => Promise<Response>
 
 const HERE = /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/
 const isProxied = () =>
@@ -21,12 +21,12 @@ const isProxied = () =>
  * without data, while a local model may still be processing the prompt, and it would send requests to this device
  * through a company's proxy too.
  */
-export const askServer: Ask = (address, question = {}) => {
+export const requestServer: SendRequest = (address, question = {}) => {
   const url = new URL(address)
   return isProxied() && !HERE.test(url.hostname) ? fetch(url, question) : requestWithoutProxy(url, question)
 }
 
-const requestWithoutProxy = (url: URL, { method = 'GET', headers, body, signal }: Question) =>
+const requestWithoutProxy = (url: URL, { method = 'GET', headers, body, signal }: ServerRequest) =>
   new Promise<Response>((done, fail) => {
     const begin = url.protocol === 'https:' ? secured : plain
     const asking: ClientRequest = begin(url, { method, headers, signal }, (answer: IncomingMessage) => {
@@ -50,7 +50,7 @@ const requestWithoutProxy = (url: URL, { method = 'GET', headers, body, signal }
     asking.end(body)
   })
 
-export const keyHeader = (apiKey?: string | null): Record<string, string> =>
+export const authorizationHeader = (apiKey?: string | null): Record<string, string> =>
   apiKey ? { Authorization: `Bearer ${apiKey}` } : {}
 
 /**
@@ -64,19 +64,19 @@ const MOST_BODY = 300
 const MOST_READ = 2 ** 20
 
 /** Returns the status and the error text of a failed response. `read` selects which part of the body to keep. */
-export async function failureOf(
+export async function readFailure(
   response: Response,
   apiKey?: string,
   read = (body: string) => body,
 ): Promise<string> {
-  const bytes = await readCapped(response, MOST_READ, () => new Error('too large')).catch(() => null)
+  const bytes = await readBodyUpTo(response, MOST_READ, () => new Error('too large')).catch(() => null)
   const body = withoutKey(bytes ? new TextDecoder().decode(bytes).trim() : '', apiKey)
   const words = read(body).slice(0, MOST_BODY)
   return `${response.status} ${response.statusText}${words && `: ${words}`}`
 }
 
 /** Returns the part of an error response that users can understand: the message in its JSON. Empty for an HTML page. */
-export function wordsOfRefusal(body: string): string {
+export function readableRefusal(body: string): string {
   if (body.startsWith('<')) return ''
   try {
     const { error } = JSON.parse(body) as { error?: unknown }

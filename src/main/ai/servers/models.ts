@@ -2,7 +2,7 @@ import type { Install } from '../../../shared/agents/providers.ts'
 import { firstTextModel, selectModel } from '../../../shared/ai/automatic.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
-import { type Ask, askServer, keyHeader } from './ask.ts'
+import { authorizationHeader, requestServer, type SendRequest } from './ask.ts'
 
 /** A model server whose API is compatible with that of OpenAI. */
 export interface ModelServer {
@@ -39,7 +39,7 @@ export const trimBase = (baseUrl: string): string => baseUrl.trim().replace(/\/+
 interface Listing {
   apiKey?: string | null
   timeoutMs?: number
-  ask?: Ask
+  ask?: SendRequest
 }
 
 /** Thrown if the server can be reached but refuses the user's API key. */
@@ -48,10 +48,10 @@ export class KeyRefused extends Error {}
 /** Lists the models of a server. Those that can respond to messages come first. */
 export async function listModels(
   baseUrl: string,
-  { apiKey, timeoutMs = LISTING_MS, ask = askServer }: Listing = {},
+  { apiKey, timeoutMs = LISTING_MS, ask = requestServer }: Listing = {},
 ): Promise<string[]> {
   const base = trimBase(baseUrl)
-  const headers = keyHeader(apiKey)
+  const headers = authorizationHeader(apiKey)
   const get = async (address: string): Promise<Record<string, unknown>> => {
     const response = await ask(address, { headers, signal: AbortSignal.timeout(timeoutMs) })
     if (response.status === 401 || response.status === 403) throw new KeyRefused(t('Key refused'))
@@ -78,7 +78,7 @@ export async function listModels(
 }
 
 /** Returns the first of the wanted models that the server still has, or else its default model. */
-export async function modelOn(
+export async function chooseModel(
   { baseUrl, apiKey }: Pick<ModelServer, 'baseUrl'> & { apiKey?: string },
   wanted: readonly (string | undefined)[],
 ): Promise<string | undefined> {

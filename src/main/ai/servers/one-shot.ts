@@ -5,9 +5,9 @@ import {
   createCancelledError,
 } from '../../../shared/ai/errors.ts'
 import type { OneShotAnswer } from '../cli/one-shot.ts'
-import { type Ask, askServer, failureOf, keyHeader, withoutKey } from './ask.ts'
+import { authorizationHeader, readFailure, requestServer, type SendRequest, withoutKey } from './ask.ts'
 import { trimBase } from './models.ts'
-import { readCompletion } from './stream.ts'
+import { readSingleResponse } from './stream.ts'
 
 /** How a request can demand JSON that matches a schema, the strictest form first. */
 const FORMATS = ['json_schema', 'json_object', 'none'] as const
@@ -30,7 +30,7 @@ export interface ServerQuestion {
   /** PNG files as base64. */
   images?: { data: string }[]
   maxOutputTokens?: number
-  ask?: Ask
+  ask?: SendRequest
   signal: AbortSignal
   onDelta(text: string): void
 }
@@ -67,7 +67,7 @@ function createRequestBody(question: ServerQuestion, format: Format, withPicture
  * without them.
  */
 export async function runServerOneShot(question: ServerQuestion): Promise<OneShotAnswer> {
-  const { apiKey, model, schema, signal, ask = askServer } = question
+  const { apiKey, model, schema, signal, ask = requestServer } = question
   const base = trimBase(question.baseUrl)
   const known = `${base}\n${model}`
   const stopped = () => (signal.reason instanceof AiError ? signal.reason : createCancelledError())
@@ -82,7 +82,7 @@ export async function runServerOneShot(question: ServerQuestion): Promise<OneSho
     const format = FORMATS[at]!
     const response = await ask(`${base}/chat/completions`, {
       method: 'POST',
-      headers: { 'Content-Type': 'application/json', ...keyHeader(apiKey) },
+      headers: { 'Content-Type': 'application/json', ...authorizationHeader(apiKey) },
       body: createRequestBody(question, format, withPictures),
       signal,
     }).catch((error) => {
@@ -90,11 +90,11 @@ export async function runServerOneShot(question: ServerQuestion): Promise<OneSho
     })
     if (response.ok && response.body) {
       if (schema) acceptedFormats.set(base, format)
-      return readCompletion(response.body, question.onDelta).catch((error) => {
+      return readSingleResponse(response.body, question.onDelta).catch((error) => {
         throw failed(error)
       })
     }
-    const failure = await failureOf(response, apiKey)
+    const failure = await readFailure(response, apiKey)
     if (signal.aborted) throw stopped()
     const mayChange = REFUSING.includes(response.status)
     if (mayChange && withPictures && /image|vision|multi-?modal|content part/i.test(failure)) {

@@ -3,11 +3,11 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, test } from 'vitest'
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
-import type { Ask } from './ask.ts'
+import type { SendRequest } from './ask.ts'
 import { listModels } from './models.ts'
 import { runServerOneShot } from './one-shot.ts'
-import { readStream } from './stream.ts'
-import { runOpenAiTurn } from './turn.ts'
+import { readChatResponse } from './stream.ts'
+import { runServerTurn } from './turn.ts'
 
 const lines = (...chunks: object[]) =>
   new Response(chunks.map((chunk) => `data: ${JSON.stringify(chunk)}\n\n`).join('') + 'data: [DONE]\n')
@@ -22,13 +22,13 @@ const call = (index: number, id: string | undefined, name: string, args: string)
 /** Simulates a server that returns the given responses in order, and records the requests. */
 function server(...answers: (() => Response)[]) {
   const asked: Record<string, any>[] = []
-  const ask: Ask = async (_address, { body } = {}) => {
+  const ask: SendRequest = async (_address, { body } = {}) => {
     asked.push(JSON.parse(body!))
     return answers[Math.min(asked.length, answers.length) - 1]!()
   }
   return { asked, ask }
 }
-const question = (ask: Ask, more: object = {}) => ({
+const question = (ask: SendRequest, more: object = {}) => ({
   baseUrl: 'http://one/v1/',
   apiKey: 'sk-secret',
   model: 'm',
@@ -83,7 +83,7 @@ test.each([
 })
 
 test('joins tool calls that arrive in pieces, in any order and with equal indices', async () => {
-  const read = (...chunks: object[]) => readStream(lines(...chunks).body!, () => {})
+  const read = (...chunks: object[]) => readChatResponse(lines(...chunks).body!, () => {})
   const pieces = await read(
     calls(call(1, 'b', 'two', '{"x"')),
     calls(call(0, undefined, 'one', '')),
@@ -106,7 +106,7 @@ test('reports an error if a response breaks off', async () => {
   const body = new ReadableStream({
     pull: (stream) => stream.error(new Error('aborted')),
   })
-  await expect(readStream(body, () => {})).rejects.toThrow('The connection broke off')
+  await expect(readChatResponse(body, () => {})).rejects.toThrow('The connection broke off')
 })
 
 test('a chat’s model can call tools until it responds, and the earlier prompt never changes', async () => {
@@ -142,7 +142,7 @@ test('a chat’s model can call tools until it responds, and the earlier prompt 
     },
     emit: (event: AgentEvent) => void events.push(event),
   }
-  await runOpenAiTurn(turn)
+  await runServerTurn(turn)
   expect(ran).toEqual([{ deep: true }])
   expect(events.map((event) => ('state' in event ? event.state : event.type))).toEqual([
     ...['running', 'done', 'running', 'error', 'text', 'text', 'usage'],
@@ -160,11 +160,11 @@ test('a chat’s model can call tools until it responds, and the earlier prompt 
     [() => new Response('{"error":"no such model"}', { status: 404 }), '404 : no such model'],
   ]
   for (const [answer, message] of answers)
-    await expect(runOpenAiTurn({ ...turn, ask: server(answer).ask })).rejects.toThrow(new Error(message))
+    await expect(runServerTurn({ ...turn, ask: server(answer).ask })).rejects.toThrow(new Error(message))
 
   const endless = server(() => lines(calls(call(0, 'a', 'look', '{}'))))
   events.length = 0
-  await runOpenAiTurn({ ...turn, ask: endless.ask, maxRounds: 2 })
+  await runServerTurn({ ...turn, ask: endless.ask, maxRounds: 2 })
   expect(endless.asked.map(({ tools }) => tools !== undefined)).toEqual([true, true, false])
   const steps = new Set(events.flatMap((event) => (event.type === 'tool' ? event.id : [])))
   expect(steps.size).toBe(3)

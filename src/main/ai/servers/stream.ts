@@ -2,7 +2,7 @@ import type { TokenUsage } from '../../../shared/agents/turns.ts'
 import { AiError, classifyProviderError } from '../../../shared/ai/errors.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
-import { WholeLines } from '../../whole-lines.ts'
+import { BoundedLineSplitter } from '../../whole-lines.ts'
 
 type Chunk = Record<string, unknown>
 
@@ -22,7 +22,7 @@ async function* readBytes(body: ReadableStream<Uint8Array>): AsyncGenerator<Uint
 /** Parses the JSON objects in the "data:" lines of an event stream, as they arrive. */
 async function* readChunks(body: ReadableStream<Uint8Array>): AsyncGenerator<Chunk> {
   const decoder = new TextDecoder()
-  const lines = new WholeLines()
+  const lines = new BoundedLineSplitter()
   for await (const bytes of readBytes(body)) {
     for (const line of lines.push(decoder.decode(bytes, { stream: true }))) {
       if (!line.trim().startsWith('data:')) continue
@@ -73,7 +73,7 @@ interface PartialToolCall extends ServerToolCall {
 }
 
 /** Reads a model's response in a chat: its text as it arrives, and the tool calls that it requests. */
-export async function readStream(
+export async function readChatResponse(
   body: ReadableStream<Uint8Array>,
   onText: (delta: string) => void,
 ): Promise<StreamedReply> {
@@ -128,7 +128,7 @@ function addToolCallPiece(piece: Chunk, calls: PartialToolCall[]): void {
 }
 
 /** Reads a model's response to a single question. */
-export async function readCompletion(
+export async function readSingleResponse(
   body: ReadableStream<Uint8Array>,
   onDelta: (delta: string) => void,
 ): Promise<{ text: string; usage: TokenUsage; model?: string }> {

@@ -6,9 +6,16 @@ import { isObject } from '../../../shared/json.ts'
 import type { CliRequest } from '../cli/spec.ts'
 import { firstLine } from '../cli/words.ts'
 import { promptWithContext } from '../prompts.ts'
-import { type Ask, askServer, failureOf, keyHeader, withoutKey, wordsOfRefusal } from './ask.ts'
+import {
+  authorizationHeader,
+  readableRefusal,
+  readFailure,
+  requestServer,
+  type SendRequest,
+  withoutKey,
+} from './ask.ts'
 import { trimBase } from './models.ts'
-import { readStream, type ServerToolCall } from './stream.ts'
+import { readChatResponse, type ServerToolCall } from './stream.ts'
 
 const MAX_ROUNDS = 24
 const MOST_HISTORY = 20
@@ -29,15 +36,15 @@ export interface ServerTurn {
   emit(event: AgentEvent): void
   signal: AbortSignal
   maxRounds?: number
-  ask?: Ask
+  ask?: SendRequest
 }
 
 /**
  * Runs a chat turn with a model on a server. The model can call tools until it responds without a call. Throws if the
  * server fails.
  */
-export async function runOpenAiTurn(turn: ServerTurn): Promise<void> {
-  const { apiKey, model, request, emit, signal, maxRounds = MAX_ROUNDS, ask = askServer } = turn
+export async function runServerTurn(turn: ServerTurn): Promise<void> {
+  const { apiKey, model, request, emit, signal, maxRounds = MAX_ROUNDS, ask = requestServer } = turn
   const messages: object[] = [
     { role: 'system', content: [SYSTEM_PROMPT, request.instructions].filter(Boolean).join('\n\n') },
     ...request.history.slice(-MOST_HISTORY).map(({ role, text }) => ({ role, content: text })),
@@ -58,7 +65,7 @@ export async function runOpenAiTurn(turn: ServerTurn): Promise<void> {
     for (let round = 0; round <= maxRounds; round++) {
       const response = await ask(`${trimBase(turn.baseUrl)}/chat/completions`, {
         method: 'POST',
-        headers: { 'Content-Type': 'application/json', ...keyHeader(apiKey) },
+        headers: { 'Content-Type': 'application/json', ...authorizationHeader(apiKey) },
         // in the last round the model gets no tools, so that it has to respond
         body: JSON.stringify({
           model,
@@ -69,8 +76,9 @@ export async function runOpenAiTurn(turn: ServerTurn): Promise<void> {
         }),
         signal,
       })
-      if (!response.ok || !response.body) throw new Error(await failureOf(response, apiKey, wordsOfRefusal))
-      const reply = await readStream(response.body, (delta) => emit({ type: 'text', delta }))
+      if (!response.ok || !response.body)
+        throw new Error(await readFailure(response, apiKey, readableRefusal))
+      const reply = await readChatResponse(response.body, (delta) => emit({ type: 'text', delta }))
       usage.input += reply.usage.input
       usage.output += reply.usage.output
       if (reply.toolCalls.length === 0) return

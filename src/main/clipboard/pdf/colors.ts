@@ -1,7 +1,7 @@
 import { type ColorTriple, clamp01, linearToSrgb } from '../../../shared/design/color.ts'
 import type { PdfFile } from './file.ts'
-import { makeFunction } from './functions.ts'
-import { type Entries, isDict, isStream, nameOf, type PdfValue, textOf } from './lexer.ts'
+import { createPdfFunction } from './functions.ts'
+import { isDict, isStream, nameOf, type PdfEntries, type PdfValue, textOf } from './lexer.ts'
 
 export interface PdfColorSpace {
   /** Number of components of a colour, for example 3 for RGB */
@@ -59,7 +59,7 @@ const CMYK: PdfColorSpace = { n: 4, initial: [0, 0, 0, 1], toRgb: cmykToRgb }
 
 const patternSpace = (n = 0): PdfColorSpace => ({ n, initial: [], toRgb: () => MID_GREY, pattern: true })
 
-export function deviceByName(name: string | null): PdfColorSpace | null {
+export function deviceColorSpace(name: string | null): PdfColorSpace | null {
   if (name === 'DeviceGray' || name === 'G' || name === 'CalGray') return GRAY
   if (name === 'DeviceRGB' || name === 'RGB' || name === 'CalRGB') return RGB
   if (name === 'DeviceCMYK' || name === 'CMYK') return CMYK
@@ -70,15 +70,17 @@ export function deviceByName(name: string | null): PdfColorSpace | null {
 export function resolveColorSpace(
   file: PdfFile,
   value: PdfValue | undefined,
-  resources: Entries | null,
+  resources: PdfEntries | null,
   depth = 0,
 ): PdfColorSpace {
   if (depth > MAX_DEPTH) return RGB
   const found = file.get(value)
   const name = nameOf(found)
   if (name !== null) {
-    const named = file.dict(resources?.get('ColorSpace'))?.get(name)
-    return deviceByName(name) ?? (named === undefined ? RGB : resolveColorSpace(file, named, null, depth + 1))
+    const named = file.readDictionary(resources?.get('ColorSpace'))?.get(name)
+    return (
+      deviceColorSpace(name) ?? (named === undefined ? RGB : resolveColorSpace(file, named, null, depth + 1))
+    )
   }
   if (!Array.isArray(found)) return RGB
   const inner = (base: PdfValue | undefined, from = resources) =>
@@ -87,23 +89,23 @@ export function resolveColorSpace(
   const family = nameOf(file.get(found[0]))
   switch (family) {
     case 'Lab':
-      return labSpace(file.numbers(file.dict(second)?.get('WhitePoint')))
+      return labSpace(file.readNumbers(file.readDictionary(second)?.get('WhitePoint')))
     case 'ICCBased': {
-      const profile = file.dict(second)
+      const profile = file.readDictionary(second)
       if (profile?.has('Alternate')) return inner(profile.get('Alternate'), null)
-      const n = file.num(profile?.get('N'), 3)
+      const n = file.readNumber(profile?.get('N'), 3)
       return n === 1 ? GRAY : n === 4 ? CMYK : RGB
     }
     case 'Indexed':
     case 'I':
-      return indexedSpace(inner(second), file.num(third), readColorTable(file, fourth))
+      return indexedSpace(inner(second), file.readNumber(third), readColorTable(file, fourth))
     case 'Separation':
     case 'DeviceN':
       return spotColorSpace(file, family, second, inner(third), fourth)
     case 'Pattern':
       return patternSpace(second === undefined ? 0 : inner(second).n)
   }
-  return deviceByName(family) ?? RGB
+  return deviceColorSpace(family) ?? RGB
 }
 
 function readColorTable(file: PdfFile, value: PdfValue | undefined): Uint8Array {
@@ -133,8 +135,10 @@ function spotColorSpace(
   recipe: PdfValue | undefined,
 ): PdfColorSpace {
   const names =
-    family === 'Separation' ? [nameOf(file.get(inks))] : file.array(inks).map((one) => nameOf(file.get(one)))
-  const mix = makeFunction(file, recipe)
+    family === 'Separation'
+      ? [nameOf(file.get(inks))]
+      : file.readArray(inks).map((one) => nameOf(file.get(one)))
+  const mix = createPdfFunction(file, recipe)
   return {
     n: names.length,
     initial: names.map(() => 1),

@@ -2,7 +2,7 @@ import type { ColorTriple } from '../../../shared/design/color.ts'
 import { type Point, transformPoint } from '../../../shared/geometry/matrix.ts'
 import type { Subpath } from '../../../shared/look/network-blob.ts'
 import { boundsOfPaths } from '../../../shared/svg/geometry.ts'
-import type { Around } from './markup.ts'
+import type { SurroundingGroup } from './markup.ts'
 import type { Gradient, Stop } from './shading.ts'
 
 /**
@@ -10,7 +10,7 @@ import type { Gradient, Stop } from './shading.ts'
  * fades out as an opaque gradient under such a mask, so it can be converted back to a gradient with transparency. Masks
  * of other shapes can't be converted.
  */
-export interface Fade {
+export interface TransparencyMask {
   within: Box
   /** How much of the colour shows through the mask: a number from 0 to 1, or a gradient of greys */
   greys: Gradient | number
@@ -27,7 +27,7 @@ export interface Box {
 const TOLERANCE = 0.05
 
 /** Returns the rectangle that a path draws, or null if it draws another shape or a rotated rectangle. */
-export function uprightBox(paths: readonly Subpath[], tolerance = TOLERANCE): Box | null {
+export function unrotatedRectangle(paths: readonly Subpath[], tolerance = TOLERANCE): Box | null {
   const [first, ...others] = paths
   if (!first || others.length > 0 || first.segs.some(({ c1 }) => c1)) return null
   if (first.segs.length !== 3 && first.segs.length !== 4) return null
@@ -48,9 +48,9 @@ function boundingBoxOf(paths: readonly Subpath[]): Box | null {
  * Returns the part of a rectangular path that isn't clipped away. Returns null if the path or a clip isn't an unrotated
  * rectangle.
  */
-export function shownBox(path: readonly Subpath[], clips: readonly Around[]): Box | null {
+export function visibleRectangle(path: readonly Subpath[], clips: readonly SurroundingGroup[]): Box | null {
   const clipped = clips.flatMap((clip) => ('paths' in clip ? [clip.paths] : []))
-  const boxes = [path, ...clipped].map((paths) => uprightBox(paths))
+  const boxes = [path, ...clipped].map((paths) => unrotatedRectangle(paths))
   if (!boxes.every((box) => box !== null)) return null
   return {
     left: Math.max(...boxes.map(({ left }) => left)),
@@ -61,7 +61,7 @@ export function shownBox(path: readonly Subpath[], clips: readonly Around[]): Bo
 }
 
 /** Whether the box contains the whole part of a path that is on the page. */
-export function holds(box: Box, path: readonly Subpath[], page: { w: number; h: number }): boolean {
+export function coversPath(box: Box, path: readonly Subpath[], page: { w: number; h: number }): boolean {
   const drawn = boundingBoxOf(path)
   return (
     !drawn ||
@@ -78,11 +78,11 @@ const luminosityOf = ([r, g, b]: ColorTriple) => Math.round((0.3 * r + 0.59 * g 
  * Returns how much of a colour shows through a mask that is painted with `paint`. Masks of the kind "Alpha" use only
  * the opacity, "Luminosity" masks also the brightness.
  */
-export function greysOf(
+export function maskTransparency(
   paint: { rgb: ColorTriple } | Gradient,
   opacity: number,
   kind: 'Alpha' | 'Luminosity',
-): Fade['greys'] {
+): TransparencyMask['greys'] {
   const share = (rgb: ColorTriple, alpha = 1) => opacity * alpha * (kind === 'Alpha' ? 1 : luminosityOf(rgb))
   if ('rgb' in paint) return share(paint.rgb)
   const grey = (value: number): ColorTriple => [value, value, value]
@@ -96,7 +96,7 @@ export function greysOf(
  * Applies a mask's gradient of greys to a colour or gradient. The result is a gradient with transparent stops, or null
  * if the two gradients run along different lines.
  */
-export function faded(paint: { rgb: ColorTriple } | Gradient, greys: Gradient): Gradient | null {
+export function applyMask(paint: { rgb: ColorTriple } | Gradient, greys: Gradient): Gradient | null {
   if ('rgb' in paint)
     return {
       ...greys,

@@ -1,12 +1,12 @@
 import { deflateSync, inflateSync } from 'node:zlib'
 import { expect, it } from 'vitest'
 import { PdfFile } from './file.ts'
-import { ascii85 } from './filters.ts'
+import { decodeAscii85 } from './filters.ts'
 import { isStream, Lexer, type PdfValue } from './lexer.ts'
 import { pdfOf, streamOf } from './testing.ts'
 
 const bytes = (text: string) => Buffer.from(text, 'latin1')
-const read = (text: string) => new Lexer(bytes(text)).next()
+const read = (text: string) => new Lexer(bytes(text)).nextValue()
 const open = (file: Uint8Array) => new PdfFile(file, (data) => inflateSync(data))
 const content = (file: PdfFile, value: PdfValue | undefined) => {
   const stream = file.get(value)
@@ -62,7 +62,7 @@ it('prefers the later definition of an object, and a plain one to one in a compr
 })
 
 it("decodes a stream's filters in order", () => {
-  expect(Buffer.from(ascii85(bytes('<~87cURD]j7BEbo7~>'))).toString()).toBe('Hello world')
+  expect(Buffer.from(decodeAscii85(bytes('<~87cURD]j7BEbo7~>'))).toString()).toBe('Hello world')
   const hex = `${deflateSync('drawn').toString('hex')}>`
   const file = open(
     pdfOf(streamOf(hex, '/Filter [/ASCIIHexDecode /Fl]'), streamOf('x', '/Filter /LZWDecode')),

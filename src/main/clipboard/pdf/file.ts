@@ -1,12 +1,12 @@
 import { ImportBudget, TooLargeError } from '../../../shared/svg/budget.ts'
-import { ascii85, asciiHex } from './filters.ts'
+import { decodeAscii85, decodeAsciiHex } from './filters.ts'
 import {
-  type Entries,
   endsWord,
   isDict,
   isStream,
   Lexer,
   nameOf,
+  type PdfEntries,
   type PdfStream,
   type PdfValue,
   referenceOf,
@@ -58,23 +58,23 @@ export class PdfFile {
     return found
   }
 
-  dict(value: PdfValue | undefined): Entries | null {
+  readDictionary(value: PdfValue | undefined): PdfEntries | null {
     const found = this.get(value)
     return isDict(found) ? found.dict : null
   }
 
-  array(value: PdfValue | undefined): PdfValue[] {
+  readArray(value: PdfValue | undefined): PdfValue[] {
     const found = this.get(value)
     return Array.isArray(found) ? found : []
   }
 
-  num(value: PdfValue | undefined, fallback = 0): number {
+  readNumber(value: PdfValue | undefined, fallback = 0): number {
     const found = this.get(value)
     return typeof found === 'number' ? found : fallback
   }
 
-  numbers(value: PdfValue | undefined): number[] {
-    return this.array(value).map((one) => this.num(one))
+  readNumbers(value: PdfValue | undefined): number[] {
+    return this.readArray(value).map((one) => this.readNumber(one))
   }
 
   /**
@@ -90,8 +90,8 @@ export class PdfFile {
     try {
       for (const name of names) {
         if (name === 'FlateDecode' || name === 'Fl') data = this.#inflate(data)
-        else if (name === 'ASCIIHexDecode' || name === 'AHx') data = asciiHex(data)
-        else if (name === 'ASCII85Decode' || name === 'A85') data = ascii85(data)
+        else if (name === 'ASCIIHexDecode' || name === 'AHx') data = decodeAsciiHex(data)
+        else if (name === 'ASCII85Decode' || name === 'A85') data = decodeAscii85(data)
         else return null
       }
       return data
@@ -101,36 +101,36 @@ export class PdfFile {
     }
   }
 
-  firstPage(): Entries | null {
+  firstPage(): PdfEntries | null {
     const all = [...this.objects.values()].filter(isDict)
     const catalog = all.findLast((one) => this.#isA(one, 'Catalog'))
-    let node = this.dict(catalog?.dict.get('Pages'))
+    let node = this.readDictionary(catalog?.dict.get('Pages'))
     if (!node) {
       const page = all.find((one) => this.#isA(one, 'Page'))
-      return page ? this.inherit(page.dict) : null
+      return page ? this.withInheritedProperties(page.dict) : null
     }
-    const above: Entries[] = []
+    const above: PdfEntries[] = []
     for (let level = 0; node && level < 64; level++) {
       if (nameOf(this.get(node.get('Type'))) === 'Page' || !node.has('Kids'))
         return mergeInherited(above, node)
       above.push(node)
-      node = this.dict(this.array(node.get('Kids'))[0])
+      node = this.readDictionary(this.readArray(node.get('Kids'))[0])
     }
     return null
   }
 
   /** Adds the properties inherited from its parents to a page that was found by itself, not through the page tree. */
-  inherit(page: Entries): Entries {
-    const above: Entries[] = []
-    let parent = this.dict(page.get('Parent'))
+  withInheritedProperties(page: PdfEntries): PdfEntries {
+    const above: PdfEntries[] = []
+    let parent = this.readDictionary(page.get('Parent'))
     while (parent && above.length < 64) {
       above.unshift(parent)
-      parent = this.dict(parent.get('Parent'))
+      parent = this.readDictionary(parent.get('Parent'))
     }
     return mergeInherited(above, page)
   }
 
-  #isA = (value: { dict: Entries }, type: string) => nameOf(this.get(value.dict.get('Type'))) === type
+  #isA = (value: { dict: PdfEntries }, type: string) => nameOf(this.get(value.dict.get('Type'))) === type
 
   #findObjects(): void {
     const bytes = this.#bytes
@@ -140,9 +140,9 @@ export class PdfFile {
       let next = at + 3
       if (number !== null) {
         const lexer = new Lexer(bytes, next)
-        const value = lexer.next()
+        const value = lexer.nextValue()
         if (value === undefined) return
-        lexer.skipWs()
+        lexer.skipWhiteSpace()
         next = lexer.pos
         if (isDict(value) && bytes.subarray(next, next + 6).equals(STREAM)) {
           const { data, end } = this.#readStreamAt(next + 6, value.dict)
@@ -163,7 +163,7 @@ export class PdfFile {
     return cut ? null : Number(match[2])
   }
 
-  #readStreamAt(after: number, dict: Entries): { data: Uint8Array; end: number } {
+  #readStreamAt(after: number, dict: PdfEntries): { data: Uint8Array; end: number } {
     const bytes = this.#bytes
     let start = after
     if (bytes[start] === CR) start++
@@ -188,12 +188,12 @@ export class PdfFile {
     if (!data || typeof count !== 'number' || typeof first !== 'number') return
     const index = new Lexer(data)
     for (let i = 0; i < count; i++) {
-      const number = index.next(false)
-      const offset = index.next(false)
+      const number = index.nextValue(false)
+      const offset = index.nextValue(false)
       if (typeof number !== 'number' || typeof offset !== 'number') return
       if (this.objects.has(number)) continue
       const lexer = new Lexer(data, Math.max(0, first + offset))
-      const value = lexer.next()
+      const value = lexer.nextValue()
       // Charge every entry for the bytes that it parses: many entries may point to the same long value.
       this.budget.spend('work', Math.max(1, lexer.pos - first - offset))
       if (value !== undefined) this.objects.set(number, value)
@@ -208,8 +208,8 @@ const END = Buffer.from('endstream')
  * Adds inherited properties to a page's own entries, which take precedence. `parents` lists the page's parents from the
  * root down; a nearer parent replaces the values of one further up.
  */
-function mergeInherited(parents: readonly Entries[], page: Entries): Entries {
-  const taken: Entries = new Map()
+function mergeInherited(parents: readonly PdfEntries[], page: PdfEntries): PdfEntries {
+  const taken: PdfEntries = new Map()
   for (const node of parents)
     for (const key of INHERITED) if (node.has(key)) taken.set(key, node.get(key) as PdfValue)
   return new Map([...taken, ...page])

@@ -1,8 +1,8 @@
-import { WS } from './lexer.ts'
+import { WHITE_SPACE } from './lexer.ts'
 
 const code = (char: string) => char.charCodeAt(0)
 
-export function asciiHex(bytes: Uint8Array): Uint8Array {
+export function decodeAsciiHex(bytes: Uint8Array): Uint8Array {
   const out: number[] = []
   let high = -1
   for (const byte of bytes) {
@@ -19,7 +19,7 @@ export function asciiHex(bytes: Uint8Array): Uint8Array {
   return Uint8Array.from(out)
 }
 
-export function ascii85(bytes: Uint8Array): Uint8Array {
+export function decodeAscii85(bytes: Uint8Array): Uint8Array {
   const out: number[] = []
   let group: number[] = []
   const write = (count: number) => {
@@ -30,7 +30,7 @@ export function ascii85(bytes: Uint8Array): Uint8Array {
   const start = bytes[0] === code('<') && bytes[1] === code('~') ? 2 : 0
   for (const byte of bytes.subarray(start)) {
     if (byte === code('~')) break
-    if (WS.has(byte)) continue
+    if (WHITE_SPACE.has(byte)) continue
     if (byte === code('z') && group.length === 0) out.push(0, 0, 0, 0)
     else if (group.push(byte - 33) === 5) write(4)
   }

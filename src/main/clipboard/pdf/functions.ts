@@ -1,6 +1,6 @@
 import { parsePostScript, runPostScript } from './calculator.ts'
 import type { PdfFile } from './file.ts'
-import { type Entries, isDict, isStream, type PdfStream, type PdfValue } from './lexer.ts'
+import { isDict, isStream, type PdfEntries, type PdfStream, type PdfValue } from './lexer.ts'
 
 export type PdfFunction = (inputs: readonly number[]) => number[]
 
@@ -22,7 +22,7 @@ const clampEach = (values: readonly number[], limits: readonly number[]) =>
  * Converts a function in a PDF file to a JavaScript function. An array of functions becomes one function with several
  * results. Returns null if the type is unknown or the data can't be read.
  */
-export function makeFunction(file: PdfFile, value: PdfValue | undefined, depth = 0): PdfFunction | null {
+export function createPdfFunction(file: PdfFile, value: PdfValue | undefined, depth = 0): PdfFunction | null {
   if (depth > MAX_DEPTH) return null
   file.budget.spend('work', FUNCTION_COST)
   const found = file.get(value)
@@ -32,9 +32,9 @@ export function makeFunction(file: PdfFile, value: PdfValue | undefined, depth =
   }
   if (!isDict(found)) return null
   const { dict } = found
-  const domain = file.numbers(dict.get('Domain'))
-  const range = file.numbers(dict.get('Range'))
-  const type = file.num(dict.get('FunctionType'), -1)
+  const domain = file.readNumbers(dict.get('Domain'))
+  const range = file.readNumbers(dict.get('Range'))
+  const type = file.readNumber(dict.get('FunctionType'), -1)
   const raw =
     type === 2
       ? createExponential(file, dict)
@@ -51,17 +51,17 @@ export function makeFunction(file: PdfFile, value: PdfValue | undefined, depth =
 function createPdfFunctions(file: PdfFile, values: readonly PdfValue[], depth: number): PdfFunction[] | null {
   const made: PdfFunction[] = []
   for (const value of values) {
-    const one = makeFunction(file, value, depth + 1)
+    const one = createPdfFunction(file, value, depth + 1)
     if (!one) return null
     made.push(one)
   }
   return made
 }
 
-function createExponential(file: PdfFile, dict: Entries): PdfFunction {
-  const from = dict.has('C0') ? file.numbers(dict.get('C0')) : [0]
-  const to = dict.has('C1') ? file.numbers(dict.get('C1')) : [1]
-  const power = file.num(dict.get('N'), 1)
+function createExponential(file: PdfFile, dict: PdfEntries): PdfFunction {
+  const from = dict.has('C0') ? file.readNumbers(dict.get('C0')) : [0]
+  const to = dict.has('C1') ? file.readNumbers(dict.get('C1')) : [1]
+  const power = file.readNumber(dict.get('N'), 1)
   return ([x = 0]) => {
     const t = x ** power
     return from.map((start, i) => start + t * ((to[i] ?? 0) - start))
@@ -70,14 +70,14 @@ function createExponential(file: PdfFile, dict: Entries): PdfFunction {
 
 function createStitching(
   file: PdfFile,
-  dict: Entries,
+  dict: PdfEntries,
   domain: readonly number[],
   depth: number,
 ): PdfFunction | null {
-  const parts = createPdfFunctions(file, file.array(dict.get('Functions')), depth)
+  const parts = createPdfFunctions(file, file.readArray(dict.get('Functions')), depth)
   if (!parts?.length) return null
-  const bounds = file.numbers(dict.get('Bounds'))
-  const encode = file.numbers(dict.get('Encode'))
+  const bounds = file.readNumbers(dict.get('Bounds'))
+  const encode = file.readNumbers(dict.get('Encode'))
   const [first = 0, last = 1] = domain
   return ([x = 0]) => {
     const k = Math.min(bounds.filter((bound) => x >= bound).length, parts.length - 1)
@@ -99,15 +99,15 @@ function createSampled(
   range: readonly number[],
 ): PdfFunction | null {
   const { dict } = stream
-  const sizes = file.numbers(dict.get('Size'))
-  const bits = file.num(dict.get('BitsPerSample'), 8)
+  const sizes = file.readNumbers(dict.get('Size'))
+  const bits = file.readNumber(dict.get('BitsPerSample'), 8)
   const data = file.decode(stream)
   if (!data || sizes.length !== 1 || sizes[0] < 1 || !Number.isInteger(bits) || bits < 1 || bits > 32)
     return null
   const last = sizes[0] - 1
   const outputs = range.length >> 1
-  const encode = dict.has('Encode') ? file.numbers(dict.get('Encode')) : [0, last]
-  const decode = dict.has('Decode') ? file.numbers(dict.get('Decode')) : range
+  const encode = dict.has('Encode') ? file.readNumbers(dict.get('Encode')) : [0, last]
+  const decode = dict.has('Decode') ? file.readNumbers(dict.get('Decode')) : range
   const [low = 0, high = 1] = domain
   const sample = (point: number, output: number) => {
     let value = 0

@@ -6,7 +6,7 @@ import { type Lexer, operatorOf } from './lexer.ts'
  */
 export function skipInlineImage(content: Uint8Array, lexer: Lexer): void {
   while (true) {
-    const value = lexer.next(false)
+    const value = lexer.nextValue(false)
     if (value === undefined) return
     if (operatorOf(value) === 'ID') break
   }

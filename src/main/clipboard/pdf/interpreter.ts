@@ -1,23 +1,30 @@
 import { type Matrix, multiply, type Point, transformPoint } from '../../../shared/geometry/matrix.ts'
 import type { Subpath } from '../../../shared/look/network-blob.ts'
 import type { Skipped } from '../../../shared/svg/importer.ts'
-import { deviceByName, MID_GREY, type PdfColorSpace, resolveColorSpace } from './colors.ts'
-import { type Fade, faded, greysOf, holds, shownBox, uprightBox } from './fading.ts'
+import { deviceColorSpace, MID_GREY, type PdfColorSpace, resolveColorSpace } from './colors.ts'
+import {
+  applyMask,
+  coversPath,
+  maskTransparency,
+  type TransparencyMask,
+  unrotatedRectangle,
+  visibleRectangle,
+} from './fading.ts'
 import type { PdfFile } from './file.ts'
 import { skipInlineImage } from './inline-image.ts'
 import {
-  type Entries,
   isStream,
   Lexer,
   nameOf,
   operatorOf,
+  type PdfEntries,
   type PdfStream,
   type PdfValue,
   textOf,
 } from './lexer.ts'
-import { type ClipRecord, type Painted, rgbHex, toPathData } from './markup.ts'
-import { pathElement } from './painting.ts'
-import { type Gradient, gradientMarkup, gradientOf } from './shading.ts'
+import { type ClipRecord, type PaintedElement, rgbHex, toPathData } from './markup.ts'
+import { createPathElement } from './painting.ts'
+import { type Gradient, gradientFromShading, gradientMarkup } from './shading.ts'
 import { type GraphicsState, initialState, type Paint, toMatrix } from './state.ts'
 
 interface OpenSubpath extends Subpath {
@@ -46,7 +53,7 @@ const UNSUPPORTED_PAINT: Paint = { rgb: MID_GREY, isUnread: true }
  * the texts and images that are left out.
  */
 export class Interpreter {
-  readonly painted: Painted[] = []
+  readonly painted: PaintedElement[] = []
   readonly defs: string[] = []
   readonly skipped: Skipped = { text: 0, images: 0 }
   paths = 0
@@ -63,7 +70,7 @@ export class Interpreter {
    */
   #pendingClip: boolean | null = null
   #gs!: GraphicsState
-  #resources: Entries | null = null
+  #resources: PdfEntries | null = null
   readonly #spaces = new Map<PdfValue | undefined, PdfColorSpace>()
   readonly #decoded = new Map<PdfStream, Uint8Array | null>()
   readonly #gradients = new Map<string, Gradient>()
@@ -77,7 +84,7 @@ export class Interpreter {
     this.#recordedPaths = asked
   }
 
-  run(content: Uint8Array, resources: Entries | null, gs: GraphicsState): void {
+  run(content: Uint8Array, resources: PdfEntries | null, gs: GraphicsState): void {
     if (this.depth >= MAX_DEPTH) return
     // Charge every run, because a page may draw the same content many times.
     this.file.budget.spend('work', content.length + 100)
@@ -90,7 +97,7 @@ export class Interpreter {
     const lexer = new Lexer(content)
     let args: PdfValue[] = []
     while (true) {
-      const value = lexer.next(false)
+      const value = lexer.nextValue(false)
       if (value === undefined) break
       const op = operatorOf(value)
       if (op === null) {
@@ -138,23 +145,23 @@ export class Interpreter {
       }
       case 'f':
       case 'F':
-        return this.finish(true, false, false, false)
+        return this.paintPath(true, false, false, false)
       case 'f*':
-        return this.finish(true, false, true, false)
+        return this.paintPath(true, false, true, false)
       case 'S':
-        return this.finish(false, true, false, false)
+        return this.paintPath(false, true, false, false)
       case 's':
-        return this.finish(false, true, false, true)
+        return this.paintPath(false, true, false, true)
       case 'B':
-        return this.finish(true, true, false, false)
+        return this.paintPath(true, true, false, false)
       case 'B*':
-        return this.finish(true, true, true, false)
+        return this.paintPath(true, true, true, false)
       case 'b':
-        return this.finish(true, true, false, true)
+        return this.paintPath(true, true, false, true)
       case 'b*':
-        return this.finish(true, true, true, true)
+        return this.paintPath(true, true, true, true)
       case 'n':
-        return this.finish(false, false, false, false)
+        return this.paintPath(false, false, false, false)
       case 'W':
       case 'W*':
         this.#pendingClip = op === 'W*'
@@ -177,7 +184,7 @@ export class Interpreter {
         gs.miter = n(0)
         return
       case 'd':
-        gs.dash = this.file.numbers(args[0])
+        gs.dash = this.file.readNumbers(args[0])
         return
       case 'gs':
         return this.#applyStateDictionary(this.#findResource('ExtGState', args[0]))
@@ -199,7 +206,7 @@ export class Interpreter {
     const gs = this.#gs
     const device = { g: 'G', rg: 'RGB', k: 'CMYK' }[op.toLowerCase()]
     const space = device
-      ? deviceByName(device)
+      ? deviceColorSpace(device)
       : op.toLowerCase() === 'cs'
         ? this.#colorSpaceNamed(args[0])
         : null
@@ -232,31 +239,31 @@ export class Interpreter {
   }
 
   #findResource(kind: string, name: PdfValue | undefined): PdfValue | undefined {
-    return this.file.get(this.file.dict(this.#resources?.get(kind))?.get(nameOf(name) ?? ''))
+    return this.file.get(this.file.readDictionary(this.#resources?.get(kind))?.get(nameOf(name) ?? ''))
   }
 
   #applyStateDictionary(value: PdfValue | undefined): void {
     const gs = this.#gs
     const { file } = this
-    const dict = file.dict(value)
+    const dict = file.readDictionary(value)
     if (!dict) return
-    gs.lw = file.num(dict.get('LW'), gs.lw)
-    gs.cap = file.num(dict.get('LC'), gs.cap)
-    gs.join = file.num(dict.get('LJ'), gs.join)
-    gs.miter = file.num(dict.get('ML'), gs.miter)
-    if (dict.has('D')) gs.dash = file.numbers(file.array(dict.get('D'))[0])
-    if (dict.has('ca')) gs.fillAlpha = file.num(dict.get('ca'), 1)
-    if (dict.has('CA')) gs.strokeAlpha = file.num(dict.get('CA'), 1)
+    gs.lw = file.readNumber(dict.get('LW'), gs.lw)
+    gs.cap = file.readNumber(dict.get('LC'), gs.cap)
+    gs.join = file.readNumber(dict.get('LJ'), gs.join)
+    gs.miter = file.readNumber(dict.get('ML'), gs.miter)
+    if (dict.has('D')) gs.dash = file.readNumbers(file.readArray(dict.get('D'))[0])
+    if (dict.has('ca')) gs.fillAlpha = file.readNumber(dict.get('ca'), 1)
+    if (dict.has('CA')) gs.strokeAlpha = file.readNumber(dict.get('CA'), 1)
     if (dict.has('SMask')) {
-      const mask = file.dict(dict.get('SMask'))
+      const mask = file.readDictionary(dict.get('SMask'))
       gs.fade = this.#readMask(mask)
       if (mask && !gs.fade) this.skipped.looks = true
     }
-    const blend = nameOf(file.get(file.array(dict.get('BM'))[0] ?? dict.get('BM')))
+    const blend = nameOf(file.get(file.readArray(dict.get('BM'))[0] ?? dict.get('BM')))
     if (blend && blend !== 'Normal' && blend !== 'Compatible') this.skipped.looks = true
   }
 
-  #readMask(mask: Entries | null): Fade | null {
+  #readMask(mask: PdfEntries | null): TransparencyMask | null {
     const { file } = this
     const group = file.get(mask?.get('G'))
     const turned = mask?.has('TR') && nameOf(file.get(mask.get('TR'))) !== 'Identity'
@@ -264,7 +271,7 @@ export class Interpreter {
     const shown = this.#ask((inner) => inner.#drawForm(group, initialState(this.#gs.ctm)))
     if (!shown?.fill) return null
     const kind = nameOf(file.get(mask?.get('S'))) === 'Alpha' ? 'Alpha' : 'Luminosity'
-    return { within: shown.within, greys: greysOf(shown.fill, shown.alpha, kind) }
+    return { within: shown.within, greys: maskTransparency(shown.fill, shown.alpha, kind) }
   }
 
   /**
@@ -278,7 +285,7 @@ export class Interpreter {
     inner.#resources = this.#resources
     draw(inner)
     const [first, ...others] = asked
-    const within = first && others.length === 0 && shownBox(first.subpaths, first.gs.clips)
+    const within = first && others.length === 0 && visibleRectangle(first.subpaths, first.gs.clips)
     if (!within) return null
     const { fill, fillAlpha } = inner.#withMaskApplied(first.gs, first.subpaths, true, false)
     const paint = fill && 'gradient' in fill ? inner.#gradients.get(fill.gradient) : fill
@@ -297,7 +304,7 @@ export class Interpreter {
   ): GraphicsState {
     const { fade } = gs
     if (!fade) return gs
-    if (!holds(fade.within, subpaths, this.page)) {
+    if (!coversPath(fade.within, subpaths, this.page)) {
       this.skipped.looks = true
       return gs
     }
@@ -306,7 +313,7 @@ export class Interpreter {
       return { ...gs, fillAlpha: gs.fillAlpha * greys, strokeAlpha: gs.strokeAlpha * greys }
     const through = (paint: Paint | null): Paint | null => {
       const given = paint && 'gradient' in paint ? this.#gradients.get(paint.gradient) : paint
-      const result = given && faded(given, greys)
+      const result = given && applyMask(given, greys)
       return result ? { gradient: this.#defineGradient(result) } : paint
     }
     return { ...gs, fill: fill ? through(gs.fill) : null, stroke: stroke ? through(gs.stroke) : null }
@@ -323,7 +330,7 @@ export class Interpreter {
     const { file } = this
     const content = this.#contentOf(value)
     if (!content) return
-    const matrix = toMatrix(file.numbers(value.dict.get('Matrix')))
+    const matrix = toMatrix(file.readNumbers(value.dict.get('Matrix')))
     if (matrix) gs.ctm = multiply(gs.ctm, matrix)
     gs.base = gs.ctm
     if (value.dict.has('Group')) {
@@ -331,14 +338,14 @@ export class Interpreter {
       if (gs.fillAlpha < 1) gs.clips = [...gs.clips, { opacity: gs.fillAlpha }]
       gs.fillAlpha = gs.strokeAlpha = 1
     }
-    const box = file.numbers(value.dict.get('BBox'))
+    const box = file.readNumbers(value.dict.get('BBox'))
     if (box.length === 4) {
       const [left, bottom, right, top] = box
       const at = (x: number, y: number) => transformPoint(gs.ctm, x, y)
       const segs = [at(right, bottom), at(right, top), at(left, top)].map((p) => ({ p }))
       this.#addClip(gs, [{ start: at(left, bottom), segs, closed: true }], false)
     }
-    this.run(content, file.dict(value.dict.get('Resources')) ?? this.#resources, gs)
+    this.run(content, file.readDictionary(value.dict.get('Resources')) ?? this.#resources, gs)
   }
 
   #contentOf(stream: PdfStream): Uint8Array | null {
@@ -353,7 +360,7 @@ export class Interpreter {
   /** Fills the clipped area with a gradient, or the whole page if there is no clip. */
   #fillWithShading(shading: PdfValue | undefined): void {
     const gs = this.#gs
-    const id = this.gradient(shading, gs.ctm)
+    const id = this.defineShading(shading, gs.ctm)
     const fill = id ? { gradient: id } : UNSUPPORTED_PAINT
     const { w, h } = this.page
     const corners = [
@@ -366,7 +373,7 @@ export class Interpreter {
     const inner = last && 'paths' in last ? last : null
     // Fill the shape of the innermost clip, instead of a rectangle with that clip.
     const clips = inner ? gs.clips.slice(0, -1) : gs.clips
-    this.emit(inner?.paths ?? [whole], { ...gs, fill, clips }, true, false, inner?.evenOdd ?? false)
+    this.addPaintedPath(inner?.paths ?? [whole], { ...gs, fill, clips }, true, false, inner?.evenOdd ?? false)
   }
 
   #dropPath(): void {
@@ -397,11 +404,11 @@ export class Interpreter {
     if (this.#current) this.#current.closed = true
   }
 
-  finish(fill: boolean, stroke: boolean, evenOdd: boolean, close: boolean): void {
+  paintPath(fill: boolean, stroke: boolean, evenOdd: boolean, close: boolean): void {
     if (close) this.#close()
     const path = this.#path
     const drawn = path.filter(({ segs }) => segs.length > 0)
-    if (drawn.length > 0 && (fill || stroke)) this.emit(drawn, this.#gs, fill, stroke, evenOdd)
+    if (drawn.length > 0 && (fill || stroke)) this.addPaintedPath(drawn, this.#gs, fill, stroke, evenOdd)
     if (this.#pendingClip !== null && path.length > 0) this.#addClip(this.#gs, path, this.#pendingClip)
     this.#dropPath()
   }
@@ -421,20 +428,23 @@ export class Interpreter {
   }
 
   #coversPage(paths: readonly Subpath[]): boolean {
-    const box = uprightBox(paths, 0.001)
+    const box = unrotatedRectangle(paths, 0.001)
     const { w, h } = this.page
     return !!box && box.left <= 0.5 && box.top <= 0.5 && box.right >= w - 0.5 && box.bottom >= h - 0.5
   }
 
   /** Returns the paint of the pattern with this name, or null if there is no such pattern. */
-  pattern(name: string, resources: Entries | null, gs: GraphicsState): Paint | null {
-    const dict = this.file.dict(this.file.dict(resources?.get('Pattern'))?.get(name))
+  pattern(name: string, resources: PdfEntries | null, gs: GraphicsState): Paint | null {
+    const dict = this.file.readDictionary(this.file.readDictionary(resources?.get('Pattern'))?.get(name))
     if (!dict) return null
-    const matrix = toMatrix(this.file.numbers(dict.get('Matrix')))
+    const matrix = toMatrix(this.file.readNumbers(dict.get('Matrix')))
     const m = matrix ? multiply(gs.base, matrix) : gs.base
-    if (this.file.num(dict.get('PatternType')) !== 2)
-      return this.#tilingPaint(this.file.get(this.file.dict(resources?.get('Pattern'))?.get(name)), gs.base)
-    const id = this.gradient(dict.get('Shading'), m)
+    if (this.file.readNumber(dict.get('PatternType')) !== 2)
+      return this.#tilingPaint(
+        this.file.get(this.file.readDictionary(resources?.get('Pattern'))?.get(name)),
+        gs.base,
+      )
+    const id = this.defineShading(dict.get('Shading'), m)
     return id ? { gradient: id } : UNSUPPORTED_PAINT
   }
 
@@ -443,7 +453,7 @@ export class Interpreter {
    * converted. Patterns that repeat become grey.
    */
   #tilingPaint(tile: PdfValue | undefined, base: Matrix): Paint {
-    if (!isStream(tile) || this.file.num(tile.dict.get('PaintType'), 1) !== 1) return UNSUPPORTED_PAINT
+    if (!isStream(tile) || this.file.readNumber(tile.dict.get('PaintType'), 1) !== 1) return UNSUPPORTED_PAINT
     const known = this.#tiles.get(tile)
     if (known?.base === base) return known.paint
     const shown = this.#ask((inner) => inner.#drawForm(tile, initialState(base)))
@@ -456,8 +466,8 @@ export class Interpreter {
     return paint
   }
 
-  gradient(shading: PdfValue | undefined, m: Matrix): string | null {
-    const gradient = gradientOf(this.file, shading, m)
+  defineShading(shading: PdfValue | undefined, m: Matrix): string | null {
+    const gradient = gradientFromShading(this.file, shading, m)
     return gradient && this.#defineGradient(gradient)
   }
 
@@ -473,7 +483,7 @@ export class Interpreter {
     this.defs.push(markup)
   }
 
-  emit(
+  addPaintedPath(
     subpaths: readonly Subpath[],
     state: GraphicsState,
     fill: boolean,
@@ -489,7 +499,7 @@ export class Interpreter {
     }
     const paintText = (paint: Paint | null) => this.#paintAttribute(paint, subpaths)
     const gs = this.#withMaskApplied(state, subpaths, fill, stroke)
-    const el = pathElement(subpaths, gs, {
+    const el = createPathElement(subpaths, gs, {
       fill: fill ? paintText(gs.fill) : null,
       stroke: stroke ? paintText(gs.stroke) : null,
       evenOdd,
@@ -501,7 +511,7 @@ export class Interpreter {
 
   #paintAttribute(paint: Paint | null, subpaths: readonly Subpath[]): string {
     if (!paint) return '#000000'
-    const shown = paint.within && !holds(paint.within, subpaths, this.page) ? UNSUPPORTED_PAINT : paint
+    const shown = paint.within && !coversPath(paint.within, subpaths, this.page) ? UNSUPPORTED_PAINT : paint
     if (shown.isUnread) this.skipped.looks = true
     return 'gradient' in shown ? `url(#${shown.gradient})` : rgbHex(shown.rgb)
   }

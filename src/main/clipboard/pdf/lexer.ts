@@ -11,9 +11,9 @@ export type PdfValue =
   | { ref: number }
   | { op: string }
 
-export type Entries = Map<string, PdfValue>
+export type PdfEntries = Map<string, PdfValue>
 export interface PdfDict {
-  dict: Entries
+  dict: PdfEntries
 }
 export interface PdfStream extends PdfDict {
   data: Uint8Array
@@ -37,10 +37,12 @@ export const referenceOf = (value: PdfValue | undefined): number | null =>
   hasKey(value, 'ref') ? value.ref : null
 
 const byteSetOf = (text: string) => new Set([...text].map((char) => char.charCodeAt(0)))
-export const WS: ReadonlySet<number> = byteSetOf('\0\t\n\f\r ')
+export const WHITE_SPACE: ReadonlySet<number> = byteSetOf('\0\t\n\f\r ')
 const DELIMITERS: ReadonlySet<number> = byteSetOf('()<>[]{}/%')
 /** For each byte value, 1 if that byte ends a word. This is a table because every byte of a page is looked up in it. */
-const ENDS_WORD = Uint8Array.from({ length: 256 }, (_, byte) => Number(WS.has(byte) || DELIMITERS.has(byte)))
+const ENDS_WORD = Uint8Array.from({ length: 256 }, (_, byte) =>
+  Number(WHITE_SPACE.has(byte) || DELIMITERS.has(byte)),
+)
 
 /** Whether a word ends before this byte: at white space, at a delimiter, or at the end of the data (undefined). */
 export const endsWord = (byte: number | undefined): boolean => byte === undefined || ENDS_WORD[byte] === 1
@@ -69,10 +71,10 @@ export class Lexer {
     this.#end = end
   }
 
-  skipWs(): void {
+  skipWhiteSpace(): void {
     const bytes = this.#bytes
     while (this.pos < this.#end) {
-      if (WS.has(bytes[this.pos])) this.pos++
+      if (WHITE_SPACE.has(bytes[this.pos])) this.pos++
       else if (bytes[this.pos] === code('%'))
         while (this.pos < this.#end && bytes[this.pos] !== LF && bytes[this.pos] !== CR) this.pos++
       else return
@@ -83,15 +85,15 @@ export class Lexer {
    * Returns the next value, or undefined at the end of the data. With `refs`, "12 0 R" is read as a reference to object
    * 12, otherwise as two numbers and an operator.
    */
-  next(refs = true): PdfValue | undefined {
-    this.skipWs()
+  nextValue(refs = true): PdfValue | undefined {
+    this.skipWhiteSpace()
     if (this.pos >= this.#end) return undefined
     const char = String.fromCharCode(this.#bytes[this.pos])
     switch (char) {
       case '/':
         return this.#name()
       case '(':
-        return { str: this.literal() }
+        return { str: this.readString() }
       case '<':
         return this.#isAt('<<')
           ? this.#readNested(2, () => this.#readDictionary(refs))
@@ -109,7 +111,7 @@ export class Lexer {
     return this.#readWordOrNumber(refs)
   }
 
-  literal(): string {
+  readString(): string {
     let text = ''
     let depth = 1
     this.pos++
@@ -192,7 +194,7 @@ export class Lexer {
     let digits = ''
     while (this.pos < this.#end && this.#bytes[this.pos] !== code('>')) {
       const byte = this.#bytes[this.pos++]
-      if (!WS.has(byte)) digits += String.fromCharCode(byte)
+      if (!WHITE_SPACE.has(byte)) digits += String.fromCharCode(byte)
     }
     this.pos++
     let str = ''
@@ -202,19 +204,19 @@ export class Lexer {
   }
 
   #readDictionary(refs: boolean): PdfValue {
-    const dict: Entries = new Map()
+    const dict: PdfEntries = new Map()
     /** Whether the dictionary ends here, with ">>" or with the data. Skips the ">>". */
     const ended = () => {
-      this.skipWs()
+      this.skipWhiteSpace()
       if (!this.#isAt('>>')) return this.pos >= this.#end
       this.pos += 2
       return true
     }
     while (!ended()) {
-      const key = nameOf(this.next(refs))
+      const key = nameOf(this.nextValue(refs))
       if (key === null) continue
       if (ended()) break
-      dict.set(key, this.next(refs) ?? null)
+      dict.set(key, this.nextValue(refs) ?? null)
     }
     return { dict }
   }
@@ -222,12 +224,12 @@ export class Lexer {
   #readArray(refs: boolean): PdfValue {
     const list: PdfValue[] = []
     while (true) {
-      this.skipWs()
+      this.skipWhiteSpace()
       if (this.#isAt(']')) {
         this.pos++
         return list
       }
-      const value = this.next(refs)
+      const value = this.nextValue(refs)
       if (value === undefined) return list
       list.push(value)
     }
@@ -249,11 +251,11 @@ export class Lexer {
    */
   #skipReferenceEnd(): boolean {
     const back = this.pos
-    this.skipWs()
+    this.skipWhiteSpace()
     const digits = this.pos
     while (this.pos < this.#end && isDigit(this.#bytes[this.pos])) this.pos++
     if (this.pos > digits && endsWord(this.#bytes[this.pos])) {
-      this.skipWs()
+      this.skipWhiteSpace()
       const after = this.pos + 1
       if (this.#isAt('R') && (after >= this.#end || endsWord(this.#bytes[after]))) {
         this.pos = after

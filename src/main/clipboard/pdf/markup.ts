@@ -10,11 +10,11 @@ export interface ClipRecord {
 }
 
 /** A group around painted elements: a clip, or an opacity that applies to all of them together. */
-export type Around = ClipRecord | { opacity: number }
+export type SurroundingGroup = ClipRecord | { opacity: number }
 
-export interface Painted {
+export interface PaintedElement {
   /** The groups around the element, from the outermost to the innermost */
-  clips: readonly Around[]
+  clips: readonly SurroundingGroup[]
   el: string
 }
 
@@ -25,7 +25,7 @@ export interface Painted {
 const MAX_COORDINATE = 1e12
 
 /** Formats a number for SVG, rounded to three decimal places. */
-export function fmt(value: number): string {
+export function formatNumber(value: number): string {
   if (Number.isNaN(value)) return '0'
   return String(Math.round(Math.max(-MAX_COORDINATE, Math.min(MAX_COORDINATE, value)) * 1000) / 1000 + 0)
 }
@@ -36,10 +36,13 @@ export const rgbHex = ([r, g, b]: ColorTriple): string => rgbToHex({ r, g, b })
  * Formats a matrix for SVG with nine significant digits. Three decimal places, as for other numbers, would be too few:
  * a gradient's own coordinates may be a thousand times as large as the page.
  */
-export const matText = (m: Matrix): string =>
+export const formatMatrix = (m: Matrix): string =>
   `matrix(${[m.m00, m.m10, m.m01, m.m11, m.m02, m.m12].map((part) => Number(part.toPrecision(9))).join(' ')})`
 
-export function toPathData(subpaths: readonly Subpath[], format: (value: number) => string = fmt): string {
+export function toPathData(
+  subpaths: readonly Subpath[],
+  format: (value: number) => string = formatNumber,
+): string {
   const at = ({ x, y }: Point) => `${format(x)} ${format(y)}`
   return subpaths
     .map(({ start, segs, closed }) => {
@@ -50,19 +53,21 @@ export function toPathData(subpaths: readonly Subpath[], format: (value: number)
 }
 
 /** Creates the SVG document. Consecutive elements with the same clips share the same groups. */
-export function toDocument(
+export function createSvgDocument(
   size: { w: number; h: number },
   defs: readonly string[],
-  painted: readonly Painted[],
+  painted: readonly PaintedElement[],
 ): string {
   const parts: string[] = []
-  let open: readonly Around[] = []
-  const turnTo = (clips: readonly Around[]) => {
+  let open: readonly SurroundingGroup[] = []
+  const turnTo = (clips: readonly SurroundingGroup[]) => {
     let shared = 0
     while (shared < open.length && open[shared] === clips[shared]) shared++
     parts.push('</g>'.repeat(open.length - shared))
     for (const one of clips.slice(shared))
-      parts.push('id' in one ? `<g clip-path="url(#c${one.id})">` : `<g opacity="${fmt(one.opacity)}">`)
+      parts.push(
+        'id' in one ? `<g clip-path="url(#c${one.id})">` : `<g opacity="${formatNumber(one.opacity)}">`,
+      )
     open = clips
   }
   for (const { clips, el } of painted) {
@@ -71,5 +76,5 @@ export function toDocument(
   }
   turnTo([])
   const definitions = defs.length > 0 ? `<defs>${defs.join('')}</defs>` : ''
-  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${fmt(size.w)} ${fmt(size.h)}">${definitions}${parts.join('')}</svg>`
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${formatNumber(size.w)} ${formatNumber(size.h)}">${definitions}${parts.join('')}</svg>`
 }

@@ -1,5 +1,5 @@
 import type { Subpath } from '../../../shared/look/network-blob.ts'
-import { fmt, toPathData } from './markup.ts'
+import { formatNumber, toPathData } from './markup.ts'
 import { type GraphicsState, meanScale } from './state.ts'
 
 const CAPS = ['', 'round', 'square']
@@ -13,7 +13,7 @@ interface PathPaint {
   evenOdd: boolean
 }
 
-export function pathElement(
+export function createPathElement(
   subpaths: readonly Subpath[],
   gs: GraphicsState,
   { fill, stroke, evenOdd }: PathPaint,
@@ -21,18 +21,18 @@ export function pathElement(
   const attributes: string[] = []
   const write = (name: string, value: string | number) => attributes.push(`${name}="${value}"`)
   write('fill', fill ?? 'none')
-  if (fill && gs.fillAlpha < 1) write('fill-opacity', fmt(gs.fillAlpha))
+  if (fill && gs.fillAlpha < 1) write('fill-opacity', formatNumber(gs.fillAlpha))
   if (fill && evenOdd) write('fill-rule', 'evenodd')
   if (stroke) {
     const k = meanScale(gs.ctm)
     write('stroke', stroke)
-    write('stroke-width', gs.lw > 0 ? fmt(gs.lw * k) : 1)
-    if (gs.strokeAlpha < 1) write('stroke-opacity', fmt(gs.strokeAlpha))
+    write('stroke-width', gs.lw > 0 ? formatNumber(gs.lw * k) : 1)
+    if (gs.strokeAlpha < 1) write('stroke-opacity', formatNumber(gs.strokeAlpha))
     if (CAPS[gs.cap]) write('stroke-linecap', CAPS[gs.cap])
     if (JOINS[gs.join]) write('stroke-linejoin', JOINS[gs.join])
-    if (gs.join === 0 && gs.miter !== 4) write('stroke-miterlimit', fmt(gs.miter))
+    if (gs.join === 0 && gs.miter !== 4) write('stroke-miterlimit', formatNumber(gs.miter))
     if (gs.dash.some((length) => length > 0))
-      write('stroke-dasharray', gs.dash.map((length) => fmt(length * k)).join(' '))
+      write('stroke-dasharray', gs.dash.map((length) => formatNumber(length * k)).join(' '))
   }
   return `<path d="${toPathData(subpaths)}" ${attributes.join(' ')}/>`
 }

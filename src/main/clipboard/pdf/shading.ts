@@ -2,9 +2,9 @@ import type { ColorTriple } from '../../../shared/design/color.ts'
 import type { Matrix } from '../../../shared/geometry/matrix.ts'
 import { resolveColorSpace } from './colors.ts'
 import type { PdfFile } from './file.ts'
-import { makeFunction } from './functions.ts'
-import type { Entries, PdfValue } from './lexer.ts'
-import { fmt, matText, rgbHex } from './markup.ts'
+import { createPdfFunction } from './functions.ts'
+import type { PdfEntries, PdfValue } from './lexer.ts'
+import { formatMatrix, formatNumber, rgbHex } from './markup.ts'
 
 const AXIAL = 2
 const RADIAL = 3
@@ -34,15 +34,19 @@ export interface Gradient {
  * Converts a PDF shading to a gradient. Returns null if the shading is neither linear nor radial, or if its colours
  * can't be read.
  */
-export function gradientOf(file: PdfFile, shading: PdfValue | undefined, m: Matrix): Gradient | null {
-  const dict = file.dict(shading)
-  const type = file.num(dict?.get('ShadingType'))
+export function gradientFromShading(
+  file: PdfFile,
+  shading: PdfValue | undefined,
+  m: Matrix,
+): Gradient | null {
+  const dict = file.readDictionary(shading)
+  const type = file.readNumber(dict?.get('ShadingType'))
   if (!dict || (type !== AXIAL && type !== RADIAL)) return null
   const space = resolveColorSpace(file, dict.get('ColorSpace'), null)
-  const colorAt = makeFunction(file, dict.get('Function'))
+  const colorAt = createPdfFunction(file, dict.get('Function'))
   if (!colorAt) return null
-  const [t0 = 0, t1 = 1] = file.numbers(dict.get('Domain'))
-  const coords = file.numbers(dict.get('Coords'))
+  const [t0 = 0, t1 = 1] = file.readNumbers(dict.get('Domain'))
+  const coords = file.readNumbers(dict.get('Coords'))
   const [r0, r1] = [coords[2] ?? 0, coords[5] ?? 0]
   const inner = type === RADIAL && r1 > 0 ? r0 / r1 : 0
 
@@ -70,21 +74,21 @@ export function gradientMarkup({ radial, coords, m, stops }: Gradient, id: strin
   const names = radial ? ['cx', 'cy', 'r'] : ['x1', 'y1', 'x2', 'y2']
   const places = names.map((name, i) => `${name}="${Number((coords[i] ?? 0).toPrecision(9))}"`).join(' ')
   const parts = stops.map(({ offset, rgb, alpha = 1 }) => {
-    const faint = alpha < 1 ? ` stop-opacity="${fmt(alpha)}"` : ''
+    const faint = alpha < 1 ? ` stop-opacity="${formatNumber(alpha)}"` : ''
     return `<stop offset="${Number(offset.toFixed(6))}" stop-color="${rgbHex(rgb)}"${faint}/>`
   })
   const element = radial ? 'radialGradient' : 'linearGradient'
-  return `<${element} id="${id}" gradientUnits="userSpaceOnUse" ${places} gradientTransform="${matText(m)}">${parts.join('')}</${element}>`
+  return `<${element} id="${id}" gradientUnits="userSpaceOnUse" ${places} gradientTransform="${formatMatrix(m)}">${parts.join('')}</${element}>`
 }
 
 /**
  * Returns the positions at which the shading's colours must be read, so that interpolating between them reproduces the
  * shading.
  */
-function samplePositions(file: PdfFile, shading: Entries, t0: number, t1: number): number[] {
-  const run = file.dict(shading.get('Function'))
-  const type = file.num(run?.get('FunctionType'), -1)
-  if (run && type === 3) return [t0, ...file.numbers(run.get('Bounds')), t1]
-  if (run && type === 2 && file.num(run.get('N'), 1) === 1) return [t0, t1]
+function samplePositions(file: PdfFile, shading: PdfEntries, t0: number, t1: number): number[] {
+  const run = file.readDictionary(shading.get('Function'))
+  const type = file.readNumber(run?.get('FunctionType'), -1)
+  if (run && type === 3) return [t0, ...file.readNumbers(run.get('Bounds')), t1]
+  if (run && type === 2 && file.readNumber(run.get('N'), 1) === 1) return [t0, t1]
   return Array.from({ length: GRADIENT_STEPS + 1 }, (_, i) => t0 + ((t1 - t0) * i) / GRADIENT_STEPS)
 }

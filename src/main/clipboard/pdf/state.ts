@@ -1,8 +1,8 @@
 import type { ColorTriple } from '../../../shared/design/color.ts'
 import { IDENTITY_MATRIX, type Matrix } from '../../../shared/geometry/matrix.ts'
 import { GRAY, type PdfColorSpace } from './colors.ts'
-import type { Box, Fade } from './fading.ts'
-import type { Around } from './markup.ts'
+import type { Box, TransparencyMask } from './fading.ts'
+import type { SurroundingGroup } from './markup.ts'
 
 export type Paint = ({ rgb: ColorTriple } | { gradient: string }) & {
   /** The area of the pattern's first tile. The paint is valid only there, because repeated tiles can't be converted. */
@@ -31,9 +31,9 @@ export interface GraphicsState {
   dash: readonly number[]
   fillAlpha: number
   strokeAlpha: number
-  fade: Fade | null
+  fade: TransparencyMask | null
   /** The clips and opacities that apply. Replace this array to change it: saved states share it. */
-  clips: readonly Around[]
+  clips: readonly SurroundingGroup[]
 }
 
 const BLACK: Paint = { rgb: [0, 0, 0] }

@@ -2,8 +2,8 @@ import { spawn } from 'node:child_process'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type Browser, findBrowser, speak } from '../browser.ts'
-import type { Unseen, UnseenOptions, UnseenPage } from '../types.ts'
+import { type Browser, connectToBrowser, findBrowser } from '../browser.ts'
+import type { InvisibleBrowser, InvisiblePage, InvisiblePageOptions } from '../types.ts'
 import { openPage } from './page.ts'
 
 /**
@@ -45,12 +45,12 @@ interface Running {
  * Runs a second, invisible browser. Its temporary profile is deleted afterwards, with everything that the pages have
  * stored in it.
  */
-export class UnseenBrowser implements Unseen {
+export class UnseenBrowser implements InvisibleBrowser {
   #running: Promise<Running> | null = null
   #pages = 0
   #idle: NodeJS.Timeout | undefined
 
-  async open(options: UnseenOptions): Promise<UnseenPage> {
+  async open(options: InvisiblePageOptions): Promise<InvisiblePage> {
     clearTimeout(this.#idle)
     this.#pages++
     let isOpen = true
@@ -80,7 +80,7 @@ export class UnseenBrowser implements Unseen {
     const child = spawn(findBrowser(), browserFlags(profile), {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     })
-    const browser = speak(child)
+    const browser = connectToBrowser(child)
     const running = this.#running
     const gone = browser.exited.then(() => {
       if (this.#running === running) this.#running = null

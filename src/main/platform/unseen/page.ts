@@ -1,11 +1,11 @@
-import type { Answer, Browser } from '../browser.ts'
-import type { Off, UnseenOptions, UnseenPage } from '../types.ts'
+import type { Browser, ProtocolResult } from '../browser.ts'
+import type { InvisiblePage, InvisiblePageOptions, Off } from '../types.ts'
 
 /** Opens a page in a separate browser context, which shares no cookies, files or permissions with other pages. */
 export async function openPage(
   browser: Browser,
-  { width, height, colorScheme, proxy, asked, received }: UnseenOptions,
-): Promise<UnseenPage> {
+  { width, height, colorScheme, proxy, onRequest, onBytesReceived }: InvisiblePageOptions,
+): Promise<InvisiblePage> {
   const { browserContextId } = await browser.send('Target.createBrowserContext', {
     proxyServer: proxy.host,
     proxyBypassList: '<-loopback>',
@@ -27,8 +27,9 @@ export async function openPage(
       height,
     })
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
-    const send = (method: string, params?: object): Promise<Answer> => browser.send(method, params, sessionId)
-    const on = (method: string, run: (params: Answer) => void) => {
+    const send = (method: string, params?: object): Promise<ProtocolResult> =>
+      browser.send(method, params, sessionId)
+    const on = (method: string, run: (params: ProtocolResult) => void) => {
       const off = browser.on(method, (params, session) => {
         if (session === sessionId) run(params)
       })
@@ -84,10 +85,10 @@ export async function openPage(
         browser.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }, session).catch(() => {})
       }),
       browser.on('Network.requestWillBeSent', (_, session) => {
-        if (sessions.has(session)) asked()
+        if (sessions.has(session)) onRequest()
       }),
       browser.on('Network.dataReceived', ({ dataLength }, session) => {
-        if (sessions.has(session)) received(dataLength)
+        if (sessions.has(session)) onBytesReceived(dataLength)
       }),
     )
     await Promise.all([

@@ -11,7 +11,7 @@ const isOnThisDevice = ({ hostname }: URL) =>
  * Checks a URL that a server has given for signing in, and throws if secrets must not be sent there. It has to use
  * HTTPS or be on this device. `serverUrl` is the server's own URL: a server elsewhere can't refer to this device.
  */
-export function safeEndpoint(endpointUrl: string, serverUrl?: string): string {
+export function checkEndpoint(endpointUrl: string, serverUrl?: string): string {
   const url = new URL(endpointUrl)
   const refused = (shown: string) =>
     new Error(t("The connector's sign-in isn't on a secure address ({url}).", { url: shown }))
@@ -23,14 +23,14 @@ export function safeEndpoint(endpointUrl: string, serverUrl?: string): string {
 }
 
 /** Returns the URLs at which a server may describe itself: first for its own path, then for the whole host. */
-export function wellKnown(base: string, name: string): string[] {
+export function wellKnownUrls(base: string, name: string): string[] {
   const { origin, pathname } = new URL(base)
   const path = pathname.replace(/\/+$/, '')
   return [...new Set([`${origin}/.well-known/${name}${path}`, `${origin}/.well-known/${name}`])]
 }
 
 /** Returns the server's URL in the form in which access tokens contain it. */
-export function canonicalResource(serverUrl: string): string {
+export function toResourceUrl(serverUrl: string): string {
   const url = new URL(serverUrl)
   url.hash = ''
   return url.pathname === '/' && !url.search ? url.origin : url.href
@@ -40,7 +40,7 @@ export function canonicalResource(serverUrl: string): string {
  * Whether an access token for `resource` is valid for a server: `resource` must be the server's URL or a parent path of
  * it.
  */
-export function covers(resource: string, serverUrl: string): boolean {
+export function isResourceOfServer(resource: string, serverUrl: string): boolean {
   if (!URL.canParse(resource)) return false
   const [above, own] = [new URL(resource), new URL(serverUrl)]
   const folder = above.pathname.replace(/\/+$/, '')
@@ -48,7 +48,7 @@ export function covers(resource: string, serverUrl: string): boolean {
 }
 
 /** Parses the parameters of the header with which a server asks for a token. */
-export function bearerParams(challenge = ''): Record<string, string> {
+export function parseBearerChallenge(challenge = ''): Record<string, string> {
   const params = challenge.replace(/^\s*bearer\b/i, '')
   return Object.fromEntries(
     [...params.matchAll(/([\w!#$%&'*+.^`|~-]+)\s*=\s*(?:"((?:[^"\\]|\\.)*)"|([^\s,"]+))/g)].map(

@@ -1,6 +1,12 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import { bearerParams, canonicalResource, covers, safeEndpoint, wellKnown } from './addresses.ts'
-import { getJson, type Members, text } from './requests.ts'
+import {
+  checkEndpoint,
+  isResourceOfServer,
+  parseBearerChallenge,
+  toResourceUrl,
+  wellKnownUrls,
+} from './addresses.ts'
+import { fetchDescription, type JsonObject, textOrUndefined } from './requests.ts'
 
 /** The URLs for signing in to a connector's server, and the permissions (`scope`) to request. */
 export interface SignInServer {
@@ -18,26 +24,30 @@ async function fetchFirstDescription(
   addresses: readonly string[],
   serverUrl: string,
   ask: typeof fetch,
-  fits = (_: Members) => true,
+  fits = (_: JsonObject) => true,
 ) {
   for (const address of new Set(addresses)) {
-    const found = await getJson(address, serverUrl, ask)
+    const found = await fetchDescription(address, serverUrl, ask)
     if (found && fits(found)) return found
   }
   return null
 }
 
-export async function discover(serverUrl: string, challenge?: string, ask = fetch): Promise<SignInServer> {
-  const safe = (address: string) => safeEndpoint(address, serverUrl)
-  const asked = bearerParams(challenge)
+export async function discoverSignInServer(
+  serverUrl: string,
+  challenge?: string,
+  ask = fetch,
+): Promise<SignInServer> {
+  const safe = (address: string) => checkEndpoint(address, serverUrl)
+  const asked = parseBearerChallenge(challenge)
   const resources = [
     ...(asked.resource_metadata ? [asked.resource_metadata] : []),
-    ...wellKnown(serverUrl, 'oauth-protected-resource'),
+    ...wellKnownUrls(serverUrl, 'oauth-protected-resource'),
   ].map(safe)
   const metadata = (await fetchFirstDescription(resources, serverUrl, ask)) ?? {}
-  const resource = text(metadata.resource) ?? canonicalResource(serverUrl)
+  const resource = textOrUndefined(metadata.resource) ?? toResourceUrl(serverUrl)
   // otherwise the user would sign in to another service and give the connector access to it
-  if (!covers(resource, serverUrl))
+  if (!isResourceOfServer(resource, serverUrl))
     throw new Error(t("The connector's sign-in is for another service ({url}).", { url: resource }))
   const scope = asked.scope ?? textsIn(metadata.scopes_supported).join(' ')
   const common = { resource, ...(scope && { scope }) }
@@ -56,11 +66,11 @@ export async function discover(serverUrl: string, challenge?: string, ask = fetc
   const methods = server.code_challenge_methods_supported
   if (Array.isArray(methods) && !methods.includes('S256'))
     throw new Error(t("The connector's sign-in doesn't support PKCE (S256)."))
-  const registration = text(server.registration_endpoint)
+  const registration = textOrUndefined(server.registration_endpoint)
   return {
     ...common,
-    authorizationEndpoint: safe(text(server.authorization_endpoint) ?? ''),
-    tokenEndpoint: safe(text(server.token_endpoint) ?? ''),
+    authorizationEndpoint: safe(textOrUndefined(server.authorization_endpoint) ?? ''),
+    tokenEndpoint: safe(textOrUndefined(server.token_endpoint) ?? ''),
     ...(registration !== undefined && { registrationEndpoint: safe(registration) }),
   }
 }
@@ -69,8 +79,8 @@ function descriptionUrls(issuer: string): string[] {
   const { origin, pathname } = new URL(issuer)
   const path = pathname.replace(/\/+$/, '')
   return [
-    ...wellKnown(issuer, 'oauth-authorization-server'),
-    ...wellKnown(issuer, 'openid-configuration'),
+    ...wellKnownUrls(issuer, 'oauth-authorization-server'),
+    ...wellKnownUrls(issuer, 'openid-configuration'),
     ...(path ? [`${origin}${path}/.well-known/openid-configuration`] : []),
   ]
 }
@@ -79,5 +89,5 @@ function descriptionUrls(issuer: string): string[] {
  * Whether a description belongs to the sign-in server that was asked. A description of another server could send the
  * user or their code there.
  */
-const isDescriptionOf = ({ issuer }: Members, asked: string) =>
-  issuer === undefined || text(issuer)?.replace(/\/+$/, '') === asked.replace(/\/+$/, '')
+const isDescriptionOf = ({ issuer }: JsonObject, asked: string) =>
+  issuer === undefined || textOrUndefined(issuer)?.replace(/\/+$/, '') === asked.replace(/\/+$/, '')

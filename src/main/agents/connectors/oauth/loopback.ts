@@ -2,9 +2,9 @@ import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { escapeHtml } from '../../../../shared/html.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { sameSecret } from '../../server/tokens.ts'
+import { isSameSecret } from '../../server/tokens.ts'
 
-export interface Loopback {
+export interface RedirectListener {
   redirectUri: string
   /** Resolves with the code that the browser brings back. */
   code: Promise<string>
@@ -12,7 +12,7 @@ export interface Loopback {
 }
 
 /** Starts a temporary server on this device, to which the browser returns after signing in. */
-export async function loopback(state: string, timeoutMs: number): Promise<Loopback> {
+export async function listenForRedirect(state: string, timeoutMs: number): Promise<RedirectListener> {
   const server = createServer()
   await new Promise<void>((done, fail) => {
     server.once('error', fail)
@@ -31,7 +31,7 @@ export async function loopback(state: string, timeoutMs: number): Promise<Loopba
       if (pathname !== '/callback' || over) return void response.writeHead(404).end()
       const [found, error] = [searchParams.get('code'), searchParams.get('error')]
       // any program can send requests to this port: accept only those that know the sign-in's secret `state`
-      const isOurs = sameSecret(searchParams.get('state') ?? '', state)
+      const isOurs = isSameSecret(searchParams.get('state') ?? '', state)
       if (!isOurs || (!found && error === null))
         return sendPage(response, 400, t('Not signed in'), t("This sign-in isn't the one Mirelo started."))
       over = true

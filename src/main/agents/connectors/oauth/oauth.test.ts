@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
-import type { SealedKeys } from '../../keys.ts'
+import type { EncryptedKeys } from '../../keys.ts'
 import { ConnectorTokens } from '../tokens.ts'
-import { bearerParams, covers, safeEndpoint } from './addresses.ts'
-import { discover } from './discover.ts'
-import { loopback } from './loopback.ts'
+import { checkEndpoint, isResourceOfServer, parseBearerChallenge } from './addresses.ts'
+import { discoverSignInServer } from './discover.ts'
+import { listenForRedirect } from './loopback.ts'
 import { refreshTokens } from './sign-in.ts'
 
 const FAR = 'https://tickets.test/mcp'
@@ -21,8 +21,8 @@ test.each([
   ['https://x.localhost/', FAR, false],
   ['http://127.0.0.1:11434/api', HERE, true],
 ])('%s, given by %s, is safe: %s', (address, from, isSafe) => {
-  if (isSafe) expect(safeEndpoint(address, from)).toBe(new URL(address).href)
-  else expect(() => safeEndpoint(address, from)).toThrow(/isn't on a secure address \((?!.*secret)/)
+  if (isSafe) expect(checkEndpoint(address, from)).toBe(new URL(address).href)
+  else expect(() => checkEndpoint(address, from)).toThrow(/isn't on a secure address \((?!.*secret)/)
 })
 
 test.each([
@@ -33,15 +33,17 @@ test.each([
   ['https://bank.test', false],
   ['tickets', false],
 ])('a token for %s is valid for the connector: %s', (resource, may) =>
-  expect(covers(resource, FAR)).toBe(may),
+  expect(isResourceOfServer(resource, FAR)).toBe(may),
 )
 
 test('parses quoted and unquoted parameters of a challenge', () => {
-  expect(bearerParams('Bearer realm="a, b", scope="x y",resource_metadata=https://a.test/m')).toEqual({
-    realm: 'a, b',
-    scope: 'x y',
-    resource_metadata: 'https://a.test/m',
-  })
+  expect(parseBearerChallenge('Bearer realm="a, b", scope="x y",resource_metadata=https://a.test/m')).toEqual(
+    {
+      realm: 'a, b',
+      scope: 'x y',
+      resource_metadata: 'https://a.test/m',
+    },
+  )
 })
 
 /** Returns a simulated `fetch` that responds with the given JSON by URL, and with 404 for any other URL. */
@@ -61,13 +63,13 @@ const LOGIN = 'https://login.test/.well-known/oauth-authorization-server'
 
 test('finds the sign-in server by its description, or uses the default paths', async () => {
   const pages = { [RESOURCE]: { authorization_servers: ['https://login.test'] }, [LOGIN]: server() }
-  expect(await discover(FAR, 'Bearer scope="read"', web(pages))).toEqual({
+  expect(await discoverSignInServer(FAR, 'Bearer scope="read"', web(pages))).toEqual({
     authorizationEndpoint: 'https://login.test/a',
     tokenEndpoint: 'https://login.test/t',
     resource: FAR,
     scope: 'read',
   })
-  expect(await discover(FAR, undefined, web({}))).toEqual({
+  expect(await discoverSignInServer(FAR, undefined, web({}))).toEqual({
     resource: FAR,
     authorizationEndpoint: 'https://tickets.test/authorize',
     tokenEndpoint: 'https://tickets.test/token',
@@ -82,18 +84,18 @@ test.each([
   [{}, server({ token_endpoint: 'http://127.0.0.1:1/t' }), "isn't on a secure address"],
 ])('refuses to sign in with the descriptions %o and %o', async (resource, login, text) => {
   const pages = { [RESOURCE]: { authorization_servers: ['https://login.test'], ...resource }, [LOGIN]: login }
-  await expect(discover(FAR, undefined, web(pages))).rejects.toThrow(text)
+  await expect(discoverSignInServer(FAR, undefined, web(pages))).rejects.toThrow(text)
 })
 
 test('doesn’t request a description from an unsafe URL', async () => {
   const ask = web({})
   const challenge = 'Bearer resource_metadata="http://elsewhere.test/m"'
-  await expect(discover(FAR, challenge, ask)).rejects.toThrow('(http://elsewhere.test)')
+  await expect(discoverSignInServer(FAR, challenge, ask)).rejects.toThrow('(http://elsewhere.test)')
   expect(ask).not.toHaveBeenCalled()
 })
 
 test('accepts only the browser that started the sign-in', async () => {
-  const { redirectUri, code, close } = await loopback('ours', 5000)
+  const { redirectUri, code, close } = await listenForRedirect('ours', 5000)
   const come = async (query: string) => {
     const response = await fetch(`${redirectUri}?${query}`)
     return [response.status, await response.text()] as const
@@ -105,12 +107,12 @@ test('accepts only the browser that started the sign-in', async () => {
   expect(await code).toBe('1')
   close()
 
-  const denied = await loopback('ours', 5000)
+  const denied = await listenForRedirect('ours', 5000)
   const answer = await fetch(`${denied.redirectUri}?error=no&error_description=<b>No</b>&state=ours`)
   expect(await answer.text()).toContain('&lt;b&gt;No&lt;/b&gt;')
   await expect(denied.code).rejects.toThrow('The sign-in was cancelled (no).')
   denied.close()
-  await expect((await loopback('ours', 10)).code).rejects.toThrow('too long')
+  await expect((await listenForRedirect('ours', 10)).code).rejects.toThrow('too long')
 })
 
 test('renewing a token keeps values that the response lacks, except for the expiry', async () => {
@@ -135,9 +137,9 @@ test('renews a token once for all callers', async () => {
     has: async (name: string) => name in kept,
     set: async (name: string, secret: string) => void (kept[name] = secret),
   }
-  const tokens = new ConnectorTokens(keys as unknown as SealedKeys)
+  const tokens = new ConnectorTokens(keys as unknown as EncryptedKeys)
   const endpoint = 'https://login.test/t'
-  await tokens.keep('c', {
+  await tokens.store('c', {
     accessToken: 'old',
     refreshToken: 'r',
     expiresAt: Date.now() + 30_000,
@@ -147,7 +149,7 @@ test('renews a token once for all callers', async () => {
   })
   const ask = web({ [endpoint]: { access_token: 'new', expires_in: 3600 } })
   vi.stubGlobal('fetch', ask)
-  const [one, two] = [await tokens.sourceFor('c'), await tokens.sourceFor('c')]
+  const [one, two] = [await tokens.createTokenSource('c'), await tokens.createTokenSource('c')]
   expect(await Promise.all([one!.token(), two!.token()])).toEqual(['new', 'new'])
   expect(await one!.refresh('old')).toBe('new')
   expect(ask).toHaveBeenCalledTimes(1)

@@ -1,23 +1,28 @@
 import { isObject } from '../../../../shared/json.ts'
 import { MCP_CLIENT_PROTOCOL } from '../client.ts'
-import { safeEndpoint } from './addresses.ts'
+import { checkEndpoint } from './addresses.ts'
 
 const REQUEST_MS = 15_000
 const MOST_REDIRECTS = 3
 const MOST_BYTES = 2 ** 20
 
-export type Members = Record<string, unknown>
-export const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
+export type JsonObject = Record<string, unknown>
+export const textOrUndefined = (value: unknown): string | undefined =>
+  typeof value === 'string' ? value : undefined
 
 /**
  * Requests a server's description of itself. Returns null if there is none. Redirects are followed only to safe URLs.
  */
-export async function getJson(address: string, serverUrl: string, ask = fetch): Promise<Members | null> {
+export async function fetchDescription(
+  address: string,
+  serverUrl: string,
+  ask = fetch,
+): Promise<JsonObject | null> {
   const headers = { Accept: 'application/json', 'MCP-Protocol-Version': MCP_CLIENT_PROTOCOL }
   try {
     let url = address
     for (let turn = 0; turn <= MOST_REDIRECTS; turn++) {
-      const response = await ask(safeEndpoint(url, serverUrl), {
+      const response = await ask(checkEndpoint(url, serverUrl), {
         headers,
         redirect: 'manual',
         signal: AbortSignal.timeout(REQUEST_MS),
@@ -33,11 +38,11 @@ export async function getJson(address: string, serverUrl: string, ask = fetch): 
 }
 
 /** Sends a form or JSON to one of the URLs for signing in. Redirects aren't followed. */
-export async function post(
+export async function postForJson(
   address: string,
   body: URLSearchParams | object,
   ask = fetch,
-): Promise<{ ok: boolean; status: number; members: Members }> {
+): Promise<{ ok: boolean; status: number; members: JsonObject }> {
   const isForm = body instanceof URLSearchParams
   const response = await ask(address, {
     method: 'POST',
@@ -52,7 +57,7 @@ export async function post(
   return { ok: response.ok, status: response.status, members: (await readJsonObject(response)) ?? {} }
 }
 
-async function readJsonObject(response: Response): Promise<Members | null> {
+async function readJsonObject(response: Response): Promise<JsonObject | null> {
   const parts: Uint8Array[] = []
   let size = 0
   for await (const part of response.body ?? []) {

@@ -1,13 +1,13 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { t } from '../../../../shared/i18n/index.ts'
-import { discover, type SignInServer } from './discover.ts'
-import { loopback } from './loopback.ts'
-import { post, text } from './requests.ts'
+import { discoverSignInServer, type SignInServer } from './discover.ts'
+import { listenForRedirect } from './loopback.ts'
+import { postForJson, textOrUndefined } from './requests.ts'
 
 /** How long the user may take to sign in in the browser, in ms. */
 const SIGN_IN_MS = 5 * 60_000
 
-export interface TokenAnswer {
+export interface AccessTokens {
   accessToken: string
   refreshToken?: string
   /** Time at which the access token expires, in ms since 1970. */
@@ -15,7 +15,7 @@ export interface TokenAnswer {
 }
 
 /** What is stored after a sign-in: the tokens, and the data needed to renew them. */
-export interface TokenSet extends TokenAnswer {
+export interface StoredTokens extends AccessTokens {
   tokenEndpoint: string
   clientId: string
   clientSecret?: string
@@ -37,14 +37,14 @@ export interface SignInOptions {
 }
 
 /** Signs the user in to a connector's server in their own browser, and returns the access tokens. */
-export async function signIn(options: SignInOptions): Promise<TokenSet> {
+export async function signInToServer(options: SignInOptions): Promise<StoredTokens> {
   const { serverUrl, wwwAuthenticate, openBrowser, fetch: ask, timeoutMs = SIGN_IN_MS } = options
-  const server = await discover(serverUrl, wwwAuthenticate, ask)
+  const server = await discoverSignInServer(serverUrl, wwwAuthenticate, ask)
   const state = randomBytes(16).toString('base64url')
-  const back = await loopback(state, timeoutMs)
+  const back = await listenForRedirect(state, timeoutMs)
   try {
     const { redirectUri } = back
-    const client = await register(server, redirectUri, ask)
+    const client = await registerClient(server, redirectUri, ask)
     const verifier = randomBytes(32).toString('base64url')
     const { resource, scope, tokenEndpoint } = server
     const address = new URL(server.authorizationEndpoint)
@@ -83,14 +83,14 @@ const clientCredentials = ({ clientId, clientSecret }: RegisteredClient) => ({
   ...(clientSecret !== undefined && { client_secret: clientSecret }),
 })
 
-export async function register(
+export async function registerClient(
   { registrationEndpoint, scope }: SignInServer,
   redirectUri: string,
   ask?: typeof fetch,
 ): Promise<RegisteredClient> {
   if (!registrationEndpoint)
     throw new Error(t("The connector's server doesn't let apps register: it can't be signed in from Mirelo."))
-  const { ok, status, members } = await post(
+  const { ok, status, members } = await postForJson(
     registrationEndpoint,
     {
       client_name: 'Mirelo',
@@ -102,11 +102,11 @@ export async function register(
     },
     ask,
   )
-  const clientId = text(members.client_id)
-  const why = text(members.error_description) ?? text(members.error) ?? status
+  const clientId = textOrUndefined(members.client_id)
+  const why = textOrUndefined(members.error_description) ?? textOrUndefined(members.error) ?? status
   if (!ok || clientId === undefined)
     throw new Error(t("The connector's server didn't register Mirelo ({why}).", { why }))
-  const clientSecret = text(members.client_secret)
+  const clientSecret = textOrUndefined(members.client_secret)
   return { clientId, ...(clientSecret !== undefined && { clientSecret }) }
 }
 
@@ -114,12 +114,14 @@ async function requestTokens(
   endpoint: string,
   form: Record<string, string>,
   ask?: typeof fetch,
-): Promise<TokenAnswer> {
-  const { ok, status, members } = await post(endpoint, new URLSearchParams(form), ask)
-  const accessToken = text(members.access_token)
+): Promise<AccessTokens> {
+  const { ok, status, members } = await postForJson(endpoint, new URLSearchParams(form), ask)
+  const accessToken = textOrUndefined(members.access_token)
   if (!ok || accessToken === undefined)
-    throw new Error(t("The connector's sign-in was refused ({why}).", { why: text(members.error) ?? status }))
-  const refreshToken = text(members.refresh_token)
+    throw new Error(
+      t("The connector's sign-in was refused ({why}).", { why: textOrUndefined(members.error) ?? status }),
+    )
+  const refreshToken = textOrUndefined(members.refresh_token)
   const seconds = members.expires_in
   return {
     accessToken,
@@ -129,7 +131,7 @@ async function requestTokens(
 }
 
 /** Renews an access token. Returns null if the server doesn't support that for this sign-in. */
-export async function refreshTokens(set: TokenSet, ask?: typeof fetch): Promise<TokenSet | null> {
+export async function refreshTokens(set: StoredTokens, ask?: typeof fetch): Promise<StoredTokens | null> {
   const { refreshToken, tokenEndpoint, resource } = set
   if (refreshToken === undefined) return null
   // drop the old expiry: if the response has no new one, each request would renew the token

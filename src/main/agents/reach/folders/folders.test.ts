@@ -5,10 +5,10 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { DEFAULT_REACH_SETTINGS } from '../../../../shared/agents/reach/settings.ts'
 import { textOfResult } from '../../../../shared/agents/tool-call.ts'
-import type { ReachContext } from '../hub.ts'
-import { foldersRunner } from './index.ts'
-import { confirmPlace, withFile } from './open.ts'
-import { grantProblem, OFF_LIMITS } from './paths.ts'
+import type { OutsideCallContext } from '../hub.ts'
+import { createFoldersHandler } from './index.ts'
+import { checkSameFile, withCheckedFile } from './open.ts'
+import { OFF_LIMITS, whyNotGrantable } from './paths.ts'
 
 let root: string
 let site: string
@@ -19,8 +19,8 @@ const put = async (path: string, content: string | Uint8Array = 'x') => {
 }
 const run = async (name: string, args: Record<string, unknown>) => {
   const settings = { ...DEFAULT_REACH_SETTINGS, files: { folders: granted } }
-  const context = { settings, signal: new AbortController().signal } as ReachContext
-  return foldersRunner([join(site, 'data')])(name, args, context)
+  const context = { settings, signal: new AbortController().signal } as OutsideCallContext
+  return createFoldersHandler([join(site, 'data')])(name, args, context)
 }
 /** Returns the lines that a tool has read, without their marking as untrusted text. */
 const body = async (name: string, args = {}) =>
@@ -72,12 +72,12 @@ test('doesn’t follow a folder that was replaced by a link', async () => {
     await symlink(join(root, 'outside'), folder)
   }
   // a link replaces the folder: first while the file is open, then before it is opened
-  await withFile(inside, async (file) => {
-    await confirmPlace(file, inside)
+  await withCheckedFile(inside, async (file) => {
+    await checkSameFile(file, inside)
     await exchange(join(site, 'src'))
-    await expect(confirmPlace(file, inside)).rejects.toThrow('exchanged')
+    await expect(checkSameFile(file, inside)).rejects.toThrow('exchanged')
   })
-  await expect(withFile(inside, (file) => confirmPlace(file, inside))).rejects.toThrow('exchanged')
+  await expect(withCheckedFile(inside, (file) => checkSameFile(file, inside))).rejects.toThrow('exchanged')
   // the granted folder itself is replaced by a link
   await exchange(site)
   expect(await body('search_local_files', { query: 'needle' })).toEqual(['Matches for “needle”:', '(none)'])
@@ -152,5 +152,5 @@ test.each([
   ['/work/site/.ssh', 'secrets'],
   ['/work/site', undefined],
 ])('whether %s can be granted', (folder, why) =>
-  why ? expect(grantProblem(folder)).toContain(why) : expect(grantProblem(folder)).toBeNull(),
+  why ? expect(whyNotGrantable(folder)).toContain(why) : expect(whyNotGrantable(folder)).toBeNull(),
 )

@@ -1,5 +1,5 @@
 import { createErrorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
-import type { ReachRunner } from '../hub.ts'
+import type { OutsideToolHandler } from '../hub.ts'
 import { listFiles } from './list.ts'
 import { type Grants, OFF_LIMITS } from './paths.ts'
 import { readFile } from './read.ts'
@@ -17,8 +17,8 @@ const TOOLS: ReadonlyMap<string, Run> = new Map([
  * Creates the handler for the tools that read in folders which the user has granted. `forbiddenFolders` are folders that are
  * never read, such as this application's own data.
  */
-export const foldersRunner =
-  (forbiddenFolders: readonly string[]): ReachRunner =>
+export const createFoldersHandler =
+  (forbiddenFolders: readonly string[]): OutsideToolHandler =>
   async (name, args, { settings, signal }) => {
     const run = TOOLS.get(name)
     if (!run) return createErrorResult(`Unknown tool: ${name}`)

@@ -2,7 +2,7 @@
  * Folders with generated or downloaded files, often thousands of them. Listings show their names, but they are neither
  * listed nor searched.
  */
-export const HEAVY: ReadonlySet<string> = new Set([
+export const GENERATED_FOLDERS: ReadonlySet<string> = new Set([
   ...['node_modules', 'bower_components', 'vendor', 'Pods', 'target', 'dist', 'build', 'out', 'coverage'],
   ...[
     '.next',
@@ -25,10 +25,10 @@ const BINARY =
   docx? xlsx? pptx? bin dat`
     .split(/\s+/)
     .join('|')
-export const BINARY_EXT = new RegExp(`\\.(?:${BINARY})$`, 'i')
+export const BINARY_EXTENSION = new RegExp(`\\.(?:${BINARY})$`, 'i')
 
 /** Extensions of the image formats that `sniffImage` recognises. */
-export const IMAGE_EXT = /\.(?:png|jpe?g|gif|webp)$/i
+export const IMAGE_EXTENSION = /\.(?:png|jpe?g|gif|webp)$/i
 
 const CHECKED_BYTES = 8000
 

@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { createUntrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
 import { createErrorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
-import { HEAVY } from './kinds.ts'
-import { isStillReal } from './open.ts'
-import { type Grants, isDeniedPath, NO_FOLDER, resolveGrantedPath } from './paths.ts'
+import { GENERATED_FOLDERS } from './kinds.ts'
+import { hasNoLinks } from './open.ts'
+import { type Grants, isForbiddenPath, NO_FOLDER, resolveGrantedPath } from './paths.ts'
 
 const { depth: MOST_DEPTH, listEntries: MOST_ENTRIES } = REACH_LIMITS.files
 /**
@@ -48,7 +48,7 @@ export async function listFiles(
     for (const entry of await readEntries(folder)) {
       if (signal.aborted) return
       const path = join(folder, entry.name)
-      if (isDeniedPath(path, closed)) continue
+      if (isForbiddenPath(path, closed)) continue
       const name = before + withoutControlCharacters(entry.name)
       const isShown = entry.isSymbolicLink() || entry.isDirectory() || entry.isFile()
       if (!isShown) continue
@@ -56,7 +56,7 @@ export async function listFiles(
       else if (entry.isSymbolicLink()) add(`${name} → (a link, not followed)`)
       else if (entry.isFile()) add(`${name}  ${await sizeOf(path)} B`)
       else {
-        const isHeavy = HEAVY.has(entry.name)
+        const isHeavy = GENERATED_FOLDERS.has(entry.name)
         add(`${name}/${isHeavy ? ' (not entered)' : ''}`)
         if (level < depth && !isHeavy) await list(path, `${name}/`, level + 1)
       }
@@ -71,7 +71,7 @@ export async function listFiles(
 
 async function readEntries(folder: string): Promise<Dirent[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
-  return (await isStillReal(folder)) ? entries.sort((a, b) => a.name.localeCompare(b.name)) : []
+  return (await hasNoLinks(folder)) ? entries.sort((a, b) => a.name.localeCompare(b.name)) : []
 }
 
 const sizeOf = (path: string): Promise<number> =>

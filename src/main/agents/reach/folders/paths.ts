@@ -26,13 +26,13 @@ const isWithin = (path: string, folder: string): boolean =>
  * Whether a real path must not be read, even in a granted folder. `forbiddenFolders` are further forbidden folders, such as this
  * application's data.
  */
-export const isDeniedPath = (path: string, forbiddenFolders: readonly string[] = []): boolean =>
+export const isForbiddenPath = (path: string, forbiddenFolders: readonly string[] = []): boolean =>
   mayHoldSecrets(path) ||
   /(?:^|[\\/])\.git(?:[\\/]|$)/i.test(path) ||
   forbiddenFolders.some((folder) => isWithin(path.toLowerCase(), folder.toLowerCase()))
 
 /** Returns why a folder can't be granted to agents, or null if it can. The messages are keys for translation. */
-export function grantProblem(
+export function whyNotGrantable(
   realPath: string,
   home = homedir(),
   closed: readonly string[] = [],
@@ -44,7 +44,7 @@ export function grantProblem(
   const holdsHome = isWithin(resolve(home), folder)
   if (wide.includes(folder) || holdsHome || /^[a-z]:\\?$/i.test(realPath))
     return "That folder is too wide to grant: pick the project's own folder."
-  if (isDeniedPath(folder, closed)) return "That folder may hold secrets and can't be granted."
+  if (isForbiddenPath(folder, closed)) return "That folder may hold secrets and can't be granted."
   return null
 }
 
@@ -52,11 +52,11 @@ export interface Grants {
   folders: readonly string[]
   closed: readonly string[]
 }
-export type Resolved = { ok: true; real: string; grant: string } | { ok: false; reason: string }
+export type ResolvedPath = { ok: true; real: string; grant: string } | { ok: false; reason: string }
 
-const refusedPath = (reason: string): Resolved => ({ ok: false, reason })
+const refusedPath = (reason: string): ResolvedPath => ({ ok: false, reason })
 
-export async function resolveGrantedPath(given: unknown, { folders, closed }: Grants): Promise<Resolved> {
+export async function resolveGrantedPath(given: unknown, { folders, closed }: Grants): Promise<ResolvedPath> {
   const input = typeof given === 'string' ? given.trim() : ''
   if (folders.length === 0) return refusedPath(NO_FOLDER)
   if (!input) return refusedPath('Give a path.')
@@ -69,7 +69,7 @@ export async function resolveGrantedPath(given: unknown, { folders, closed }: Gr
   const path = isFromHome ? join(homedir(), input.slice(1)) : resolve(folders[0]!, input)
 
   const grantOf = (real: string) =>
-    isDeniedPath(real, closed) ? undefined : folders.find((folder) => isWithin(real, folder))
+    isForbiddenPath(real, closed) ? undefined : folders.find((folder) => isWithin(real, folder))
   const real = await realpath(path).catch(() => null)
   const grant = real === null ? undefined : grantOf(real)
   if (real !== null) return grant === undefined ? refusedPath(OFF_LIMITS) : { ok: true, real, grant }

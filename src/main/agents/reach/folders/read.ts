@@ -2,8 +2,8 @@ import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { createUntrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
 import { createErrorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { detectImageType } from '../../../../shared/media/sniff.ts'
-import { IMAGE_EXT, isBinary } from './kinds.ts'
-import { confirmPlace, withFile } from './open.ts'
+import { IMAGE_EXTENSION, isBinary } from './kinds.ts'
+import { checkSameFile, withCheckedFile } from './open.ts'
 import { type Grants, resolveGrantedPath } from './paths.ts'
 
 const MIB = 1024 * 1024
@@ -18,12 +18,12 @@ export async function readFile(args: Record<string, unknown>, grants: Grants): P
   const { real } = found
   // repeat the path as the agent has written it, because the real file name may contain untrusted text
   const given = String(args.path).trim()
-  return withFile(real, async (file) => {
-    await confirmPlace(file, real)
+  return withCheckedFile(real, async (file) => {
+    await checkSameFile(file, real)
     const stat = await file.stat()
     if (stat.isDirectory()) return createErrorResult(`${given} is a folder: list_local_files lists it.`)
     if (!stat.isFile()) return createErrorResult(`${given} isn't a regular file.`)
-    const isImage = IMAGE_EXT.test(real)
+    const isImage = IMAGE_EXTENSION.test(real)
     if (isImage && stat.size > MOST_IMAGE) return createErrorResult(`${given} is a picture larger than 4 MB.`)
     if (stat.size > REACH_LIMITS.files.fileBytes)
       return createErrorResult(`${given} is ${Math.round(stat.size / MIB)} MB: too large to read.`)

@@ -3,9 +3,9 @@ import { basename, join } from 'node:path'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { createUntrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
 import { createErrorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
-import { BINARY_EXT, HEAVY, isBinary } from './kinds.ts'
-import { confirmPlace, isStillReal, withFile } from './open.ts'
-import { type Grants, isDeniedPath, NO_FOLDER, resolveGrantedPath } from './paths.ts'
+import { BINARY_EXTENSION, GENERATED_FOLDERS, isBinary } from './kinds.ts'
+import { checkSameFile, hasNoLinks, withCheckedFile } from './open.ts'
+import { type Grants, isForbiddenPath, NO_FOLDER, resolveGrantedPath } from './paths.ts'
 
 const {
   searchFiles: MOST_FILES,
@@ -37,7 +37,7 @@ export async function searchFiles(
   if (roots.length === 0) return createErrorResult(NO_FOLDER)
 
   const search = new FileSearch(query, grants.closed, signal)
-  for (const root of roots) await search.walk(root)
+  for (const root of roots) await search.searchFolder(root)
   const { matches, isFull, reason } = search
   return createUntrustedResult(
     `files:search ${basename(roots[0]!)}`,
@@ -82,19 +82,19 @@ class FileSearch {
     return this.isFull || this.#signal.aborted || this.reason !== ''
   }
 
-  async walk(folder: string): Promise<void> {
+  async searchFolder(folder: string): Promise<void> {
     if (this.#shouldStop()) return
     const entries = await opendir(folder).catch(() => null)
     // skip folders that can't be read
     if (!entries) return
-    if (!(await isStillReal(folder))) return entries.close()
+    if (!(await hasNoLinks(folder))) return entries.close()
     const folders: string[] = []
     try {
       for await (const entry of entries) {
         if (this.#shouldStop()) return
         const path = join(folder, entry.name)
-        if (isDeniedPath(path, this.#closed)) continue
-        if (entry.isDirectory() && !HEAVY.has(entry.name)) folders.push(path)
+        if (isForbiddenPath(path, this.#closed)) continue
+        if (entry.isDirectory() && !GENERATED_FOLDERS.has(entry.name)) folders.push(path)
         if (!entry.isFile()) continue
         if (++this.#files > MOST_FILES) {
           this.reason = `${MOST_FILES} files were looked at`
@@ -105,13 +105,13 @@ class FileSearch {
     } catch {
       // the folder was deleted during the search
     }
-    for (const each of folders) await this.walk(each)
+    for (const each of folders) await this.searchFolder(each)
   }
 
   async #look(path: string, name: string): Promise<void> {
     const shown = path.replace(/[\x00-\x1f\x7f]/g, '�')
     if (name.toLowerCase().includes(this.#query)) this.#addMatch(`${shown}  (name)`)
-    if (BINARY_EXT.test(name)) return
+    if (BINARY_EXTENSION.test(name)) return
     const text = await readIfContains(this.#query, path).catch(() => '')
     for (const [at, line] of text.split('\n').entries()) {
       if (this.isFull) return
@@ -123,12 +123,12 @@ class FileSearch {
 
 /** Returns a file's text if it contains the query, or else an empty text. */
 const readIfContains = (query: string, path: string): Promise<string> =>
-  withFile(path, async (file) => {
+  withCheckedFile(path, async (file) => {
     const { size } = await file.stat()
     if (size === 0 || size > MOST_BYTES) return ''
     const bytes = await file.readFile()
     const text = isBinary(bytes) ? '' : bytes.toString('utf8')
     if (!text.toLowerCase().includes(query)) return ''
-    await confirmPlace(file, path)
+    await checkSameFile(file, path)
     return text
   })

@@ -1,12 +1,12 @@
 import type { GithubRepo } from '../../../../shared/agents/reach/access.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import type { SealedKeys } from '../../keys.ts'
+import type { EncryptedKeys } from '../../keys.ts'
 import type { PrivateFile } from '../../private-file.ts'
-import { GithubError, type GithubPlaces, githubJson, reached } from './api.ts'
+import { GithubError, type GithubUrls, githubJson, orNetworkError } from './api.ts'
 
 export interface GithubNeeds {
-  places: GithubPlaces
-  keys: Pick<SealedKeys, 'get' | 'set'>
+  places: GithubUrls
+  keys: Pick<EncryptedKeys, 'get' | 'set'>
   /** Stores who is connected and by which method. The access token is stored in `keys`. */
   file: PrivateFile
   /** Id of this build's GitHub App. Without it, users can only connect with an access token. */
@@ -75,7 +75,7 @@ export class GithubAccount {
   }
 
   /** Lists the repositories that the user can access, the most recently changed first. */
-  async repos(): Promise<GithubRepo[]> {
+  async listRepos(): Promise<GithubRepo[]> {
     const token = await this.token()
     if (token === null) return []
     const found: GithubRepo[] = []
@@ -94,7 +94,7 @@ export class GithubAccount {
   }
 
   async #post(path: string, body: object): Promise<{ ok: boolean; answer: Record<string, unknown> }> {
-    const response = await reached(
+    const response = await orNetworkError(
       fetch(`${this.#needs.places.web}${path}`, {
         method: 'POST',
         headers: { accept: 'application/json', 'content-type': 'application/json', 'user-agent': 'Mirelo' },
@@ -107,7 +107,7 @@ export class GithubAccount {
   }
 
   /** Starts connecting with a code that the user enters on GitHub's website. */
-  async startDevice(): Promise<{ userCode: string; verificationUri: string }> {
+  async startDeviceSignIn(): Promise<{ userCode: string; verificationUri: string }> {
     const { clientId, places } = this.#needs
     if (!clientId) throw new Error(t('This build has no GitHub App for signing in: use a token.'))
     const { ok, answer } = await this.#post('/login/device/code', {})
@@ -126,7 +126,7 @@ export class GithubAccount {
    * Checks whether the user has entered the code. Can be called at any rate: GitHub is asked only as often as it
    * allows.
    */
-  async pollDevice(): Promise<{ state: DeviceState }> {
+  async pollDeviceSignIn(): Promise<{ state: DeviceState }> {
     const flow = this.#deviceSignIn
     if (!flow || this.#now() >= flow.until) {
       this.#deviceSignIn = null
@@ -156,7 +156,7 @@ export class GithubAccount {
 }
 
 /** Returns an error message for the user. It contains GitHub's own text, which agents only get marked as untrusted. */
-export function ownersText(error: unknown): string {
+export function errorTextForUser(error: unknown): string {
   if (!(error instanceof GithubError)) return error instanceof Error ? error.message : String(error)
-  return error.said ? `${error.message.replace(/\.$/, '')}: ${error.said}` : t(error.message)
+  return error.githubText ? `${error.message.replace(/\.$/, '')}: ${error.githubText}` : t(error.message)
 }

@@ -1,23 +1,23 @@
-import { readCapped } from '../../../read-capped.ts'
+import { readBodyUpTo } from '../../../read-capped.ts'
 
 /** An error whose message is a complete sentence for the user or the agent. It never contains the access token. */
 export class GithubError extends Error {
   /** The error text that GitHub has sent. Users can read it, and agents get it marked as untrusted. */
-  readonly said: string
+  readonly githubText: string
 
   constructor(message: string, said = '') {
     super(message)
-    this.said = said
+    this.githubText = said
   }
 }
 
-export interface GithubPlaces {
+export interface GithubUrls {
   /** URL of GitHub's REST API. */
   api: string
   /** URL of GitHub's website, where users sign in. */
   web: string
 }
-export const GITHUB: GithubPlaces = { api: 'https://api.github.com', web: 'https://github.com' }
+export const GITHUB_URLS: GithubUrls = { api: 'https://api.github.com', web: 'https://github.com' }
 
 export interface ApiOptions {
   token: string | null
@@ -35,13 +35,13 @@ const MOST_SAID = 200
  * log-in page.
  */
 const createNetworkError = () => new GithubError('GitHub: the request failed. Is this computer online?')
-export const reached = (request: Promise<Response>): Promise<Response> =>
+export const orNetworkError = (request: Promise<Response>): Promise<Response> =>
   request.catch(() => {
     throw createNetworkError()
   })
 
 export async function githubGet(
-  { api }: GithubPlaces,
+  { api }: GithubUrls,
   path: string,
   { token, signal, accept = 'application/vnd.github+json' }: ApiOptions,
 ): Promise<Response> {
@@ -51,17 +51,17 @@ export async function githubGet(
     'user-agent': 'Mirelo',
     ...(token && { authorization: `Bearer ${token}` }),
   }
-  const response = await reached(fetch(`${api}${path}`, { headers, signal }))
+  const response = await orNetworkError(fetch(`${api}${path}`, { headers, signal }))
   if (!response.ok) throw await toGithubError(response, Boolean(token))
   return response
 }
 
-export async function githubJson<T>(places: GithubPlaces, path: string, options: ApiOptions): Promise<T> {
-  return bodyOf(await githubGet(places, path, options)) as Promise<T>
+export async function githubJson<T>(places: GithubUrls, path: string, options: ApiOptions): Promise<T> {
+  return readJsonBody(await githubGet(places, path, options)) as Promise<T>
 }
 
-export async function bodyOf(response: Response, maxBytes = MOST_JSON): Promise<unknown> {
-  const bytes = await readCapped(response, maxBytes, () => new GithubError("GitHub's answer is too large."))
+export async function readJsonBody(response: Response, maxBytes = MOST_JSON): Promise<unknown> {
+  const bytes = await readBodyUpTo(response, maxBytes, () => new GithubError("GitHub's answer is too large."))
   try {
     return JSON.parse(Buffer.from(bytes).toString('utf8'))
   } catch {
@@ -81,7 +81,7 @@ async function toGithubError(response: Response, isConnected: boolean): Promise<
       : ' (60 reads an hour without a connection — connect GitHub in Agent settings › Access for more)'
     return new GithubError(`GitHub's rate limit is used up${note}; try again ${when}.`)
   }
-  const said = (await bodyOf(response, MIB).catch(() => null)) as { message?: unknown } | null
+  const said = (await readJsonBody(response, MIB).catch(() => null)) as { message?: unknown } | null
   if (status === 401)
     return new GithubError(
       "GitHub didn't take the connection (the token is wrong, expired or revoked): connect again in Agent settings › Access › GitHub.",

@@ -13,7 +13,7 @@ export function cleanRepoPath(given: unknown): string | null {
   return path
 }
 
-export const encodedPath = (path: string): string => path.split('/').map(encodeURIComponent).join('/')
+export const encodePath = (path: string): string => path.split('/').map(encodeURIComponent).join('/')
 
 /** Returns a valid name of a branch, tag or commit. Null stands for the default branch. */
 export const cleanRef = (given: unknown): string | null =>

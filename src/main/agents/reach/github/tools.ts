@@ -2,11 +2,11 @@ import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { createUntrustedResult, wrapUntrusted } from '../../../../shared/agents/reach/untrusted.ts'
 import { createErrorResult, createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { detectImageType } from '../../../../shared/media/sniff.ts'
-import { readCapped } from '../../../read-capped.ts'
+import { readBodyUpTo } from '../../../read-capped.ts'
 import { isBinary } from '../folders/kinds.ts'
-import type { ReachContext, ReachRunner } from '../hub.ts'
-import { type ApiOptions, bodyOf, GithubError, type GithubPlaces, githubGet, githubJson } from './api.ts'
-import { cleanRef, cleanRepoPath, encodedPath } from './paths.ts'
+import type { OutsideCallContext, OutsideToolHandler } from '../hub.ts'
+import { type ApiOptions, GithubError, type GithubUrls, githubGet, githubJson, readJsonBody } from './api.ts'
+import { cleanRef, cleanRepoPath, encodePath } from './paths.ts'
 
 const MIB = 1024 * 1024
 const MOST_IMAGE = 4 * MIB
@@ -16,7 +16,7 @@ const MOST_LISTED = 50
 const MOST_RESULTS = 50
 
 export interface GithubReader {
-  places: GithubPlaces
+  places: GithubUrls
   token(): Promise<string | null>
 }
 type Args = Record<string, unknown>
@@ -38,12 +38,15 @@ const trimmedText = (value: unknown): string => (typeof value === 'string' ? val
  * Returns the repository's name as the user has allowed it, or undefined if it isn't allowed. Upper and lower case make
  * no difference.
  */
-const findAllowedRepo = (given: unknown, { settings }: Pick<ReachContext, 'settings'>): string | undefined =>
+const findAllowedRepo = (
+  given: unknown,
+  { settings }: Pick<OutsideCallContext, 'settings'>,
+): string | undefined =>
   settings.github.repos.find((repo) => repo.toLowerCase() === trimmedText(given).toLowerCase())
 
 /** Creates the handler for the tools that read in the repositories which the user has picked. */
-export const githubRunner =
-  (reader: GithubReader): ReachRunner =>
+export const createGithubHandler =
+  (reader: GithubReader): OutsideToolHandler =>
   async (name, args, context) => {
     try {
       const options = { token: await reader.token(), signal: context.signal }
@@ -64,8 +67,8 @@ export const githubRunner =
   }
 
 /** Creates a handler that reads a SKILL.md file from a repository and passes it to `onSkill`. */
-export const skillRunner =
-  (reader: GithubReader, onSkill: (skill: { text: string; source: string }) => void): ReachRunner =>
+export const createSkillReader =
+  (reader: GithubReader, onSkill: (skill: { text: string; source: string }) => void): OutsideToolHandler =>
   async (_, args, context) => {
     try {
       const skill = await readSkillText(reader, args, context)
@@ -79,8 +82,8 @@ export const skillRunner =
 /** Converts an error to a result for the agent. Text that GitHub has sent is marked as untrusted. */
 function toErrorResult(error: unknown): ToolResult {
   if (!(error instanceof GithubError)) return createErrorResult("GitHub's answer can't be read.")
-  const { message, said } = error
-  return createTextResult(said ? `${message}\n${wrapUntrusted('github', said)}` : message, true)
+  const { message, githubText } = error
+  return createTextResult(githubText ? `${message}\n${wrapUntrusted('github', githubText)}` : message, true)
 }
 
 async function listRepos(
@@ -150,18 +153,18 @@ async function fetchFile(
 ) {
   const response = await githubGet(
     reader.places,
-    `/repos/${repo}/contents/${encodedPath(path)}${ref ? `?ref=${encodeURIComponent(ref)}` : ''}`,
+    `/repos/${repo}/contents/${encodePath(path)}${ref ? `?ref=${encodeURIComponent(ref)}` : ''}`,
     { ...options, accept: 'application/vnd.github.raw' },
   )
   const isJson = response.headers.get('content-type')?.includes('application/json')
   if (isJson && !/\.json$/i.test(path))
     throw new GithubError(
-      Array.isArray(await bodyOf(response))
+      Array.isArray(await readJsonBody(response))
         ? `${path} is a folder: use repo_tree with path "${path}".`
         : `${path} is a link or another repository: it can't be read here.`,
     )
   const length = Number(response.headers.get('content-length'))
-  return readCapped(
+  return readBodyUpTo(
     response,
     maxBytes,
     () =>
@@ -251,7 +254,7 @@ async function searchCode({ reader, repo, options }: Call, query: string): Promi
 async function readSkillText(
   reader: GithubReader,
   args: Args,
-  context: Pick<ReachContext, 'settings' | 'signal'>,
+  context: Pick<OutsideCallContext, 'settings' | 'signal'>,
 ): Promise<{ text: string; source: string }> {
   const repo = findAllowedRepo(args.repo, context)
   if (!repo)

@@ -3,7 +3,7 @@ import { createUntrustedResult } from '../../../../shared/agents/reach/untrusted
 import { createErrorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { parseSkillFile } from '../../../../shared/ai/skills.ts'
 import { fetchText, type WebContext, type WebParts } from '../web-text.ts'
-import { RAW } from './fetch.ts'
+import { RAW_GITHUB_URL } from './fetch.ts'
 
 const API = 'https://api.github.com'
 const SOURCES = ['anthropics/skills']
@@ -39,11 +39,11 @@ const SYNONYMS: Readonly<Record<string, readonly string[]>> = {
   writing: ['copy', 'text', 'tone'],
 }
 
-export interface SkillHead {
+export interface SkillHeader {
   name: string
   description: string
 }
-interface FoundSkill extends SkillHead {
+interface FoundSkill extends SkillHeader {
   repo: string
   branch: string
   /** The skill's folder in the repository, empty for the root. */
@@ -51,7 +51,7 @@ interface FoundSkill extends SkillHead {
 }
 
 /** Reads a skill's name and description, even if the text is cut off or the skill can't be installed. */
-export function skillHeader(text: string, fallback: string): SkillHead {
+export function readSkillHeader(text: string, fallback: string): SkillHeader {
   const draft = parseSkillFile(text, fallback)
   if (!('error' in draft)) return { name: draft.name, description: draft.description }
   const [, front = ''] = /^\uFEFF?---\r?\n(.*?)(?:\r?\n---|$)/s.exec(text) ?? []
@@ -60,7 +60,10 @@ export function skillHeader(text: string, fallback: string): SkillHead {
   return { name: field('name') || fallback, description: field('description') }
 }
 
-export function scoreSkill(query: string, { name, description, path }: SkillHead & { path: string }): number {
+export function scoreSkill(
+  query: string,
+  { name, description, path }: SkillHeader & { path: string },
+): number {
   const terms = query
     .toLowerCase()
     .split(/[^a-z0-9]+/)
@@ -85,7 +88,7 @@ export class SkillSearch {
     private readonly now: () => number = Date.now,
   ) {}
 
-  async find(args: Record<string, unknown>, context: WebContext): Promise<ToolResult> {
+  async searchSkills(args: Record<string, unknown>, context: WebContext): Promise<ToolResult> {
     const query = typeof args.query === 'string' ? args.query.trim().slice(0, MOST_QUERY) : ''
     const wanted = typeof args.repo === 'string' ? args.repo.trim() : ''
     if (wanted && !isRepoName(wanted))
@@ -154,11 +157,11 @@ export class SkillSearch {
     const path = file.split('/').slice(0, -1).join('/')
     const fallback = (path || repo).split('/').at(-1)!
     const place = [branch, file].map((part) => part.split('/').map(encodeURIComponent).join('/')).join('/')
-    const head = await fetchText(`${RAW}/${repo}/${place}`, context, this.parts, {
+    const head = await fetchText(`${RAW_GITHUB_URL}/${repo}/${place}`, context, this.parts, {
       most: HEAD_BYTES,
       part: true,
     }).then(
-      ({ text }) => skillHeader(text, fallback),
+      ({ text }) => readSkillHeader(text, fallback),
       () => ({ name: fallback, description: '' }),
     )
     return { repo, branch, path, ...head }

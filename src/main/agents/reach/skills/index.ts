@@ -1,17 +1,17 @@
 import { wrapUntrusted } from '../../../../shared/agents/reach/untrusted.ts'
 import { createErrorResult, createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { parseSkillFile } from '../../../../shared/ai/skills.ts'
-import type { ReachRunner } from '../hub.ts'
-import { SkillFetchError, type WebContext, type WebParts } from '../web-text.ts'
+import type { OutsideToolHandler } from '../hub.ts'
+import { TextFetchError, type WebContext, type WebParts } from '../web-text.ts'
 import { fetchSkill } from './fetch.ts'
 import { SkillSearch } from './find.ts'
 
 /** Creates the handler for the tools that find and read published skills. The user needs no account for that. */
-export function skillWebRunner(parts: WebParts): ReachRunner {
+export function createSkillSearchHandler(parts: WebParts): OutsideToolHandler {
   const search = new SkillSearch(parts)
   return async (name, args, context) => {
     try {
-      if (name === 'find_skills') return await search.find(args, context)
+      if (name === 'find_skills') return await search.searchSkills(args, context)
       if (name === 'read_skill') return await readSkill(String(args.url ?? ''), context, parts)
       return createErrorResult(`Unknown tool: ${name}`)
     } catch (error) {
@@ -21,8 +21,8 @@ export function skillWebRunner(parts: WebParts): ReachRunner {
 }
 
 /** Creates a handler that reads the skill to be installed and passes it to `onSkill`. */
-export const fetchedSkillRunner =
-  (parts: WebParts, onSkill: (skill: { text: string; source: string }) => void): ReachRunner =>
+export const createSkillFetcher =
+  (parts: WebParts, onSkill: (skill: { text: string; source: string }) => void): OutsideToolHandler =>
   async (_, { url }, context) => {
     try {
       const skill = await fetchSkill(String(url), context, parts)
@@ -34,7 +34,7 @@ export const fetchedSkillRunner =
   }
 
 const toErrorResult = (error: unknown): ToolResult =>
-  createErrorResult(error instanceof SkillFetchError ? error.message : 'Skills: the request failed')
+  createErrorResult(error instanceof TextFetchError ? error.message : 'Skills: the request failed')
 
 async function readSkill(url: string, context: WebContext, parts: WebParts): Promise<ToolResult> {
   const { text, source } = await fetchSkill(url, context, parts)

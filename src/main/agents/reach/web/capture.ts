@@ -9,19 +9,22 @@ import {
   type ToolResult,
   textOfResult,
 } from '../../../../shared/agents/tool-call.ts'
-import type { Pictures } from '../../../pictures/index.ts'
-import type { ReachContext } from '../hub.ts'
+import type { ImageProcessor } from '../../../pictures/index.ts'
+import type { OutsideCallContext } from '../hub.ts'
 import { openPage, type WebPagesParts } from './open-page.ts'
 import { wholeHeight } from './outline.ts'
-import { forAgent } from './read-page.ts'
+import { toAgentImage } from './read-page.ts'
 import { showAlone } from './show-alone.ts'
 import { noteSigns } from './signs.ts'
 import { walkPage } from './walker/in-page.ts'
 
 export interface CaptureParts extends WebPagesParts {
-  pictures: Pick<Pictures, 'make'>
+  pictures: Pick<ImageProcessor, 'make'>
   /** Runs a tool of the editor in the file to which the chat belongs. */
-  runInFile(call: { name: string; args: Record<string, unknown> }, context: ReachContext): Promise<ToolResult>
+  runInFile(
+    call: { name: string; args: Record<string, unknown> },
+    context: OutsideCallContext,
+  ): Promise<ToolResult>
 }
 
 const { pictures: MOST_PICTURES, layers: MOST_LAYERS, height: MOST_HEIGHT, modelHeight } = REACH_LIMITS.web
@@ -47,7 +50,7 @@ const tooLargeResult = (what: string): ToolResult =>
 export async function captureWebDesign(
   parts: CaptureParts,
   args: Record<string, unknown>,
-  context: ReachContext,
+  context: OutsideCallContext,
 ): Promise<ToolResult> {
   const width = clampNumber(args.width, 320, 2560, 1440)
   const height = clampNumber(args.height, 320, 4000, 900)
@@ -55,7 +58,7 @@ export async function captureWebDesign(
   const parentId = trimmedText(args.parentId)
   const colorScheme = args.colorScheme === 'dark' ? 'dark' : 'light'
   const wish = { url: String(args.url ?? ''), width, height, colorScheme } as const
-  const { page, url, over, close } = await openPage(parts, wish, context)
+  const { page, url, stopReason, close } = await openPage(parts, wish, context)
   try {
     const seen = Math.max(height, await page.run(wholeHeight, MOST_HEIGHT))
     await page.run(noteSigns)
@@ -99,8 +102,8 @@ export async function captureWebDesign(
     if (pictures > 0) await page.run(showAlone, null)
     const shown = Math.min(seen, modelHeight)
     const bytes = await page.picture({ x: 0, y: 0, width, height: shown })
-    const picture = await forAgent(parts.pictures, bytes, width, shown, MOST_WIDTH)
-    const early = over()
+    const picture = await toAgentImage(parts.pictures, bytes, width, shown, MOST_WIDTH)
+    const early = stopReason()
     const summary = [
       // not the URL after redirects: the website chooses it and could write instructions into it
       `Captured ${shortenUrlForDisplay(args.url)}${part && ` (${part})`} at ${width} px: ${layers} layers, ${pictures} pictures`,

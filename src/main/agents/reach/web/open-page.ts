@@ -1,27 +1,27 @@
 import { checkWebUrl, shortenUrlForDisplay } from '../../../../shared/agents/reach/addresses.ts'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
-import type { Unseen, UnseenPage } from '../../../platform/types.ts'
-import type { ReachContext } from '../hub.ts'
-import type { PlaceParts } from '../places.ts'
+import type { InvisibleBrowser, InvisiblePage } from '../../../platform/types.ts'
+import type { OutsideCallContext } from '../hub.ts'
+import type { DestinationParts } from '../places.ts'
 import { PageProxy, type PageProxyParts } from './page-proxy.ts'
 
-export interface WebPagesParts extends PlaceParts, Pick<PageProxyParts, 'connectTo'> {
-  unseen: Unseen
+export interface WebPagesParts extends DestinationParts, Pick<PageProxyParts, 'connectTo'> {
+  unseen: InvisibleBrowser
   /** How long a page may take to respond to each script or screenshot, in ms. */
   answerMs?: number
 }
-export interface PageWish {
+export interface PageRequest {
   url: string
   width: number
   height: number
   colorScheme: 'light' | 'dark'
 }
 export interface OpenedPage {
-  page: UnseenPage
+  page: InvisiblePage
   /** The page's URL after all redirects. */
   url: string
   /** Returns why the page stopped loading early, or null if it didn't. */
-  over(): string | null
+  stopReason(): string | null
   close(): Promise<void>
 }
 
@@ -58,8 +58,8 @@ async function withTimeout<Result>(work: Promise<Result>, timeoutMs: number, url
  */
 export async function openPage(
   parts: WebPagesParts,
-  { url, ...look }: PageWish,
-  { settings, signal }: Pick<ReachContext, 'settings' | 'signal'>,
+  { url, ...look }: PageRequest,
+  { settings, signal }: Pick<OutsideCallContext, 'settings' | 'signal'>,
 ): Promise<OpenedPage> {
   const { allowedHosts } = settings.web
   const checked = (address: string) => {
@@ -68,7 +68,7 @@ export async function openPage(
     return check.url
   }
   const wanted = checked(url)
-  let page: UnseenPage | undefined
+  let page: InvisiblePage | undefined
   const proxy = new PageProxy({ ...parts, allowedHosts, stopped: () => page?.stopLoading() })
   let late: NodeJS.Timeout | undefined
   const close = async () => {
@@ -83,10 +83,10 @@ export async function openPage(
     const opening = parts.unseen.open({
       ...look,
       proxy: await proxy.start(),
-      asked() {
+      onRequest() {
         if (++requests > MOST_REQUESTS) proxy.stop(`the page made more than ${MOST_REQUESTS} requests`)
       },
-      received(bytes) {
+      onBytesReceived(bytes) {
         unpacked += bytes
         if (unpacked > MOST_UNPACKED)
           proxy.stop(`the page unpacks to more than ${MOST_UNPACKED / 1024 / 1024} MB`)
@@ -111,20 +111,20 @@ export async function openPage(
     signal.throwIfAborted()
     const failed = (why: string) =>
       new Error([...proxy.refused.values()].at(-1) ?? `${shortenUrlForDisplay(url)} didn't load (${why})`)
-    if (loaded.error && !proxy.over) throw failed(loaded.error)
+    if (loaded.error && !proxy.stopReason) throw failed(loaded.error)
     const rests = await waitForFinalUrl(page, loaded.url, signal)
     signal.throwIfAborted()
     if (rests === null)
       throw new Error(`${shortenUrlForDisplay(url)} never comes to rest: it goes on loading anew.`)
     // the browser shows its own error page, or still the empty page
-    if (!/^https?:/.test(rests)) throw failed(proxy.over ?? 'it leads to a page that can’t be reached')
+    if (!/^https?:/.test(rests)) throw failed(proxy.stopReason ?? 'it leads to a page that can’t be reached')
     checked(rests)
     // the browser shows PDF files in a frame of its own, which scripts can't access
     if (await page.run(isPdf))
       throw new Error(
         `${shortenUrlForDisplay(url)} is a PDF, not a web page: it can't be read or captured here. Ask the owner to attach the file to a message.`,
       )
-    return { page, url: rests, over: () => proxy.over, close }
+    return { page, url: rests, stopReason: () => proxy.stopReason, close }
   } catch (error) {
     await close()
     throw signal.aborted ? new Error('stopped') : error
@@ -133,7 +133,7 @@ export async function openPage(
 
 /** Waits until the page no longer leads to other URLs, and returns its final URL. Null if it never stops. */
 async function waitForFinalUrl(
-  page: UnseenPage,
+  page: InvisiblePage,
   loadedUrl: string,
   signal: AbortSignal,
 ): Promise<string | null> {

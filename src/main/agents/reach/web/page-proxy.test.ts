@@ -147,6 +147,6 @@ test('refuses local addresses in every notation, also if a second lookup returns
 
 test('stops loading a page that is too large', async () => {
   expect(await load('http://site.example/large')).toBe('cut off')
-  expect(proxy.over).toBe('the page is larger than 2 MB')
+  expect(proxy.stopReason).toBe('the page is larger than 2 MB')
   expect(await load('http://site.example/')).toBe('403')
 })

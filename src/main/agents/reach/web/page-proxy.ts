@@ -5,10 +5,10 @@ import { connect as secured } from 'node:tls'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { proxyFor } from '../../../../shared/cloud/proxies.ts'
 import type { Address } from '../../../guarded-request.ts'
-import { newToken, sameSecret } from '../../server/tokens.ts'
-import { checkedPlace, type PlaceParts } from '../places.ts'
+import { isSameSecret, newToken } from '../../server/tokens.ts'
+import { checkDestination, type DestinationParts } from '../places.ts'
 
-export interface PageProxyParts extends PlaceParts {
+export interface PageProxyParts extends DestinationParts {
   allowedHosts: readonly string[]
   /** Replaces connecting to the checked address in tests. */
   connectTo?(address: Address, port: number): Socket
@@ -53,7 +53,7 @@ export class PageProxy {
   /** Number of bytes that the page has loaded. */
   bytes = 0
   /** Why the page stopped loading early, or null if it didn't. */
-  over: string | null = null
+  stopReason: string | null = null
 
   constructor(parts: PageProxyParts) {
     this.#parts = parts
@@ -83,7 +83,7 @@ export class PageProxy {
   }
 
   #hasPassword({ headers }: IncomingMessage): boolean {
-    return sameSecret(headers['proxy-authorization'] ?? '', basicAuthorization(NAME, this.#password))
+    return isSameSecret(headers['proxy-authorization'] ?? '', basicAuthorization(NAME, this.#password))
   }
 
   close(): void {
@@ -93,8 +93,8 @@ export class PageProxy {
 
   /** Keeps the page from loading anything more. What it has already loaded stays. */
   stop(reason: string): void {
-    if (this.over) return
-    this.over = reason
+    if (this.stopReason) return
+    this.stopReason = reason
     for (const socket of this.#sockets) socket.destroy()
     this.#parts.stopped?.()
   }
@@ -112,9 +112,9 @@ export class PageProxy {
 
   /** Connects to the server of a URL. Returns null if the page may not access it or the connection fails. */
   async #connect(url: URL): Promise<ServerConnection | null> {
-    if (this.over) return null
+    if (this.stopReason) return null
     const { allowedHosts, connectTo = connectToAddress, proxy = proxyFor } = this.#parts
-    const place = await checkedPlace(url, allowedHosts, this.#parts)
+    const place = await checkDestination(url, allowedHosts, this.#parts)
     if ('reason' in place) {
       this.refused.set(url.host, place.reason)
       return null

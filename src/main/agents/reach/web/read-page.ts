@@ -2,8 +2,8 @@ import { shortenUrlForDisplay } from '../../../../shared/agents/reach/addresses.
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { createUntrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
 import type { ToolItem, ToolResult } from '../../../../shared/agents/tool-call.ts'
-import type { Pictures } from '../../../pictures/index.ts'
-import type { ReachContext } from '../hub.ts'
+import type { ImageProcessor } from '../../../pictures/index.ts'
+import type { OutsideCallContext } from '../hub.ts'
 import { openPage, type WebPagesParts } from './open-page.ts'
 import { type Outline, outline, wholeHeight } from './outline.ts'
 
@@ -15,9 +15,9 @@ const MOST_PNG = 2.5 * 1024 * 1024
 
 /** Runs the tool `open_web_page`: returns a page's text and a screenshot. */
 export async function openWebPage(
-  parts: WebPagesParts & { pictures: Pick<Pictures, 'make'> },
+  parts: WebPagesParts & { pictures: Pick<ImageProcessor, 'make'> },
   args: Record<string, unknown>,
-  context: ReachContext,
+  context: OutsideCallContext,
 ): Promise<ToolResult> {
   const width = Math.min(
     WIDTH_LIMITS.most,
@@ -25,16 +25,22 @@ export async function openWebPage(
   )
   const colorScheme = args.colorScheme === 'dark' ? 'dark' : 'light'
   const wish = { url: String(args.url ?? ''), width, height: HEIGHT, colorScheme } as const
-  const { page, url, over, close } = await openPage(parts, wish, context)
+  const { page, url, stopReason, close } = await openPage(parts, wish, context)
   try {
     const height =
       args.fullPage === true ? Math.max(HEIGHT, await page.run(wholeHeight, MOST_HEIGHT)) : HEIGHT
     const said = await page.run(outline, outlineText, links)
     const bytes = await page.picture({ x: 0, y: 0, width, height: Math.min(height, modelHeight) })
-    const picture = await forAgent(parts.pictures, bytes, width, Math.min(height, modelHeight), MOST_WIDTH)
+    const picture = await toAgentImage(
+      parts.pictures,
+      bytes,
+      width,
+      Math.min(height, modelHeight),
+      MOST_WIDTH,
+    )
     return createUntrustedResult(
       `web:${shortenUrlForDisplay(url)}`,
-      formatPageText(url, said, over()),
+      formatPageText(url, said, stopReason()),
       picture,
     )
   } finally {
@@ -59,8 +65,8 @@ function formatPageText(url: string, said: Outline, over: string | null): string
 }
 
 /** Converts a screenshot to an image that isn't too large for agents' models. */
-export async function forAgent(
-  pictures: Pick<Pictures, 'make'>,
+export async function toAgentImage(
+  pictures: Pick<ImageProcessor, 'make'>,
   bytes: Uint8Array,
   width: number,
   height: number,

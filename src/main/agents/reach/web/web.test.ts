@@ -4,15 +4,15 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { DEFAULT_REACH_SETTINGS } from '../../../../shared/agents/reach/settings.ts'
 import { createTextResult, type ToolResult, textOfResult } from '../../../../shared/agents/tool-call.ts'
-import type { UnseenOptions, UnseenPage } from '../../../platform/types.ts'
-import type { ReachContext } from '../hub.ts'
+import type { InvisiblePage, InvisiblePageOptions } from '../../../platform/types.ts'
+import type { OutsideCallContext } from '../hub.ts'
 import { captureWebDesign } from './capture.ts'
 import { openWebPage } from './read-page.ts'
 
 // The browser is simulated: it loads through the given proxy and follows redirects.
 
 let site: Server
-let opened: UnseenOptions[]
+let opened: InvisiblePageOptions[]
 let closed: number
 let stop: AbortController
 let answers: Record<string, unknown>
@@ -35,11 +35,11 @@ function load(proxy: URL, url: string): Promise<{ url: string; error?: string }>
 /** The page's URL after each wait. Null while it leads to another page. */
 let moves: (string | null)[]
 const unseen = {
-  async open(options: UnseenOptions): Promise<UnseenPage> {
+  async open(options: InvisiblePageOptions): Promise<InvisiblePage> {
     opened.push(options)
     return {
       async load(url) {
-        for (let at = 0; at < (url.endsWith('/many') ? 501 : 1); at++) options.asked()
+        for (let at = 0; at < (url.endsWith('/many') ? 501 : 1); at++) options.onRequest()
         if (url.endsWith('/never'))
           return new Promise((_, fail) => stop.signal.addEventListener('abort', fail))
         return load(options.proxy, url)
@@ -50,7 +50,7 @@ const unseen = {
         const rests = moves.length > 0 ? moves.shift() : loaded
         // scripts fail while the browser changes to another page
         return rests ?? Promise.reject(new Error('moved'))
-      }) as UnseenPage['run'],
+      }) as InvisiblePage['run'],
       picture: async ({ width, height }) => new TextEncoder().encode(`${width}x${height}`),
       async close() {
         closed++
@@ -102,7 +102,7 @@ const parts = () => ({
   pictures: { make: async ({ bytes }: { bytes: Uint8Array }) => ({ bytes, width: 1, height: 1 }) },
 })
 const context = () =>
-  ({ settings: DEFAULT_REACH_SETTINGS, signal: stop.signal, holdClock }) as unknown as ReachContext
+  ({ settings: DEFAULT_REACH_SETTINGS, signal: stop.signal, holdClock }) as unknown as OutsideCallContext
 const read = (args: object) => openWebPage(parts(), { ...args }, context())
 
 test('returns a page’s text and a screenshot, and closes the page', async () => {
@@ -173,11 +173,11 @@ test.each(['open', 'settled', 'outline', 'picture'])(
     const never = new Promise<never>(() => {})
     const hanging = {
       ...unseen,
-      async open(options: UnseenOptions) {
+      async open(options: InvisiblePageOptions) {
         if (at === 'open') return never
         const page = await unseen.open(options)
         const run = ((script: { name: string }, ...args: never[]) =>
-          script.name === at ? never : page.run(script as never, ...args)) as UnseenPage['run']
+          script.name === at ? never : page.run(script as never, ...args)) as InvisiblePage['run']
         return { ...page, run, ...(at === 'picture' && { picture: () => never }) }
       },
     }

@@ -2,13 +2,13 @@ import type { AppWindowChoice, ConsentAnswer, ConsentQuestion } from '../../../.
 import { describeAccessTarget, REACH_TOOL_BY_NAME } from '../../../../shared/agents/reach/tools.ts'
 import { createUntrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
 import { createErrorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
-import type { Pictures } from '../../../pictures/index.ts'
+import type { ImageProcessor } from '../../../pictures/index.ts'
 import type { OtherWindows } from '../../../platform/types.ts'
-import type { ReachContext, ReachRunner } from '../hub.ts'
+import type { OutsideCallContext, OutsideToolHandler } from '../hub.ts'
 
 export interface WindowsParts {
   windows: OtherWindows
-  pictures: Pick<Pictures, 'make'>
+  pictures: Pick<ImageProcessor, 'make'>
   ask(turnId: string, question: ConsentQuestion, signal: AbortSignal): Promise<ConsentAnswer>
 }
 
@@ -24,7 +24,7 @@ const SIDES = { least: 320, most: 2560, usual: 1600 }
 const MOST_PNG = 3.5 * 1024 * 1024
 
 /** Creates the handler for the tool that shows agents a window of another application. The user picks the window. */
-export function windowsRunner(parts: WindowsParts): ReachRunner {
+export function createWindowsHandler(parts: WindowsParts): OutsideToolHandler {
   const { windows, pictures } = parts
   /** Ids of the windows that were picked in each chat since the application started. */
   const picked = new Map<string, Set<string>>()
@@ -45,7 +45,10 @@ export function windowsRunner(parts: WindowsParts): ReachRunner {
   }
 
   /** Asks the user to pick a window. The time limit is paused meanwhile. */
-  async function pick(args: Record<string, unknown>, context: ReachContext): Promise<string | ToolResult> {
+  async function pick(
+    args: Record<string, unknown>,
+    context: OutsideCallContext,
+  ): Promise<string | ToolResult> {
     const list = await choices().catch(() => null)
     if (!list) return createErrorResult(NEEDS_PERMISSION)
     const permission = await windows.permission()

@@ -2,9 +2,9 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { ConsentAnswer } from '../../../../shared/agents/questions.ts'
 import type { AccessState } from '../../../../shared/agents/reach/access.ts'
 import { textOfResult } from '../../../../shared/agents/tool-call.ts'
-import type { Picture } from '../../../pictures/index.ts'
-import type { ReachContext } from '../hub.ts'
-import { type WindowsParts, windowsRunner } from './index.ts'
+import type { EncodedImage } from '../../../pictures/index.ts'
+import type { OutsideCallContext } from '../hub.ts'
+import { createWindowsHandler, type WindowsParts } from './index.ts'
 
 let open: { id: string; name: string }[]
 let permission: AccessState['screenPermission']
@@ -14,7 +14,7 @@ const ask = vi.fn<WindowsParts['ask']>(async () => {
   held.push('asked')
   return answer
 })
-let runner: ReturnType<typeof windowsRunner>
+let runner: ReturnType<typeof createWindowsHandler>
 
 beforeEach(() => {
   open = [
@@ -26,14 +26,14 @@ beforeEach(() => {
   answer = { allow: true, windowId: '1' }
   held = []
   ask.mockClear()
-  runner = windowsRunner({
+  runner = createWindowsHandler({
     windows: {
       permission: async () => permission,
       list: async () => open,
       picture: async (id) => (id === '3' ? null : new Uint8Array([Number(id)])),
     },
     pictures: {
-      make: async ({ bytes, side, format }): Promise<Picture> => ({
+      make: async ({ bytes, side, format }): Promise<EncodedImage> => ({
         width: side!,
         height: side! / 2,
         bytes: format === 'png' && side === 2560 ? new Uint8Array(4_000_000) : bytes,
@@ -43,12 +43,12 @@ beforeEach(() => {
   })
 })
 
-const see = async (args = {}, policy: ReachContext['policy'] = 'ask', chatId = 'c') => {
+const see = async (args = {}, policy: OutsideCallContext['policy'] = 'ask', chatId = 'c') => {
   const holdClock = () => {
     held.push('held')
     return () => held.push('goes on')
   }
-  const context = { turn: { id: 't', chatId }, policy, holdClock } as unknown as ReachContext
+  const context = { turn: { id: 't', chatId }, policy, holdClock } as unknown as OutsideCallContext
   return runner('capture_app_window', args, context)
 }
 

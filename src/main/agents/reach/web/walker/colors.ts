@@ -1,20 +1,20 @@
 import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
-import { px } from './measures.ts'
+import { parsePixels } from './measures.ts'
 
 let canvas: OffscreenCanvasRenderingContext2D | undefined
 /**
  * Returns a canvas with one pixel. Painting on it converts colours from any CSS notation to RGBA. It also measures
  * text.
  */
-export const brush = () =>
+export const canvasContext = () =>
   (canvas ??= new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!)
 
 const hexByColor = new Map<string, string>()
 
-export const hex = (color: string): string => {
+export const toHexColor = (color: string): string => {
   const before = hexByColor.get(color)
   if (before !== undefined) return before
-  const pixel = brush()
+  const pixel = canvasContext()
   pixel.clearRect(0, 0, 1, 1)
   pixel.fillStyle = '#000'
   pixel.fillStyle = color
@@ -26,12 +26,12 @@ export const hex = (color: string): string => {
   return found
 }
 
-export const seen = (color: string): string | undefined => {
-  const found = hex(color)
+export const visibleColor = (color: string): string | undefined => {
+  const found = toHexColor(color)
   return found.length === 9 && found.endsWith('00') ? undefined : found
 }
 
-export const shadows = (text: string): CaptureBox['sh'] =>
+export const parseShadows = (text: string): CaptureBox['sh'] =>
   text === 'none'
     ? []
     : text.split(/,(?![^(]*\))/).map((one) => {
@@ -40,6 +40,6 @@ export const shadows = (text: string): CaptureBox['sh'] =>
           one
             .replace(color, '')
             .match(/-?[\d.]+px/g)
-            ?.map(px) ?? []
-        return { x, y, blur, spread, color: hex(color), ...(one.includes('inset') && { inset: true }) }
+            ?.map(parsePixels) ?? []
+        return { x, y, blur, spread, color: toHexColor(color), ...(one.includes('inset') && { inset: true }) }
       })

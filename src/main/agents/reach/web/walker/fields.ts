@@ -1,11 +1,11 @@
 import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
-import { hex } from './colors.ts'
-import { isDrawn } from './looks.ts'
-import { isHidden, place, px, rounded } from './measures.ts'
-import { textStyle } from './texts.ts'
+import { toHexColor } from './colors.ts'
+import { isDrawnByBrowser } from './looks.ts'
+import { isHidden, parsePixels, roundToHundredths, toPageRect } from './measures.ts'
+import { toTextStyle } from './texts.ts'
 
 /** Returns the text that is visible in an input field or a closed select menu. */
-export function fieldTexts(element: Element, style: CSSStyleDeclaration, rect: DOMRect): CaptureBox[] {
+export function captureFieldText(element: Element, style: CSSStyleDeclaration, rect: DOMRect): CaptureBox[] {
   if (isHidden(style)) return []
   if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) {
     const words = element.value || element.placeholder
@@ -24,12 +24,15 @@ function createFieldText(
   style: CSSStyleDeclaration,
   rect: DOMRect,
 ): CaptureBox {
-  const lh = px(style.lineHeight) || px(style.fontSize) * 1.2
+  const lh = parsePixels(style.lineHeight) || parsePixels(style.fontSize) * 1.2
   // a select menu drawn by the browser has additional space before its text
-  const ownSide = isDrawn(field, style) ? 4 : 0
-  const [left, right] = [px(style.paddingLeft) + px(style.borderLeftWidth) + ownSide, px(style.paddingRight)]
+  const ownSide = isDrawnByBrowser(field, style) ? 4 : 0
+  const [left, right] = [
+    parsePixels(style.paddingLeft) + parsePixels(style.borderLeftWidth) + ownSide,
+    parsePixels(style.paddingRight),
+  ]
   const isTall = field.localName === 'textarea'
-  const y = isTall ? rect.y + px(style.paddingTop) : rect.y + (rect.height - lh) / 2
+  const y = isTall ? rect.y + parsePixels(style.paddingTop) : rect.y + (rect.height - lh) / 2
   const isSecret = field.type === 'password' && field.value !== ''
   const useph = !field.value && field.localName !== 'select'
   return {
@@ -38,12 +41,12 @@ function createFieldText(
     fixed: true,
     lines: 1,
     useph,
-    ...place(new DOMRect(rect.x + left, y, Math.max(1, rect.width - left - right), lh)),
+    ...toPageRect(new DOMRect(rect.x + left, y, Math.max(1, rect.width - left - right), lh)),
     chars: isSecret ? '•'.repeat(words.length) : words,
     c: {
-      fg: hex(style.getPropertyValue('-webkit-text-fill-color')),
-      ph: hex(getComputedStyle(field, '::placeholder').color),
+      fg: toHexColor(style.getPropertyValue('-webkit-text-fill-color')),
+      ph: toHexColor(getComputedStyle(field, '::placeholder').color),
     },
-    ts: { ...textStyle(style)!, lh: rounded(lh) },
+    ts: { ...toTextStyle(style)!, lh: roundToHundredths(lh) },
   }
 }

@@ -1,11 +1,11 @@
 import type { CaptureBox } from '../../../../../shared/agents/capture/index.ts'
-import { seen } from './colors.ts'
-import { makeAllReal } from './made.ts'
-import { around } from './measures.ts'
-import { reading } from './reading.ts'
-import { walk } from './walk.ts'
+import { visibleColor } from './colors.ts'
+import { replacePseudoElements } from './made.ts'
+import { createBoxAround } from './measures.ts'
+import { capture } from './reading.ts'
+import { captureElement } from './walk.ts'
 
-export interface Walked {
+export interface CapturedPage {
   /** The captured boxes. Null if nothing in the selected part is visible. */
   tree: CaptureBox | null
   title: string
@@ -23,27 +23,27 @@ export interface Walked {
  * Runs in the page. Reads the position and style of all boxes and texts in the element that the selector matches.
  * Returns null if it matches nothing.
  */
-export function walkPage(selector: string, mostBoxes: number): Walked | null {
+export function walkPage(selector: string, mostBoxes: number): CapturedPage | null {
   const root = findElement(selector)
   if (!root) return null
-  Object.assign(reading, { root, mostBoxes })
+  Object.assign(capture, { root, mostBoxes })
   // A form field hides the property of its form or of the document that has the same name. For example, a search form
   // may have a field named "matches".
   for (const field of document.querySelectorAll('[name]')) {
     const name = field.getAttribute('name')!
     if (name in HTMLFormElement.prototype || name in Document.prototype) field.removeAttribute('name')
   }
-  makeAllReal(document)
-  const found = walk(root, getComputedStyle(root))
-  const { above, isCut, unmade } = reading
+  replacePseudoElements(document)
+  const found = captureElement(root, getComputedStyle(root))
+  const { above, isCut, unmade } = capture
   const [own, ...others] = found
   const hasBox = own?.tag === root.localName && others.length === 0
   const all = hasBox ? [...(own.children ?? []), ...above] : [...found, ...above]
   const back = [document.body, document.documentElement].map(
-    (one) => one && seen(getComputedStyle(one).backgroundColor),
+    (one) => one && visibleColor(getComputedStyle(one).backgroundColor),
   )
   return {
-    tree: hasBox ? { ...own, children: all } : all.length > 0 ? around(root.localName, all) : null,
+    tree: hasBox ? { ...own, children: all } : all.length > 0 ? createBoxAround(root.localName, all) : null,
     title: (document.querySelector('title')?.textContent ?? '').trim().slice(0, 300),
     bg: back.find(Boolean) ?? '#FFFFFF',
     height: (document.scrollingElement ?? document.documentElement).scrollHeight,

@@ -1,8 +1,8 @@
 import type { CaptureBox, Sides } from '../../../../../shared/agents/capture/box.ts'
-import { seen, shadows } from './colors.ts'
-import { px, rounded } from './measures.ts'
+import { parseShadows, visibleColor } from './colors.ts'
+import { parsePixels, roundToHundredths } from './measures.ts'
 
-export const PICTURES: Record<string, CaptureBox['kind']> = {
+export const IMAGE_ELEMENTS: Record<string, CaptureBox['kind']> = {
   img: 'img',
   picture: 'img',
   video: 'raster',
@@ -22,7 +22,7 @@ const BROWSER_DRAWN_INPUTS = /^(?:checkbox|radio|range|color|file|date|datetime-
  * Whether the browser draws an element itself, as it does with checkboxes. Such an element can only be captured as an
  * image.
  */
-export const isDrawn = (element: Element, style: CSSStyleDeclaration): boolean =>
+export const isDrawnByBrowser = (element: Element, style: CSSStyleDeclaration): boolean =>
   isShapeOnly(element, style) ||
   (element instanceof HTMLInputElement
     ? BROWSER_DRAWN_INPUTS.test(element.type)
@@ -47,37 +47,37 @@ const isShapeOnly = (
  * Whether an element's background can only be captured as an image. Layers support linear gradients that fill the whole
  * box, but not the other CSS backgrounds.
  */
-export const isPainted = (style: CSSStyleDeclaration): boolean => {
+export const needsBackgroundImage = (style: CSSStyleDeclaration): boolean => {
   const { backgroundImage: image, backgroundSize: size, backgroundClip: clip } = style
-  if (image === 'none' || isBehindLetters(style)) return false
+  if (image === 'none' || isClippedToText(style)) return false
   const isTiled = /\d/.test(size.replaceAll('100%', ''))
   const areClipped = new Set(clip.split(', ')).size > 1
   return /url\(|radial-|conic-|repeating-|\dpx/.test(image) || isTiled || areClipped
 }
 
 /** Whether an element's background is visible only through its text. */
-export const isBehindLetters = (style: CSSStyleDeclaration): boolean =>
+export const isClippedToText = (style: CSSStyleDeclaration): boolean =>
   /^text(?:, text)*$/.test(style.backgroundClip)
 
 /** Returns an element's appearance and how it lays out its children. */
-export function look(style: CSSStyleDeclaration, bounds: DOMRect): Partial<CaptureBox> {
+export function captureAppearance(style: CSSStyleDeclaration, bounds: DOMRect): Partial<CaptureBox> {
   const four = (name: (side: string) => string) =>
-    ['top', 'right', 'bottom', 'left'].map((side) => px(style.getPropertyValue(name(side)))) as Sides
+    ['top', 'right', 'bottom', 'left'].map((side) => parsePixels(style.getPropertyValue(name(side)))) as Sides
   // buttons and fields with the browser's own border have a thin grey line, whatever their style says
   const isOwn = /^(?:inset|outset)$/.test(style.borderTopStyle)
   const border = (side: string) =>
-    px(style.getPropertyValue(`border-${side}-width`)) > 0
-      ? seen(isOwn ? '#767676' : style.getPropertyValue(`border-${side}-color`))
+    parsePixels(style.getPropertyValue(`border-${side}-width`)) > 0
+      ? visibleColor(isOwn ? '#767676' : style.getPropertyValue(`border-${side}-color`))
       : undefined
   const [blur] = /(?<=\bblur\()[\d.]+/.exec(style.filter) ?? []
   const corner = (name: string) => {
     const [radius = '0'] = style.getPropertyValue(`border-${name}-radius`).split(' ')
-    const value = radius.endsWith('%') ? (px(radius) / 100) * bounds.width : px(radius)
-    return rounded(Math.min(value, bounds.width / 2, bounds.height / 2))
+    const value = radius.endsWith('%') ? (parsePixels(radius) / 100) * bounds.width : parsePixels(radius)
+    return roundToHundredths(Math.min(value, bounds.width / 2, bounds.height / 2))
   }
   const colors = {
-    bg: isBehindLetters(style) ? undefined : seen(style.backgroundColor),
-    fg: seen(style.color),
+    bg: isClippedToText(style) ? undefined : visibleColor(style.backgroundColor),
+    fg: visibleColor(style.color),
     bt: border('top'),
     br: border('right'),
     bb: border('bottom'),
@@ -91,34 +91,34 @@ export function look(style: CSSStyleDeclaration, bounds: DOMRect): Partial<Captu
     jc: style.justifyContent,
     ai: style.alignItems,
     as: style.alignSelf,
-    fg: px(style.flexGrow),
+    fg: parsePixels(style.flexGrow),
     pad: four((side) => `padding-${side}`),
     mar: four((side) => `margin-${side}`),
     bw: isOwn ? [1, 1, 1, 1] : four((side) => `border-${side}-width`),
     ...(/^(?:dashed|dotted)$/.test(style.borderTopStyle) && {
       bs: style.borderTopStyle as CaptureBox['bs'],
     }),
-    gap: [px(style.rowGap), px(style.columnGap)],
+    gap: [parsePixels(style.rowGap), parsePixels(style.columnGap)],
     radius: [corner('top-left'), corner('top-right'), corner('bottom-right'), corner('bottom-left')],
     c: colors,
-    sh: shadows(style.boxShadow),
-    ...(blur && { blur: px(blur) }),
-    opacity: px(style.opacity),
-    ...(style.backgroundImage !== 'none' && !isBehindLetters(style) && { bgi: style.backgroundImage }),
+    sh: parseShadows(style.boxShadow),
+    ...(blur && { blur: parsePixels(blur) }),
+    opacity: parsePixels(style.opacity),
+    ...(style.backgroundImage !== 'none' && !isClippedToText(style) && { bgi: style.backgroundImage }),
     clip: style.overflowX !== 'visible',
   }
 }
 
 /** Properties for an element that is captured as an image, which already contains its background and borders. */
-export const BARE: Partial<CaptureBox> = { c: {}, bw: [0, 0, 0, 0], bgi: undefined, ds: true }
+export const WITHOUT_BACKGROUND: Partial<CaptureBox> = { c: {}, bw: [0, 0, 0, 0], bgi: undefined, ds: true }
 
 /**
  * Returns the border widths of a table cell. Adjacent cells share one border, which belongs to the cell on the right or
  * below.
  */
-export function linesOfCell(cell: HTMLTableCellElement, [top, right, bottom, left]: Sides): Sides {
+export function cellBorderWidths(cell: HTMLTableCellElement, [top, right, bottom, left]: Sides): Sides {
   const has = (other: Element | null | undefined, side: string) =>
-    !!other && px(getComputedStyle(other).getPropertyValue(`border-${side}-width`)) > 0
+    !!other && parsePixels(getComputedStyle(other).getPropertyValue(`border-${side}-width`)) > 0
   const row = cell.closest('tr')
   const below = row && cell.closest('table')?.rows[row.rowIndex + cell.rowSpan]?.cells[0]
   const isRtl = getComputedStyle(cell).direction === 'rtl'

@@ -1,4 +1,4 @@
-import { reading } from './reading.ts'
+import { capture } from './reading.ts'
 
 const MAX_REPLACED = 300
 
@@ -12,7 +12,7 @@ function replacePseudoElement(element: Element, which: 'before' | 'after'): void
   const style = getComputedStyle(element, `::${which}`)
   const { content, display, position } = style
   if (display === 'none' || !/^(?:"|url\()/.test(content)) return
-  if (reading.made >= MAX_REPLACED) return void reading.unmade++
+  if (capture.made >= MAX_REPLACED) return void capture.unmade++
   const real = document.createElement('span')
   const isMoving = (name: string) => /^(?:animation|transition|content$)/.test(name)
   for (const name of style) if (!isMoving(name)) real.style.setProperty(name, style.getPropertyValue(name))
@@ -33,13 +33,13 @@ function replacePseudoElement(element: Element, which: 'before' | 'after'): void
   // the new element may change which style rules apply to the others: use it only where nothing moves
   for (const way of position === 'absolute' ? ways : ways.slice(0, 1)) {
     element[way](real)
-    if (places() === before) return void reading.made++
+    if (places() === before) return void capture.made++
   }
   real.remove()
   element.removeAttribute(`data-mirelo-${which}`)
 }
 
-export function makeAllReal(within: Document | ShadowRoot): void {
+export function replacePseudoElements(within: Document | ShadowRoot): void {
   const sheet = new CSSStyleSheet()
   const rules = ['before', 'after'].map((which) => `[data-mirelo-${which}]::${which}`)
   sheet.replaceSync(`${rules.join()} { content: none !important }`)
@@ -52,6 +52,6 @@ export function makeAllReal(within: Document | ShadowRoot): void {
       replacePseudoElement(element, 'before')
       replacePseudoElement(element, 'after')
     }
-    if (element.shadowRoot) makeAllReal(element.shadowRoot)
+    if (element.shadowRoot) replacePseudoElements(element.shadowRoot)
   }
 }

@@ -1,8 +1,8 @@
 import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
-import { isBehindLetters, isDrawn, look, PICTURES } from './looks.ts'
-import { isHidden, isOff, place, px, rounded } from './measures.ts'
-import { inside } from './reading.ts'
-import { alignOf, inked, lineBox, textStyle } from './texts.ts'
+import { captureAppearance, IMAGE_ELEMENTS, isClippedToText, isDrawnByBrowser } from './looks.ts'
+import { isHidden, isOutsidePage, parsePixels, roundToHundredths, toPageRect } from './measures.ts'
+import { ancestorEffects } from './reading.ts'
+import { createTextBox, textAlignOf, textColors, toTextStyle } from './texts.ts'
 
 /** A piece of text with one style. */
 interface TextPiece {
@@ -53,7 +53,7 @@ export function isInLine(node: Node): boolean {
 
 /** Whether an element has only one line of text. */
 const hasSingleLine = (element: Element, { fontSize }: CSSStyleDeclaration): boolean =>
-  element.getBoundingClientRect().height < px(fontSize) * 2 + MAX_HIGHLIGHT_PADDING
+  element.getBoundingClientRect().height < parsePixels(fontSize) * 2 + MAX_HIGHLIGHT_PADDING
 
 /** Returns the space before and after the text in a box that has its own width, in px. */
 function spaceAroundText(box: Element): [before: number, behind: number] {
@@ -80,19 +80,19 @@ function addToParagraph(
   if (/absolute|fixed/.test(own.position)) return paragraphParts.apart.push(node) > 0
   const isWords =
     (own.display === 'inline' || (own.display === 'inline-block' && hasSingleLine(node, own))) &&
-    !(node.localName in PICTURES) &&
+    !(node.localName in IMAGE_ELEMENTS) &&
     !node.matches('button, input, select, textarea') &&
-    !isDrawn(node, own) &&
+    !isDrawnByBrowser(node, own) &&
     !own.content.startsWith('url(') &&
     !node.shadowRoot &&
     !(node instanceof HTMLSlotElement) &&
     !isHidden(own) &&
     Number(own.opacity) === 1 &&
-    !isBehindLetters(own)
+    !isClippedToText(own)
   if (!isWords) return false
   const sides = (side: 'Left' | 'Right' | 'Top' | 'Bottom') =>
-    px(own[`padding${side}`]) + px(own[`border${side}Width`])
-  const looks = look(own, node.getBoundingClientRect())
+    parsePixels(own[`padding${side}`]) + parsePixels(own[`border${side}Width`])
+  const looks = captureAppearance(own, node.getBoundingClientRect())
   const { bg, bt, br, bb, bl } = looks.c!
   if (bg ?? bt ?? br ?? bb ?? bl ?? looks.bgi) {
     if (sides('Top') + sides('Bottom') > MAX_HIGHLIGHT_PADDING || looks.bgi) return false
@@ -101,7 +101,7 @@ function addToParagraph(
         paragraphParts.marks.push({
           kind: 'box',
           tag: node.localName,
-          ...place(part),
+          ...toPageRect(part),
           ...looks,
           clip: false,
           children: [],
@@ -115,9 +115,9 @@ function addToParagraph(
   const [before, behind] = own.display === 'inline' ? [sides('Left'), sides('Right')] : spaceAroundText(node)
   // a text layer can't start with an empty space
   if (before > MAX_INDENT && !paragraphParts.steps.some(isPiece)) return false
-  paragraphParts.steps.push(px(own.marginLeft) + before)
+  paragraphParts.steps.push(parsePixels(own.marginLeft) + before)
   const isWhole = [...node.childNodes].every((child) => addToParagraph(child, inner, paragraphParts))
-  paragraphParts.steps.push(px(own.marginRight) + behind)
+  paragraphParts.steps.push(parsePixels(own.marginRight) + behind)
   return isWhole
 }
 
@@ -181,8 +181,8 @@ function lineEdgesOf(element: Element): { left: number; right: number } {
   const style = getComputedStyle(block)
   const { left, right } = block.getBoundingClientRect()
   return {
-    left: left + px(style.borderLeftWidth) + px(style.paddingLeft),
-    right: right - px(style.borderRightWidth) - px(style.paddingRight),
+    left: left + parsePixels(style.borderLeftWidth) + parsePixels(style.paddingLeft),
+    right: right - parsePixels(style.borderRightWidth) - parsePixels(style.paddingRight),
   }
 }
 
@@ -202,7 +202,7 @@ interface Edges {
 function findTextEdges(lines: readonly Line[], element: Element, style: CSSStyleDeclaration): Edges | null {
   if (lines.length === 1) return lines[0]!
   const room = lineEdgesOf(element)
-  const isFromLeft = /^(?:start|left|justify)$/.test(alignOf(style))
+  const isFromLeft = /^(?:start|left|justify)$/.test(textAlignOf(style))
   // the spaces at the start of a line of code are part of the text
   const isCode = style.whiteSpace.startsWith('pre')
   let most = Number.POSITIVE_INFINITY
@@ -212,7 +212,8 @@ function findTextEdges(lines: readonly Line[], element: Element, style: CSSStyle
     if (!next) break
     // the next line is in another column
     if (next.top <= line.top) return null
-    if (!next.isOwn) most = Math.min(most, line.right + px(style.fontSize) * MIN_WORD_SPACE + next.first)
+    if (!next.isOwn)
+      most = Math.min(most, line.right + parsePixels(style.fontSize) * MIN_WORD_SPACE + next.first)
   }
   const least = Math.max(...lines.map((line) => line.right))
   // lines of code may be wider than their box
@@ -283,7 +284,7 @@ function isContinuousText(words: readonly TextPiece[]): boolean {
  * Converts a paragraph with several styles to a single text layer. As separate layers, its parts would overlap if
  * another font replaces the page's. Returns null if the nodes aren't such a paragraph.
  */
-export function paragraph(
+export function captureParagraph(
   nodes: readonly Node[],
   element: Element,
   style: CSSStyleDeclaration,
@@ -291,7 +292,8 @@ export function paragraph(
   if (style.direction === 'rtl' || /flex|grid/.test(style.display)) return null
   const flow: ParagraphParts = { steps: [], marks: [], apart: [] }
   const whole = { style, td: style.textDecorationLine, shift: '' } as const
-  if (inside.shut || isHidden(style) || !nodes.every((node) => addToParagraph(node, whole, flow))) return null
+  if (ancestorEffects.shut || isHidden(style) || !nodes.every((node) => addToParagraph(node, whole, flow)))
+    return null
   const pieces = flow.steps.filter(isPiece).filter(({ node }) => node.data.trim())
   if (!isContinuousText(pieces)) return null
   const lines = measureLines(flow.steps)
@@ -300,7 +302,7 @@ export function paragraph(
   if (pieces.length === 1 && (lines.length === 1 || pieces[0]!.style !== style)) return null
   const edges = first && findTextEdges(lines, element, style)
   if (!edges) return null
-  const shown = lines.filter(({ top }) => top < inside.lastLine)
+  const shown = lines.filter(({ top }) => top < ancestorEffects.lastLine)
   const last = shown.at(-1)
   const rect = new DOMRect(
     edges.left,
@@ -308,20 +310,20 @@ export function paragraph(
     edges.right - edges.left,
     (last ?? first).bottom - first.top,
   )
-  if (!last || isOff(rect)) return { boxes: [], apart: flow.apart }
+  if (!last || isOutsidePage(rect)) return { boxes: [], apart: flow.apart }
   const runs = toStyledRuns(flow.steps)
   const count = shown.reduce((sum, { after }) => sum + 1 + after, 0)
-  const text = lineBox(runs.map(({ chars }) => chars).join(''), rect, count, style)
+  const text = createTextBox(runs.map(({ chars }) => chars).join(''), rect, count, style)
   const wrap = textWrapOf(style)
   let from = 0
   const parts = runs.map(({ chars, piece, room, isSmall }) => {
-    const own = textStyle(isSmall ? style : piece.style)!
+    const own = toTextStyle(isSmall ? style : piece.style)!
     const to = from + chars.length
     const part = {
       from,
       to,
-      ts: { ...own, td: piece.td, ls: rounded((own.ls ?? 0) + room) },
-      ...inked(piece.style),
+      ts: { ...own, td: piece.td, ls: roundToHundredths((own.ls ?? 0) + room) },
+      ...textColors(piece.style),
     }
     from = to
     return part

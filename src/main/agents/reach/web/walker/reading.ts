@@ -1,7 +1,7 @@
 import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
 
 /** State of the current capture. These modules are loaded again in each captured page, so nothing has to be reset. */
-export const reading = {
+export const capture = {
   /** The element that is captured. */
   root: null as Element | null,
   mostBoxes: 0,
@@ -33,9 +33,9 @@ interface AncestorEffects {
    */
   shut: Element | null
 }
-export const NOWHERE: Readonly<AncestorEffects> = {
+export const NO_ANCESTOR_EFFECTS: Readonly<AncestorEffects> = {
   behind: null,
   lastLine: Number.POSITIVE_INFINITY,
   shut: null,
 }
-export const inside: AncestorEffects = { ...NOWHERE }
+export const ancestorEffects: AncestorEffects = { ...NO_ANCESTOR_EFFECTS }

@@ -1,4 +1,4 @@
-export const isShut = (element: Element, rect: DOMRect, style: CSSStyleDeclaration): boolean =>
+export const isCollapsed = (element: Element, rect: DOMRect, style: CSSStyleDeclaration): boolean =>
   ((rect.width <= 1 && style.overflowX !== 'visible') ||
     (rect.height <= 1 && style.overflowY !== 'visible')) &&
   style.display !== 'inline' &&
@@ -14,7 +14,7 @@ const containsAcrossShadowRoots = (outer: Element, inner: Element | null | undef
  * Whether an element is positioned relative to a box outside of `ancestor`, as a fixed header is. Then `ancestor` doesn't cut it
  * off.
  */
-export const isPlacedOutside = (
+export const isPositionedOutside = (
   element: Element,
   { position }: CSSStyleDeclaration,
   ancestor: Element,
@@ -23,7 +23,7 @@ export const isPlacedOutside = (
   element instanceof HTMLElement &&
   !containsAcrossShadowRoots(ancestor, element.offsetParent)
 
-export const fitsInto = (element: Element, outer: Element): boolean => {
+export const isInsideBoundsOf = (element: Element, outer: Element): boolean => {
   const [a, b] = [element.getBoundingClientRect(), outer.getBoundingClientRect()]
   const [across, down] = [a.left >= b.left && a.right <= b.right, a.top >= b.top && a.bottom <= b.bottom]
   return across && down

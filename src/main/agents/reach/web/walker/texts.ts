@@ -1,20 +1,20 @@
 import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
-import { brush, hex, seen, shadows } from './colors.ts'
-import { isHidden, isOff, place, px, rounded } from './measures.ts'
-import { inside } from './reading.ts'
+import { canvasContext, parseShadows, toHexColor, visibleColor } from './colors.ts'
+import { isHidden, isOutsidePage, parsePixels, roundToHundredths, toPageRect } from './measures.ts'
+import { ancestorEffects } from './reading.ts'
 
 /** Returns an element's text alignment. If it was set by an old HTML attribute, browsers return it with a prefix. */
-export const alignOf = ({ textAlign }: CSSStyleDeclaration): string => textAlign.replace('-webkit-', '')
+export const textAlignOf = ({ textAlign }: CSSStyleDeclaration): string => textAlign.replace('-webkit-', '')
 
-export const textStyle = (style: CSSStyleDeclaration): CaptureBox['ts'] => ({
-  size: px(style.fontSize),
-  weight: px(style.fontWeight),
+export const toTextStyle = (style: CSSStyleDeclaration): CaptureBox['ts'] => ({
+  size: parsePixels(style.fontSize),
+  weight: parsePixels(style.fontWeight),
   font: style.fontFamily,
   ...(style.fontStyle !== 'normal' && { italic: true }),
-  ...(style.lineHeight !== 'normal' && { lh: px(style.lineHeight) }),
-  ls: px(style.letterSpacing),
+  ...(style.lineHeight !== 'normal' && { lh: parsePixels(style.lineHeight) }),
+  ls: parsePixels(style.letterSpacing),
   // "start" and "end" depend on the text's direction
-  align: alignOf(style).replace(/^(?:start|end)$/, (side) =>
+  align: textAlignOf(style).replace(/^(?:start|end)$/, (side) =>
     (side === 'end') === (style.direction === 'rtl') ? 'left' : 'right',
   ),
   tt: style.textTransform,
@@ -22,20 +22,23 @@ export const textStyle = (style: CSSStyleDeclaration): CaptureBox['ts'] => ({
   ell: style.textOverflow === 'ellipsis',
 })
 
-export function lettersOver(style: CSSStyleDeclaration, of: DOMRect): NonNullable<typeof inside.behind> {
+export function captureTextBackground(
+  style: CSSStyleDeclaration,
+  of: DOMRect,
+): NonNullable<typeof ancestorEffects.behind> {
   const [some] = /(?:[a-z]+\([^()]*\d[^()]*\))/.exec(style.backgroundImage) ?? []
   return {
     bgi: style.backgroundImage,
-    ...place(of),
+    ...toPageRect(of),
     // used where layers can't show the background through the text
-    color: hex(some ?? style.backgroundColor),
+    color: toHexColor(some ?? style.backgroundColor),
   }
 }
 
-export function inked(style: CSSStyleDeclaration): Pick<CaptureBox, 'c' | 'through'> {
+export function textColors(style: CSSStyleDeclaration): Pick<CaptureBox, 'c' | 'through'> {
   const own = style.getPropertyValue('-webkit-text-fill-color')
-  if (!inside.behind || seen(own)) return { c: { fg: hex(own) } }
-  const { color, ...through } = inside.behind
+  if (!ancestorEffects.behind || visibleColor(own)) return { c: { fg: toHexColor(own) } }
+  const { color, ...through } = ancestorEffects.behind
   return { c: { fg: color }, through }
 }
 
@@ -43,10 +46,10 @@ export function inked(style: CSSStyleDeclaration): Pick<CaptureBox, 'c' | 'throu
  * Converts a text node to text boxes. If its element contains nothing else, it becomes one box with several lines;
  * otherwise each line becomes a box.
  */
-export function textBoxes(node: Text, style: CSSStyleDeclaration): CaptureBox[] {
+export function captureText(node: Text, style: CSSStyleDeclaration): CaptureBox[] {
   const isKept = style.whiteSpace.startsWith('pre')
   const chars = isKept ? node.data.replace(/\n$/, '') : node.data.replace(/\s+/g, ' ').trim()
-  if (!chars.trim() || inside.shut || isHidden(style)) return []
+  if (!chars.trim() || ancestorEffects.shut || isHidden(style)) return []
   const range = document.createRange()
   range.selectNodeContents(node)
   // leave out the spaces around the words
@@ -55,20 +58,20 @@ export function textBoxes(node: Text, style: CSSStyleDeclaration): CaptureBox[] 
     range.setEnd(node, node.data.trimEnd().length)
   }
   const rect = range.getBoundingClientRect()
-  if (rect.width < 1 || rect.height < 1 || isOff(rect)) return []
+  if (rect.width < 1 || rect.height < 1 || isOutsidePage(rect)) return []
   const all = [...new Set([...range.getClientRects()].map(({ top }) => Math.round(top)))]
-  const lines = all.filter((top) => top < inside.lastLine).length
+  const lines = all.filter((top) => top < ancestorEffects.lastLine).length
   if (lines === 0) return []
-  if (all.length === 1) return [lineBox(chars, rect, 1, style)]
+  if (all.length === 1) return [createTextBox(chars, rect, 1, style)]
   const element = node.parentElement
   const isAlone = element?.textContent?.trim() === node.data.trim() && !style.display.startsWith('inline')
   if (!element || !isAlone) return captureLines(node, range, style)
   // use the full width that the lines can have, so that they wrap at the same places
   const room = element.getBoundingClientRect()
-  const left = room.left + px(style.borderLeftWidth) + px(style.paddingLeft)
-  const right = room.right - px(style.borderRightWidth) - px(style.paddingRight)
+  const left = room.left + parsePixels(style.borderLeftWidth) + parsePixels(style.paddingLeft)
+  const right = room.right - parsePixels(style.borderRightWidth) - parsePixels(style.paddingRight)
   const height = (rect.height / all.length) * lines
-  const box = lineBox(chars, new DOMRect(left, rect.y, Math.max(1, right - left), height), lines, style)
+  const box = createTextBox(chars, new DOMRect(left, rect.y, Math.max(1, right - left), height), lines, style)
   return [lines < all.length ? { ...box, multi: true, ts: { ...box.ts!, most: lines } } : box]
 }
 
@@ -88,44 +91,49 @@ function captureLines(node: Text, range: Range, style: CSSStyleDeclaration): Cap
     }
   }
   for (const { index, 0: word } of node.data.matchAll(/\S+/g)) add(index, index + word.length)
-  const shown = found.filter(({ top }) => top < inside.lastLine)
+  const shown = found.filter(({ top }) => top < ancestorEffects.lastLine)
   return shown.map(({ from, to }) => {
     range.setStart(node, from)
     range.setEnd(node, to)
     const isLast = to === shown.at(-1)!.to && shown.length < found.length
     const words = node.data.slice(from, to).replace(isLast ? /\s+\S+$/ : /$^/, '…')
     const chars = style.whiteSpace.startsWith('pre') ? words : words.replace(/\s+/g, ' ')
-    return lineBox(chars, range.getBoundingClientRect(), 1, style)
+    return createTextBox(chars, range.getBoundingClientRect(), 1, style)
   })
 }
 
-export function lineBox(chars: string, rect: DOMRect, lines: number, style: CSSStyleDeclaration): CaptureBox {
-  const lh = px(style.lineHeight) || rect.height / lines
-  const at = place(rect)
+export function createTextBox(
+  chars: string,
+  rect: DOMRect,
+  lines: number,
+  style: CSSStyleDeclaration,
+): CaptureBox {
+  const lh = parsePixels(style.lineHeight) || rect.height / lines
+  const at = toPageRect(rect)
   // a line is higher than its characters, and a text layer centres them in it
-  const height = rounded(lh * lines)
+  const height = roundToHundredths(lh * lines)
   return {
     kind: 'text',
     tag: '#text',
     ...at,
-    y: rounded(at.y + (at.h - height) / 2),
+    y: roundToHundredths(at.y + (at.h - height) / 2),
     h: height,
     chars,
     lines,
     multi: lines > 1,
-    ...inked(style),
-    sh: shadows(style.textShadow),
-    ts: { ...textStyle(style)!, lh: rounded(lh) },
+    ...textColors(style),
+    sh: parseShadows(style.textShadow),
+    ts: { ...toTextStyle(style)!, lh: roundToHundredths(lh) },
   }
 }
 
 /** Returns a text box with the marker of a list item, next to the first line of the item's text. */
-export function signBox(item: Element, style: CSSStyleDeclaration, rect: DOMRect): CaptureBox[] {
+export function captureListMarker(item: Element, style: CSSStyleDeclaration, rect: DOMRect): CaptureBox[] {
   const sign = item.getAttribute('data-mirelo-sign')
-  if (!sign || inside.shut || isHidden(style)) return []
+  if (!sign || ancestorEffects.shut || isHidden(style)) return []
   const marker = getComputedStyle(item, '::marker')
-  const size = px(marker.fontSize)
-  const letters = brush()
+  const size = parsePixels(marker.fontSize)
+  const letters = canvasContext()
   letters.font = `${marker.fontStyle} ${marker.fontWeight} ${size}px ${marker.fontFamily}`
   const { width } = letters.measureText(sign)
   const isPoint = /^[•◦▪]$/.test(sign)
@@ -135,11 +143,12 @@ export function signBox(item: Element, style: CSSStyleDeclaration, rect: DOMRect
   const before = isInside ? 0 : width + gap
   const x =
     style.direction === 'rtl'
-      ? rect.right - px(style.borderRightWidth) - px(style.paddingRight) + before - width
-      : rect.left + px(style.borderLeftWidth) + px(style.paddingLeft) - before
-  const { y, height } = firstLineRect(item) ?? new DOMRect(x, rect.y, width, px(style.lineHeight) || size)
+      ? rect.right - parsePixels(style.borderRightWidth) - parsePixels(style.paddingRight) + before - width
+      : rect.left + parsePixels(style.borderLeftWidth) + parsePixels(style.paddingLeft) - before
+  const { y, height } =
+    firstLineRect(item) ?? new DOMRect(x, rect.y, width, parsePixels(style.lineHeight) || size)
   const at = new DOMRect(x, y, width, height)
-  return isOff(at) ? [] : [lineBox(sign, at, 1, marker)]
+  return isOutsidePage(at) ? [] : [createTextBox(sign, at, 1, marker)]
 }
 
 function firstLineRect(within: Element): DOMRect | undefined {
