@@ -5,7 +5,7 @@ import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { currentToast, dismissToast } from '../../src/renderer/design/overlay/toasts.ts'
 import { FolderIndex } from '../../src/renderer/home/folders.ts'
 import type { HomeTargets } from '../../src/renderer/home/items.ts'
-import { droppable, moveTo, moveToTrash } from '../../src/renderer/home/moves.ts'
+import { filterDroppable, moveToFolder, moveToTrash } from '../../src/renderer/home/moves.ts'
 import { NodeTable } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
 import type { StoreRepositories } from '../../src/shared/store/index.ts'
@@ -117,7 +117,7 @@ async function readHomeRows({ workspace }: StoreRepositories): Promise<string[]>
     }
   }
   visit(null)
-  for (const { id, name } of folders.trashed()) rows.push(`folder ${id} ${name} in Trash`)
+  for (const { id, name } of folders.foldersInTrash()) rows.push(`folder ${id} ${name} in Trash`)
   const list = async (place: Parameters<typeof workspace.listFiles>[0], where: string) => {
     for (const { fileKey, name } of await workspace.listFiles(place))
       rows.push(`file ${fileKey} ${where.startsWith('in ') ? `${name} ` : ''}${where}`)
@@ -195,7 +195,7 @@ class HomeTester {
    * Moves files as Home's lists do. With `isUndone`, clicks "Undo" in the message that follows. Returns whether the
    * files stay moved.
    */
-  async moved(isUndone: boolean, move: (context: Parameters<typeof moveTo>[0]) => Promise<boolean>) {
+  async moved(isUndone: boolean, move: (context: Parameters<typeof moveToFolder>[0]) => Promise<boolean>) {
     const { api, mind } = this
     const calls = new Set<Promise<unknown>>()
     const workspace = new Proxy(api.workspace, {
@@ -260,8 +260,8 @@ const moveItems = (isUndone: boolean) => async (home: HomeTester, which: number,
   const some = home.some({ files: home.shown(), folders: home.openFolders() }, where, which)
   let targets = some
   const isDone = await home.moved(isUndone, (context) => {
-    targets = droppable(some, to, context.folders)
-    return moveTo(context, targets, to)
+    targets = filterDroppable(some, to, context.folders)
+    return moveToFolder(context, targets, to)
   })
   if (!isDone) return
   for (const key of targets.files) home.mind.files.get(key)!.folder = to

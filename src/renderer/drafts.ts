@@ -1,11 +1,11 @@
 import { useRef, useState } from 'react'
 import { FORM_DRAFT_PREFIX } from '../shared/account/unsent.ts'
 import { applyFormChanges, type FormChanges, findFormChanges } from '../shared/form-changes.ts'
-import { keep, kept } from './kept.ts'
+import { readDeviceValue, writeDeviceValue } from './kept.ts'
 
 function readDraft<Of>(key: string): Of | undefined {
   try {
-    return JSON.parse(kept(key) ?? '') as Of
+    return JSON.parse(readDeviceValue(key) ?? '') as Of
   } catch {
     return undefined
   }
@@ -20,10 +20,10 @@ export function useDraft<Of>(formId: string, initial: Of): [Of, (draft: Of) => v
   const key = FORM_DRAFT_PREFIX + formId
   const [draft, setDraft] = useState(() => readDraft<Of>(key))
   const change = (next: Of) => {
-    keep(key, next === initial ? null : JSON.stringify(next))
+    writeDeviceValue(key, next === initial ? null : JSON.stringify(next))
     setDraft(next)
   }
-  return [draft ?? initial, change, () => void keep(key, null)]
+  return [draft ?? initial, change, () => void writeDeviceValue(key, null)]
 }
 
 export interface FormDraft<Fields> {
@@ -31,8 +31,8 @@ export interface FormDraft<Fields> {
   fields: Fields
   edit: (patch: Partial<Fields>) => void
   /** Applies the user's changes to values that were read just before saving. */
-  over: (now: Fields) => Fields
-  forget: () => void
+  applyTo: (now: Fields) => Fields
+  deleteDraft: () => void
 }
 
 const NO_CHANGES: FormChanges<object> = { was: {}, is: {} }
@@ -55,10 +55,10 @@ export function useFormDraft<Fields extends object>(formId: string, storedFields
     edit(patch) {
       latest.current = { ...latest.current, ...patch }
       const next = findFormChanges(storedFields, latest.current)
-      keep(key, Object.keys(next.is).length > 0 ? JSON.stringify(next) : null)
+      writeDeviceValue(key, Object.keys(next.is).length > 0 ? JSON.stringify(next) : null)
       setChanges(next)
     },
-    over: (stored) => applyFormChanges(stored, changes),
-    forget: () => void keep(key, null),
+    applyTo: (stored) => applyFormChanges(stored, changes),
+    deleteDraft: () => void writeDeviceValue(key, null),
   }
 }

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { UserInputEvent } from '../shared/hands.ts'
-import { keepEarlyInput } from './early-input.ts'
+import { recordEarlyInput } from './early-input.ts'
 
 afterEach(() => void vi.unstubAllGlobals())
 
@@ -8,7 +8,7 @@ test('input passed on by another page is kept only while a file is open or openi
   const listen = vi.fn()
   vi.stubGlobal('addEventListener', listen)
   let tellAll = () => {}
-  const early = keepEarlyInput(() => new Promise((done) => (tellAll = done)))
+  const early = recordEarlyInput(() => new Promise((done) => (tellAll = done)))
   const key: UserInputEvent = { type: 'keydown', at: 1, init: { key: 'Tab' } }
   early.add([key])
   expect(early.next()).toBe(key)
@@ -41,7 +41,7 @@ test('a paste is replayed right after its key, even if the browser reports it af
   for (const [name, kind] of Object.entries({ Element: Page, KeyboardEvent: Key, ClipboardEvent: Paste }))
     vi.stubGlobal(name, kind)
   for (const name of ['PointerEvent', 'DataTransfer']) vi.stubGlobal(name, class {})
-  const early = keepEarlyInput()
+  const early = recordEarlyInput()
   let timeStamp = 0
   const does = (event: object, type: string, more = {}) => {
     const calls = { preventDefault() {}, stopImmediatePropagation() {} }

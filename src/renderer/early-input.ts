@@ -1,5 +1,5 @@
 import type { EarlyInput, UserInputEvent } from '../shared/hands.ts'
-import { handEvent, isBrokenOff, isFilesKey, isPasteKey } from './hands.ts'
+import { isCancelledMouseDrag, isKeyForFile, isPasteKey, serialiseInputEvent } from './hands.ts'
 
 const INPUT_EVENTS = [
   ...(['pointermove', 'pointerdown', 'pointerup', 'pointercancel'] as const),
@@ -50,7 +50,7 @@ function copyDataTransfer(data: DataTransfer | null): DataTransfer {
  * Records what the user does on the canvas while the file is still opening. The page looks ready before it is, because
  * a new file is an empty canvas from the start. The editor replays the input when the file is open.
  */
-export function keepEarlyInput(allInputArrived: EarlyInput['whole'] = async () => {}): EarlyInput {
+export function recordEarlyInput(allInputArrived: EarlyInput['whole'] = async () => {}): EarlyInput {
   let kept: UserInputEvent[] = []
   let listening: AbortController | null = null
   let onMore: (() => void) | null = null
@@ -61,8 +61,8 @@ export function keepEarlyInput(allInputArrived: EarlyInput['whole'] = async () =
   let onPaste: (() => void) | null = null
 
   const isForFile = (event: Event): boolean => {
-    if (!(event.target instanceof Element) || isBrokenOff(event)) return false
-    if (event instanceof KeyboardEvent && !isFilesKey(event)) return false
+    if (!(event.target instanceof Element) || isCancelledMouseDrag(event)) return false
+    if (event instanceof KeyboardEvent && !isKeyForFile(event)) return false
     const isOnCanvas = event.target.matches(CANVAS_SELECTOR)
     const isOver = !isOnCanvas && event.target.matches(OVER_CANVAS_SELECTOR)
     if (!(event instanceof PointerEvent)) {
@@ -104,7 +104,7 @@ export function keepEarlyInput(allInputArrived: EarlyInput['whole'] = async () =
         addEventListener(type, (event) => event.isTrusted && isForFile(event) && run(event), options)
     }
     listen(INPUT_EVENTS, (event) => {
-      const next = handEvent(event)
+      const next = serialiseInputEvent(event)
       // of several mouse moves without a pressed button, only the last position matters
       if (isMoveWithoutButton(next) && isMoveWithoutButton(kept.at(-1))) kept.pop()
       if (event instanceof ClipboardEvent) keepPaste({ ...next, data: copyDataTransfer(event.clipboardData) })

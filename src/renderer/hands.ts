@@ -18,14 +18,15 @@ const EVENT_FIELDS = [
   ...['key', 'code', 'location', 'repeat', 'keyCode'],
 ]
 
-export function handEvent(event: Event): UserInputEvent {
+export function serialiseInputEvent(event: Event): UserInputEvent {
   const fields = event as unknown as Record<string, unknown>
   const { type, timeStamp } = event
   const init = Object.fromEntries(
     EVENT_FIELDS.filter((name) => name in event).map((name) => [name, fields[name]]),
   )
   const kept: UserInputEvent = { type, at: performance.timeOrigin + timeStamp, init }
-  if (type === 'pointermove') kept.between = (event as PointerEvent).getCoalescedEvents().map(handEvent)
+  if (type === 'pointermove')
+    kept.between = (event as PointerEvent).getCoalescedEvents().map(serialiseInputEvent)
   return kept
 }
 
@@ -36,7 +37,7 @@ export function handEvent(event: Event): UserInputEvent {
 const EDITING_LETTERS = /^[acdgvxyz]$/
 
 /** Whether a key press can only be meant for the open file, not for the application, the browser or an input method. */
-export function isFilesKey(event: KeyboardEvent): boolean {
+export function isKeyForFile(event: KeyboardEvent): boolean {
   if (event.isComposing || /^F\d+$/.test(event.key)) return false
   return !(event.ctrlKey || event.metaKey) || EDITING_LETTERS.test(latinLetterOfKey(event))
 }
@@ -45,7 +46,7 @@ export function isFilesKey(event: KeyboardEvent): boolean {
  * Whether the browser has cancelled a mouse drag. Browsers do so when the page is hidden, although the button is still
  * held, so such a cancel doesn't end the drag.
  */
-export const isBrokenOff = (event: Event): boolean =>
+export const isCancelledMouseDrag = (event: Event): boolean =>
   event instanceof PointerEvent && event.type === 'pointercancel' && event.pointerType === 'mouse'
 
 /** Whether the browser pastes for this key, by a `paste` event with the clipboard's content. It doesn't if Alt is held, too. */
@@ -59,8 +60,8 @@ export const isPasteKey = (event: Event): boolean =>
  * Returns the events that another page has to repeat for an event of this page. The browser pastes only in the page that got
  * the key, so a paste key comes with a `paste` event, for which the other page reads the system's clipboard.
  */
-export function eventsForPage(event: Event): UserInputEvent[] {
-  const done = handEvent(event)
+export function eventsToReplay(event: Event): UserInputEvent[] {
+  const done = serialiseInputEvent(event)
   if (event.type !== 'keydown' || !isPasteKey(event)) return [done]
   return [done, { ...done, type: 'paste', init: { bubbles: true, cancelable: true } }]
 }

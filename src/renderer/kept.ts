@@ -9,7 +9,7 @@
  */
 const storageFor = (inTab: boolean) => (inTab ? sessionStorage : localStorage)
 
-export function kept(key: string, inTab = false): string | null {
+export function readDeviceValue(key: string, inTab = false): string | null {
   try {
     return storageFor(inTab).getItem(key)
   } catch {
@@ -18,7 +18,7 @@ export function kept(key: string, inTab = false): string | null {
 }
 
 /** Stores a value, or removes it if it is null. Returns false if that wasn't possible. */
-export function keep(key: string, value: string | null, inTab = false): boolean {
+export function writeDeviceValue(key: string, value: string | null, inTab = false): boolean {
   try {
     if (value === null) storageFor(inTab).removeItem(key)
     else storageFor(inTab).setItem(key, value)
@@ -29,19 +29,20 @@ export function keep(key: string, value: string | null, inTab = false): boolean 
 }
 
 /** Reads a stored object. Returns an empty object if nothing readable is stored. */
-export function keptRecord(key: string, inTab = false): Record<string, unknown> {
+export function readDeviceObject(key: string, inTab = false): Record<string, unknown> {
   try {
-    const value: unknown = JSON.parse(kept(key, inTab) ?? '{}')
+    const value: unknown = JSON.parse(readDeviceValue(key, inTab) ?? '{}')
     return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
   } catch {
     return {}
   }
 }
 
-export const keepRecord = (key: string, value: object): boolean => keep(key, JSON.stringify(value))
+export const writeDeviceObject = (key: string, value: object): boolean =>
+  writeDeviceValue(key, JSON.stringify(value))
 
 /** Calls `changed` when another page on this device changes the stored value. Returns a function that stops this. */
-export function followKept(key: string, changed: () => void): () => void {
+export function onDeviceValueChange(key: string, changed: () => void): () => void {
   if (typeof window === 'undefined') return () => {}
   const follow = (event: StorageEvent) => {
     if (event.key === key) changed()

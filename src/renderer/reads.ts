@@ -2,11 +2,11 @@
 import { type Dispatch, type SetStateAction, useCallback, useEffect, useRef, useState } from 'react'
 import { t } from '../shared/i18n/index.ts'
 import { errorMessageForUsers, isStoreError } from '../shared/store/index.ts'
-import { type AccessGate, readGate } from './account/read-gate.ts'
+import { type AccessRule, parseAccessRule } from './account/read-gate.ts'
 import { showToast } from './design/index.ts'
 
 /** Returns the message that the user reads about a failure. */
-export const messageOf = (reason: unknown): string =>
+export const errorMessageOf = (reason: unknown): string =>
   errorMessageForUsers(typeof reason === 'string' ? { message: reason } : reason) ??
   t('Something went wrong. Try again.')
 
@@ -14,14 +14,16 @@ export const messageOf = (reason: unknown): string =>
  * Returns the organisation's rule that caused a failure, such as required two-factor login. Returns null if the failure
  * has another cause.
  */
-export const gateOf = (reason: unknown): AccessGate | null =>
-  isStoreError(reason) ? readGate((reason.detail as { gate?: unknown } | null | undefined)?.gate) : null
+export const accessRuleOf = (reason: unknown): AccessRule | null =>
+  isStoreError(reason)
+    ? parseAccessRule((reason.detail as { gate?: unknown } | null | undefined)?.gate)
+    : null
 
-export interface Read<T> {
+export interface LoadedData<T> {
   /** The last result. It stays available while newer data is being read. */
   data: T | undefined
   error: string | null
-  gate: AccessGate | null
+  gate: AccessRule | null
   setData: Dispatch<SetStateAction<T | undefined>>
   load: () => void
 }
@@ -32,13 +34,13 @@ const NO_FAILURE = { error: null, gate: null }
  * Reads data when the component appears, when a value in `dependencies` or `version` changes, and when `load` is called. `dependencies`
  * says which data it is: if reading other data fails, the old data is removed; otherwise it stays.
  */
-export function useRead<T>(
+export function useLoadedData<T>(
   loadData: () => Promise<T>,
   dependencies: readonly unknown[] = [],
   version?: unknown,
-): Read<T> {
+): LoadedData<T> {
   const [data, setData] = useState<T>()
-  const [failure, setFailure] = useState<Pick<Read<T>, 'error' | 'gate'>>(NO_FAILURE)
+  const [failure, setFailure] = useState<Pick<LoadedData<T>, 'error' | 'gate'>>(NO_FAILURE)
   const [turn, setTurn] = useState(0)
   const load = useCallback(() => setTurn((last) => last + 1), [])
   const shown = useRef(dependencies)
@@ -54,7 +56,7 @@ export function useRead<T>(
       (reason: unknown) => {
         if (!isWanted) return
         if (dependencies.some((each, i) => !Object.is(each, shown.current[i]))) setData(undefined)
-        setFailure({ error: messageOf(reason), gate: gateOf(reason) })
+        setFailure({ error: errorMessageOf(reason), gate: accessRuleOf(reason) })
       },
     )
     return () => {
@@ -70,22 +72,22 @@ interface FailureOptions {
   as?: (error: string) => string
   tell?: (message: string, reason: unknown) => void
   /** Called instead of `tell` if an organisation's rule refused the action, to show how the user can meet the rule. */
-  gate?: (gate: AccessGate) => void
+  gate?: (gate: AccessRule) => void
 }
 
 const showErrorToast = (message: string) => void showToast({ kind: 'error', message })
 
 /** Runs an action that the user has started. If it fails, tells the user why and returns null. */
-export async function attempt<T>(
+export async function runOrShowError<T>(
   task: () => Promise<T>,
   { as = (error) => error, tell = showErrorToast, gate }: FailureOptions = {},
 ): Promise<{ value: T } | null> {
   try {
     return { value: await task() }
   } catch (reason) {
-    const way = gate && gateOf(reason)
+    const way = gate && accessRuleOf(reason)
     if (way) gate(way)
-    else tell(as(messageOf(reason)), reason)
+    else tell(as(errorMessageOf(reason)), reason)
     return null
   }
 }

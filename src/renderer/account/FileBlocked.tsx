@@ -3,14 +3,14 @@ import type { AccessRejection } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { isWebApp } from '../boot/web.ts'
 import { Button, EmptyState, ToastHost, TooltipManager, useT, useThemeRoot } from '../design/index.ts'
-import { askNewPassword } from '../files/new-password.ts'
+import { askForNewPassword } from '../files/new-password.ts'
 import { SettingsHost } from '../settings/SettingsHost.tsx'
 import { openSettings } from '../settings/state.ts'
 import { accountBridge } from './api.ts'
 import { GuestEnded, IpBlocked, NetworkRestricted, TwoFactorRequired } from './gates.tsx'
 import { PolicyGate } from './PolicyGate.tsx'
-import { readGate } from './read-gate.ts'
-import { chooseOfAccount } from './use-account.ts'
+import { parseAccessRule } from './read-gate.ts'
+import { runAccountEntry } from './use-account.ts'
 import { LOCKED, UNINVITED } from './use-closed.ts'
 import { isWebVisitor } from './web-session.ts'
 
@@ -36,7 +36,7 @@ export function FileBlocked(props: Props) {
 
 function Reason({ fileKey, code, gate: given }: Props) {
   const t = useT()
-  const gate = readGate(given)
+  const gate = parseAccessRule(given)
   const named = (given as { orgId?: unknown } | null | undefined)?.orgId
   const [org, setOrg] = useState<{ id: string; name?: string } | null>(null)
   useEffect(() => {
@@ -57,7 +57,7 @@ function Reason({ fileKey, code, gate: given }: Props) {
 
   const isLocked = code === LOCKED
   useEffect(() => {
-    if (isLocked) void askNewPassword(fileKey)
+    if (isLocked) void askForNewPassword(fileKey)
   }, [isLocked, fileKey])
 
   if (code === 'network_restricted')
@@ -74,13 +74,13 @@ function Reason({ fileKey, code, gate: given }: Props) {
   if (isLocked)
     return lock(t('This file is password protected'), undefined, {
       label: t('Enter password'),
-      onClick: () => void askNewPassword(fileKey),
+      onClick: () => void askForNewPassword(fileKey),
     })
   if (code === UNINVITED)
     return lock(
       t('You don’t have access to this file any more.'),
       t('Whoever has the password of its link can still open it.'),
-      { label: t('Enter password'), onClick: () => void askNewPassword(fileKey, false) },
+      { label: t('Enter password'), onClick: () => void askForNewPassword(fileKey, false) },
     )
   if (code === 'key_unavailable')
     return lock(
@@ -97,7 +97,7 @@ function Reason({ fileKey, code, gate: given }: Props) {
     return lock(
       t('You don’t have access to this file any more.'),
       t('Ask the owner for access to open it again.'),
-      isWebVisitor() ? { label: t('Log in'), onClick: () => void chooseOfAccount('log-in') } : undefined,
+      isWebVisitor() ? { label: t('Log in'), onClick: () => void runAccountEntry('log-in') } : undefined,
     )
   switch (gate?.kind) {
     case 'two_factor':

@@ -2,7 +2,7 @@ import { CodeBlock, useT } from '../design/index.ts'
 import './account.css'
 
 /** Shows the URL of the log-in page, in case no browser has opened or the user prefers another one. */
-export function LogInElsewhere({ address }: { address: string | undefined }) {
+export function LogInAddress({ address }: { address: string | undefined }) {
   const t = useT()
   if (!address) return null
   return (

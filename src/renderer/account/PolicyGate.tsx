@@ -2,11 +2,11 @@ import { useState } from 'react'
 import { EmptyState, useT } from '../design/index.ts'
 import { useSettingsState } from '../settings/state.ts'
 import { PolicyModal } from './gates.tsx'
-import type { GatePolicy } from './read-gate.ts'
+import type { PolicyText } from './read-gate.ts'
 
 interface PolicyGateProps {
   title: string
-  policies: readonly GatePolicy[]
+  policies: readonly PolicyText[]
   /** Records that the user has agreed to a policy. If it fails, the user reads the error's message. */
   onAgree: (policyId: string) => Promise<unknown>
   /** Called when the user has agreed to all policies. */

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { Banner, Button, Dialog, TextInput, useT } from '../design/index.ts'
 import { accountBridge, isDesktopAccount } from './api.ts'
 import './account.css'
-import { LogInElsewhere } from './LogInElsewhere.tsx'
+import { LogInAddress } from './LogInElsewhere.tsx'
 import { useAccount } from './use-account.ts'
 
 /** URL of a cloud service that was started on this device with `npm run cloud`. */
@@ -73,7 +73,7 @@ export function ServerDialog({ server, onClose }: ServerDialogProps) {
         {isWaiting && (
           <>
             <p className="account-quiet">{t('Finish logging in in the window that opened.')}</p>
-            <LogInElsewhere address={state?.logInAddress} />
+            <LogInAddress address={state?.logInAddress} />
           </>
         )}
         {error !== null && <Banner tone="danger">{error}</Banner>}

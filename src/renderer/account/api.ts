@@ -1,5 +1,5 @@
 import type { AccountCalls, DesktopAccountCalls } from '../../shared/account/calls.ts'
-import { bridge } from '../files/desktop.ts'
+import { getBridge } from '../files/desktop.ts'
 import { webAccount } from './web-account.ts'
 import { webServer } from './web-session.ts'
 
@@ -10,7 +10,7 @@ import { webServer } from './web-session.ts'
 export function accountBridge(): AccountCalls | DesktopAccountCalls | undefined {
   if (typeof window === 'undefined') return undefined
   const hasServer = webServer() !== '' && globalThis.crypto?.subtle !== undefined
-  const desktop = bridge()
+  const desktop = getBridge()
   return desktop && 'account' in desktop ? desktop.account : hasServer ? webAccount : undefined
 }
 

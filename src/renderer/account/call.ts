@@ -18,7 +18,7 @@ class AccountRequestError extends Error {
  * Sends a request to the cloud service as the signed-in user. Returns the body of the response, or throws an
  * `AccountRequestError`.
  */
-export async function accountCall<Answer = unknown>(
+export async function requestAsUser<Answer = unknown>(
   method: Parameters<AccountCalls['request']>[0]['method'],
   path: string,
   body?: unknown,

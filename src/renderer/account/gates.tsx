@@ -6,7 +6,7 @@ import { useState } from 'react'
 import { GUEST_EXPIRY_WARNING_MS } from '../../shared/cloud/governance.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
 import { Banner, Button, Dialog, EmptyState, useT } from '../design/index.ts'
-import type { GatePolicy } from './read-gate.ts'
+import type { PolicyText } from './read-gate.ts'
 import './gates.css'
 
 export function TwoFactorRequired({ orgName, onSetUp }: { orgName: string; onSetUp: () => void }) {
@@ -73,7 +73,7 @@ export function NetworkRestricted({ onLogOut }: { onLogOut: () => void }) {
 }
 
 interface PolicyModalProps {
-  policy: GatePolicy
+  policy: PolicyText
   /** Records the user's agreement. If it fails, the dialog stays open and shows the error's message. */
   onAgree: () => Promise<unknown>
   onCancel: () => void

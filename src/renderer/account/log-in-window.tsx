@@ -2,14 +2,14 @@ import { createRoot } from 'react-dom/client'
 import type { AccountCalls } from '../../shared/account/calls.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { Dialog } from '../design/index.ts'
-import { LogInElsewhere } from './LogInElsewhere.tsx'
+import { LogInAddress } from './LogInElsewhere.tsx'
 import './account.css'
 
 /**
  * Runs a log-in, and meanwhile shows a dialog with the URL of the log-in page. The dialog has its own React root, so
  * any page can use this.
  */
-export async function withLogInWindow<T>(account: AccountCalls, logIn: () => Promise<T>): Promise<T> {
+export async function withLogInDialog<T>(account: AccountCalls, logIn: () => Promise<T>): Promise<T> {
   const host = document.body.appendChild(document.createElement('div'))
   const root = createRoot(host)
   const stop = account.onChanged(({ logInAddress }) => {
@@ -18,7 +18,7 @@ export async function withLogInWindow<T>(account: AccountCalls, logIn: () => Pro
       <Dialog open size="small" title={t('Log in')} onClose={() => void account.cancelSignIn()}>
         <div className="account-server">
           <p>{t('Finish logging in in the window that opened.')}</p>
-          <LogInElsewhere address={logInAddress} />
+          <LogInAddress address={logInAddress} />
         </div>
       </Dialog>,
     )

@@ -7,7 +7,7 @@ import { ServerDialog } from './ServerDialog.tsx'
  * Makes sure that the user is signed in to the server that a link leads to. Returns false if the user cancels the
  * log-in, and throws if they are signed in to a different server.
  */
-export async function logInFor(server: string | null): Promise<boolean> {
+export async function ensureLoggedIn(server: string | null): Promise<boolean> {
   const account = accountBridge()
   const state = await account?.get()
   // a browser can't choose its server: continue, and let the store report what is missing

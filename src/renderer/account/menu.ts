@@ -67,7 +67,7 @@ function signedOutEntries({ signingIn, server, google }: AccountState): MenuEntr
 }
 
 /** Returns the message for a user whose log-in failed. Returns null if it succeeded, or if the user cancelled it. */
-export function signInFailure(result: SignInResult): string | null {
+export function signInErrorMessage(result: SignInResult): string | null {
   if (result.ok || result.error === 'cancelled') return null
   if (result.error === 'timeout') return t('Log in timed out. Try again.')
   return isSignInErrorMessage(result.message) ? result.message : t('Couldn’t log in. Try again.')

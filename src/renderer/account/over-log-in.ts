@@ -10,7 +10,7 @@ const dataSources = new Map<string, () => unknown>()
  * Registers a function that returns the data to keep under this name. It is called when the page is left for the
  * log-in. Returns a function that removes it again.
  */
-export function keepOverLogIn(name: string, readData: () => unknown): () => void {
+export function keepDuringLogIn(name: string, readData: () => unknown): () => void {
   dataSources.set(name, readData)
   return () => {
     if (dataSources.get(name) === readData) dataSources.delete(name)
@@ -18,7 +18,7 @@ export function keepOverLogIn(name: string, readData: () => unknown): () => void
 }
 
 /** Stores the registered data. Call this right before leaving the page for the log-in. */
-export function leaveForLogIn(): void {
+export function storeBeforeLogIn(): void {
   const kept = Object.fromEntries([...dataSources].map(([name, give]) => [name, give()]))
   sessionStorage.setItem(STORAGE_KEY, JSON.stringify(kept))
 }

@@ -3,8 +3,8 @@ import type { AccountState } from '../../shared/account/state.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { setThemePreference, showToast } from '../design/index.ts'
 import { accountBridge, isDesktopAccount } from './api.ts'
-import { withLogInWindow } from './log-in-window.tsx'
-import { signInFailure } from './menu.ts'
+import { withLogInDialog } from './log-in-window.tsx'
+import { signInErrorMessage } from './menu.ts'
 
 let latestState: AccountState | null = null
 
@@ -12,7 +12,7 @@ let latestState: AccountState | null = null
  * Reads the signed-in account. A page that waits for this before it renders shows everything for signed-in users
  * immediately, so nothing moves later.
  */
-export async function readAccount(): Promise<void> {
+export async function loadAccount(): Promise<void> {
   latestState = (await accountBridge()?.get()) ?? null
 }
 
@@ -35,11 +35,11 @@ export function useAccount() {
     }
   }, [])
   const account = accountBridge()
-  return { state, available: account !== undefined, multi: isDesktopAccount(account), run: chooseOfAccount }
+  return { state, available: account !== undefined, multi: isDesktopAccount(account), run: runAccountEntry }
 }
 
 /** Runs an entry of the account menu, and shows an error message if that fails. */
-export async function chooseOfAccount(id: string): Promise<void> {
+export async function runAccountEntry(id: string): Promise<void> {
   const failure = await runEntry(id).catch(() => t('Couldn’t log in. Try again.'))
   if (failure) showToast({ kind: 'error', message: failure })
 }
@@ -52,9 +52,9 @@ async function runEntry(id: string): Promise<string | null> {
   switch (kind) {
     case 'log-in':
     case 'add-account':
-      return signInFailure(await withLogInWindow(account, () => account.signIn()))
+      return signInErrorMessage(await withLogInDialog(account, () => account.signIn()))
     case 'sign-up':
-      return signInFailure(await withLogInWindow(account, () => account.signIn({ isNew: true })))
+      return signInErrorMessage(await withLogInDialog(account, () => account.signIn({ isNew: true })))
     case 'cancel-log-in':
       await account.cancelSignIn()
       break

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { Answer } from '../../shared/cloud/routes.ts'
-import { accountCall } from './call.ts'
+import { requestAsUser } from './call.ts'
 import { useAccount } from './use-account.ts'
 
 /**
@@ -14,7 +14,7 @@ export function useIsOperator(ask = true): boolean {
     if (!userId || !ask) return
     let isWanted = true
     const keep = (operator: boolean) => isWanted && setKnown({ userId, operator })
-    accountCall<Answer<'GET /me/usage'>>('GET', '/me/usage').then(
+    requestAsUser<Answer<'GET /me/usage'>>('GET', '/me/usage').then(
       (answer) => keep(answer.operator === true),
       () => keep(false),
     )

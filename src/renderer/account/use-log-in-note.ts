@@ -7,7 +7,7 @@ import { accountBridge } from './api.ts'
  * Tells users who have just logged in that they will be logged out when they quit, if their system can't store the
  * session. Set `mayFollowLogIn` on a page that may have been opened by the log-in itself.
  */
-export function useLogInNote(mayFollowLogIn = false) {
+export function useShortSessionNotice(mayFollowLogIn = false) {
   const t = useT()
   useEffect(() => {
     const account = accountBridge()

@@ -5,16 +5,16 @@ import { Button, Dialog, useT } from '../design/index.ts'
 import { SettingsHost } from '../settings/SettingsHost.tsx'
 import { openSettings, useSettingsState } from '../settings/state.ts'
 import { PolicyModal } from './gates.tsx'
-import type { AccessGate, GatePolicy } from './read-gate.ts'
+import type { AccessRule, PolicyText } from './read-gate.ts'
 
 /** An access rule that the user can meet immediately: by setting up two-factor login, or by agreeing to policies. */
-export type Way = Extract<AccessGate, { kind: 'two_factor' | 'policy' }>
+export type MeetableRule = Extract<AccessRule, { kind: 'two_factor' | 'policy' }>
 
 /**
  * Shows a dialog in which the user can meet an organisation's access rule. Returns false if they cancel. The dialog has
  * its own React root, because the calling page may not have rendered anything yet.
  */
-export function showWay(gate: Way, orgId: string): Promise<boolean> {
+export function letUserMeetRule(gate: MeetableRule, orgId: string): Promise<boolean> {
   const host = document.body.appendChild(document.createElement('div'))
   const root = createRoot(host)
   return new Promise<boolean>((answer) =>
@@ -40,7 +40,7 @@ function PoliciesDialog({
   policies,
   orgId,
   onAnswer,
-}: RuleDialogProps & { policies: readonly GatePolicy[] }) {
+}: RuleDialogProps & { policies: readonly PolicyText[] }) {
   const [agreed, setAgreed] = useState(0)
   const policy = policies[agreed]
   useEffect(() => {

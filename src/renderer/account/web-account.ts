@@ -16,16 +16,16 @@ import type { AccountState, IdleNotice, SignInResult } from '../../shared/accoun
 import { parseResponseBody } from '../../shared/cloud/answers.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { deleteStoredFilesOf } from '../../store/page/index.ts'
-import { webRoute } from '../boot/web.ts'
-import { leaveForLogIn } from './over-log-in.ts'
+import { webPageFor } from '../boot/web.ts'
+import { storeBeforeLogIn } from './over-log-in.ts'
 import {
   currentWebSession,
-  dropWebSession,
-  keepWebSession,
+  endedByInactivity,
+  endWebSession,
   onWebSession,
+  saveWebSession,
   webGuest,
   webServer,
-  wentIdle,
 } from './web-session.ts'
 
 type AskUser = () => Promise<boolean>
@@ -63,7 +63,7 @@ const currentState = (): AccountState => {
     signingIn: false,
     server: webServer() || null,
     google: hasGoogle,
-    ...(!user && wentIdle() && { wentIdle: true }),
+    ...(!user && endedByInactivity() && { wentIdle: true }),
   }
 }
 const failureResult = (error: unknown): SignInResult => {
@@ -89,7 +89,7 @@ async function signIn({ tenant, method, isNew }: SignInOptions = {}): Promise<Si
   const way = method === 'sso' ? method : 'google'
   // logging in with Google also creates new accounts, so the sign-up page is needed only without Google
   const who = tenant === undefined ? { method: way, isNew: isNew && !hasGoogle } : { tenant }
-  leaveForLogIn()
+  storeBeforeLogIn()
   location.assign(createLoginUrl(webServer(), back, proof, who as SignInOptions))
   return new Promise(() => {})
 }
@@ -102,7 +102,7 @@ async function completeSignIn(): Promise<SignInResult | null> {
     removeFromUrl(['sso'])
     // any website can contain such a link, and it may lead to an account of that website's author: ask the user first.
     // Identity providers lead only to the file list
-    const isAskable = isTenantId(tenant) && webRoute(new URL(location.href).search) === 'files'
+    const isAskable = isTenantId(tenant) && webPageFor(new URL(location.href).search) === 'files'
     if (isAskable && (await (await askUser)())) return signIn({ tenant })
   }
   const [code, state, error] = SIGN_IN_PARAMETERS.map((name) => searchParams.get(name))
@@ -116,7 +116,7 @@ async function completeSignIn(): Promise<SignInResult | null> {
   if (error || !code) return failureResult(redirectError(error ?? null))
   if (!pending || state !== pending.state) return failureResult(new Error('state mismatch'))
   try {
-    keepWebSession(
+    saveWebSession(
       await exchangeCodeForSession(webServer(), code, pending.verifier, (to, request) => fetch(to, request)),
     )
     return { ok: true, state: currentState() }
@@ -159,7 +159,7 @@ async function sendRequest(session: AccountSession, method: string, path: string
 function endRefusedSession(session: AccountSession, body: unknown): void {
   const { code } = (body ?? {}) as { code?: unknown }
   if (code === 'login_required' || currentWebSession()?.token !== session.token) return
-  dropWebSession(code === 'idle_timeout')
+  endWebSession(code === 'idle_timeout')
   if (code === 'idle_timeout') notifyIdle({ state: 'logged-out' })
 }
 
@@ -172,13 +172,13 @@ async function request({ method, path, body }: Parameters<AccountCalls['request'
   const { status } = answer
   if (status === 401) endRefusedSession(session, answer.body)
   else if (answer.ok && method === 'DELETE' && path === '/me') {
-    dropWebSession()
+    endWebSession()
     // the files that this browser keeps for the deleted account could never be opened again
     deleteStoredFilesOf(session.user.id)
   } else if (answer.ok && method === 'PATCH' && path === '/me/profile') {
     const user = parseAccountUser(answer.body)
     const current = currentWebSession()
-    if (user && current?.token === session.token) keepWebSession({ ...current, user })
+    if (user && current?.token === session.token) saveWebSession({ ...current, user })
   }
   return { status, body: answer.body }
 }
@@ -214,7 +214,7 @@ function startIdleTimer(): IdleTimer {
       const session = currentWebSession()
       if (session) await sendRequest(session, 'DELETE', '/me/sessions/current?reason=idle')
     },
-    signOut: () => dropWebSession(true),
+    signOut: () => endWebSession(true),
     notify: notifyIdle,
   })
   idleTimer = own
@@ -244,7 +244,7 @@ export const webAccount: AccountCalls = {
   cancelSignIn: async () => currentState(),
   async signOut() {
     const session = currentWebSession()
-    dropWebSession()
+    endWebSession()
     if (session) void sendRequest(session, 'DELETE', '/me/sessions/current').catch(() => {})
     return currentState()
   },

@@ -5,9 +5,9 @@ import {
   type PageLogin,
   type UserStore,
 } from '../../store/page/index.ts'
-import { keepOverLogIn, takeAfterLogIn } from './over-log-in.ts'
+import { keepDuringLogIn, takeAfterLogIn } from './over-log-in.ts'
 import { completeWebSignIn, connectWebSession } from './web-account.ts'
-import { currentWebSession, dropWebSession, ensureWebGuest, onWebSession, webGuest } from './web-session.ts'
+import { currentWebSession, endWebSession, ensureWebGuest, onWebSession, webGuest } from './web-session.ts'
 
 const currentUserId = () => currentWebSession()?.user.id ?? null
 let pageUserId: string | null = null
@@ -93,10 +93,10 @@ const people: PageLogin = {
     const guest = webGuest()
     const passes = takeAfterLogIn<Record<string, string>>('passes')
     if (guest && passes) store.goOnFromGuest({ token: guest.token, passes })
-    keepOverLogIn('passes', () => (currentWebSession() ? null : store.passes()))
+    keepDuringLogIn('passes', () => (currentWebSession() ? null : store.passes()))
     // when the service ends the session, log out here, too: otherwise the user would keep editing without noticing that
     // changes no longer reach anybody
-    getStoreClient().multiplayer.watchSession(({ reason }) => dropWebSession(reason === 'idle_timeout'))
+    getStoreClient().multiplayer.watchSession(({ reason }) => endWebSession(reason === 'idle_timeout'))
     connectWebSession(store, fileKey)
     onWebSession(() => void reloadForNewUser())
     // the session may have ended while the store was opening
@@ -105,4 +105,4 @@ const people: PageLogin = {
 }
 
 /** Keeps the files of each signed-in user separately. Call this before the page opens its store. */
-export const keepFilesOfPeople = () => keepFilesOf(people)
+export const separateFilesByUser = () => keepFilesOf(people)

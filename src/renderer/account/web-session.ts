@@ -1,7 +1,7 @@
 import { type AccountSession, parseAccountUser } from '../../shared/account/session.ts'
 import { restoreDraftsOf } from '../../shared/account/unsent.ts'
-import { DEFAULT_SERVER, isWebApp, sameServer } from '../boot/web.ts'
-import { keep } from '../kept.ts'
+import { DEFAULT_SERVER, isSameServer, isWebApp } from '../boot/web.ts'
+import { writeDeviceValue } from '../kept.ts'
 
 const SESSION_KEY = 'mirelo-session'
 const IDLE_KEY = 'mirelo-went-idle'
@@ -29,7 +29,7 @@ function readStoredSession(key: string): AccountSession | null {
     const { server, token, expiresAt, user } = JSON.parse(localStorage.getItem(key) ?? '{}')
     const person = parseAccountUser(user)
     const isLive = typeof token === 'string' && token !== '' && Number(expiresAt) > Date.now()
-    return person && isLive && sameServer(server, webServer())
+    return person && isLive && isSameServer(server, webServer())
       ? { server, token, expiresAt, user: person }
       : null
   } catch {
@@ -44,17 +44,17 @@ export const webGuest = (): AccountSession | null => readStoredSession(GUEST_KEY
 export const isWebVisitor = (): boolean => isWebApp() && currentWebSession() === null
 
 /** Whether the last session ended because the user was inactive. False again after the next log-in. */
-export const wentIdle = (): boolean => localStorage.getItem(IDLE_KEY) !== null
+export const endedByInactivity = (): boolean => localStorage.getItem(IDLE_KEY) !== null
 
-export function keepWebSession(session: AccountSession): void {
+export function saveWebSession(session: AccountSession): void {
   localStorage.removeItem(IDLE_KEY)
   localStorage.setItem(SESSION_KEY, JSON.stringify(session))
-  restoreDraftsOf({ items: () => ({ ...localStorage }), write: keep }, session.user.id)
+  restoreDraftsOf({ items: () => ({ ...localStorage }), write: writeDeviceValue }, session.user.id)
   notifyListeners()
 }
 
 /** Ends the session in this browser. `wasInactive` says that it ended because the user was inactive. */
-export function dropWebSession(wasInactive = false): void {
+export function endWebSession(wasInactive = false): void {
   // remember the reason even if another request has already removed the session
   if (wasInactive) localStorage.setItem(IDLE_KEY, '1')
   if (localStorage.getItem(SESSION_KEY) === null) return

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { StoreError } from '../../shared/store/index.ts'
-import { showWay } from './way-past.tsx'
-import { withGate } from './with-gate.ts'
+import { letUserMeetRule } from './way-past.tsx'
+import { retryAfterMeetingRule } from './with-gate.ts'
 
 vi.mock('./way-past.tsx', () => ({ showWay: vi.fn() }))
 
@@ -9,15 +9,15 @@ const refused = (gate: object) => new StoreError('forbidden', 'Not yet', { gate 
 const twoFactor = refused({ kind: 'two_factor', orgId: 'o1' })
 
 test('shows how to meet a rule and tries again, until the user cancels', async () => {
-  const way = vi.mocked(showWay).mockResolvedValue(true)
+  const way = vi.mocked(letUserMeetRule).mockResolvedValue(true)
   const attempt = vi.fn().mockRejectedValueOnce(twoFactor).mockRejectedValueOnce(twoFactor)
-  expect(await withGate(attempt.mockResolvedValue('open'))).toBe('open')
+  expect(await retryAfterMeetingRule(attempt.mockResolvedValue('open'))).toBe('open')
   expect(way.mock.calls).toEqual(Array(2).fill([{ kind: 'two_factor' }, 'o1']))
 
   way.mockResolvedValue(false)
-  expect(await withGate(() => Promise.reject(twoFactor))).toBeNull()
+  expect(await retryAfterMeetingRule(() => Promise.reject(twoFactor))).toBeNull()
   // the user can't change their network here, so the error is passed on
   const elsewhere = refused({ kind: 'ip', orgId: 'o1' })
-  await expect(withGate(() => Promise.reject(elsewhere))).rejects.toBe(elsewhere)
+  await expect(retryAfterMeetingRule(() => Promise.reject(elsewhere))).rejects.toBe(elsewhere)
   expect(way).toHaveBeenCalledTimes(3)
 })

@@ -1,19 +1,19 @@
-import { gateOf } from '../reads.ts'
+import { accessRuleOf } from '../reads.ts'
 
 /**
  * Runs a request that an organisation's access rules may refuse. If the user can meet the rule, shows how and then
  * tries again. Returns null if the user cancels; all other errors are thrown.
  */
-export async function withGate<T>(attempt: () => Promise<T>): Promise<T | null> {
+export async function retryAfterMeetingRule<T>(attempt: () => Promise<T>): Promise<T | null> {
   for (;;) {
     try {
       return await attempt()
     } catch (error) {
-      const gate = gateOf(error)
+      const gate = accessRuleOf(error)
       const { orgId } = (error as { detail?: { gate?: { orgId?: string } } }).detail?.gate ?? {}
       if (!orgId || (gate?.kind !== 'two_factor' && gate?.kind !== 'policy')) throw error
-      const { showWay } = await import('./way-past.tsx')
-      if (!(await showWay(gate, orgId))) return null
+      const { letUserMeetRule } = await import('./way-past.tsx')
+      if (!(await letUserMeetRule(gate, orgId))) return null
     }
   }
 }

@@ -1,13 +1,20 @@
 import { type KeyboardEvent, useEffect, useState } from 'react'
 import type { OrgInfo } from '../../shared/cloud/orgs/records.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { readGate } from '../account/read-gate.ts'
+import { parseAccessRule } from '../account/read-gate.ts'
 import { useLocale } from '../boot/locale.ts'
-import { Avatar, Badge, Button, Icon, IconButton, moveFocus } from '../design/index.ts'
+import { Avatar, Badge, Button, Icon, IconButton, moveFocusByKey } from '../design/index.ts'
 import './admin.css'
-import { useIconSrc } from '../home/organizations/icons.ts'
+import { useImage } from '../home/organizations/icons.ts'
 import { type Area, areasFor } from './areas.ts'
-import { AdminContext, type AdminInputs, type AreaId, useAdmin, useAdminState, useLoad } from './context.ts'
+import {
+  AdminContext,
+  type AdminInputs,
+  type AreaId,
+  useAdmin,
+  useAdminData,
+  useAdminState,
+} from './context.ts'
 
 export interface AdminAppProps extends AdminInputs {
   /** Called by the "Back" button. Without it, there is no such button. */
@@ -32,7 +39,7 @@ type ShownOrganisation = Pick<OrgInfo, 'name' | 'iconUrl' | 'gate'>
 
 function OrgHeader({ org }: { org: ShownOrganisation | undefined }) {
   const { workspace } = useAdmin()
-  const icon = useIconSrc(org?.iconUrl)
+  const icon = useImage(org?.iconUrl)
   return (
     <div className="admin-org">
       {org && !workspace && <Avatar name={org.name} src={icon} />}
@@ -49,12 +56,12 @@ function AdminLayout({ onBack, initial }: Pick<AdminAppProps, 'onBack' | 'initia
   const areas = groups.flatMap((group) => group.areas)
   const [shown, setShown] = useState<AreaId | undefined>(initial)
   const area = areas.find(({ id }) => id === shown) ?? (areas[0] as Area)
-  const { data: counts } = useLoad(
+  const { data: counts } = useAdminData(
     async () => (workspace || groupsOnly ? undefined : store.admin.dashboard(orgId)),
     [orgId],
   )
   const { orgs } = store
-  const { data: org } = useLoad(
+  const { data: org } = useAdminData(
     async (): Promise<ShownOrganisation> =>
       orgs ? orgs.get(orgId) : { name: t('Organization'), iconUrl: null },
     [orgId, orgs],
@@ -64,17 +71,17 @@ function AdminLayout({ onBack, initial }: Pick<AdminAppProps, 'onBack' | 'initia
     guestRequests: counts?.pendingGuestRequests,
   }
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    const next = areas[moveFocus(event, '[role="tab"]', () => true, 'vertical')]
+    const next = areas[moveFocusByKey(event, '[role="tab"]', () => true, 'vertical')]
     if (next) setShown(next.id)
   }
   const { forget, failure, changed } = state
   useEffect(() => forget, [forget, area.id])
-  const gate = readGate(org?.gate)
+  const gate = parseAccessRule(org?.gate)
   const policies = gate?.kind === 'policy' ? gate : null
   const agree = async () => {
     // in a dialog over the console, so that nothing typed in the console is lost
-    const { showWay } = await import('../account/way-past.tsx')
-    if (policies && (await showWay(policies, orgId))) changed()
+    const { letUserMeetRule } = await import('../account/way-past.tsx')
+    if (policies && (await letUserMeetRule(policies, orgId))) changed()
   }
   const Page = area.page
   return (

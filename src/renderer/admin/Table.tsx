@@ -18,8 +18,8 @@ import {
   MenuButton,
   type MenuEntry,
   MIXED,
-  nextSort,
   type SortState,
+  sortAfterClick,
   VirtualList,
 } from '../design/index.ts'
 import { AdminContext } from './context.ts'
@@ -59,7 +59,7 @@ let collator = { locale: '', compare: (_a: string, _b: string): number => 0 }
  * Creates a comparison of rows by a text, in the alphabetical order of the page's language. Rows without the text come
  * last.
  */
-export const byText =
+export const compareByText =
   <Row,>(textOf: (row: Row) => string | null | undefined) =>
   (a: Row, b: Row): number => {
     // creating a collator is slow, so it is created once and not for each of thousands of comparisons
@@ -69,7 +69,7 @@ export const byText =
     const [left, right] = [textOf(a), textOf(b)]
     return Number(!left) - Number(!right) || collator.compare(left ?? '', right ?? '')
   }
-export const byNumber =
+export const compareByNumber =
   <Row,>(numberOf: (row: Row) => number | null | undefined) =>
   (a: Row, b: Row): number =>
     (numberOf(a) ?? -1) - (numberOf(b) ?? -1)
@@ -225,7 +225,7 @@ export function Table<Row>(props: TableProps<Row>) {
               className="admin-cell"
             >
               {column.compare ? (
-                <button type="button" onClick={() => setSort(nextSort(sort, column.id))}>
+                <button type="button" onClick={() => setSort(sortAfterClick(sort, column.id))}>
                   {column.label}
                   {direction && <Icon name={direction === 'ascending' ? '16.arrow.up' : '16.arrow.down'} />}
                 </button>
@@ -263,7 +263,7 @@ interface PersonCellProps {
 }
 
 /** Shows a person with picture, name and email address in a table cell. */
-export function Who({ person, badge }: PersonCellProps) {
+export function PersonCell({ person, badge }: PersonCellProps) {
   return (
     <span className="admin-who">
       <Avatar name={nameOf(person)} src={person.picture} />

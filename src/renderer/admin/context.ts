@@ -9,7 +9,7 @@ import type { ActivityQuery, PeopleQuery, TeamQuery } from '../../shared/cloud/o
 import type { PrivatePlugin } from '../../shared/cloud/orgs/shelf-records.ts'
 import { downloadBytes } from '../boot/download.ts'
 import { dismissToast, showToast } from '../design/index.ts'
-import { attempt, messageOf, type Read, useRead } from '../reads.ts'
+import { errorMessageOf, type LoadedData, runOrShowError, useLoadedData } from '../reads.ts'
 import type { SharedFonts } from './fonts.ts'
 
 type GroupCalls = 'groups' | 'createGroup' | 'updateGroup' | 'setGroupMembers' | 'deleteGroup'
@@ -62,7 +62,7 @@ export interface AdminInputs {
 }
 
 /** Result of a change, or null if it failed. In that case the user has already seen an error message. */
-export type Done<Value> = { value: Value } | null
+export type ChangeResult<Value> = { value: Value } | null
 
 export interface AdminState extends AdminInputs {
   now: () => number
@@ -74,13 +74,13 @@ export interface AdminState extends AdminInputs {
   setFailure: (failure: string | null) => void
   /** Closes the error message about the last failed change, for example when the user opens another area. */
   forget: () => void
-  run: <Value>(write: () => Promise<Value>, doneText?: string) => Promise<Done<Value>>
+  run: <Value>(write: () => Promise<Value>, doneText?: string) => Promise<ChangeResult<Value>>
   exportCsv: (kind: ExportKind, query?: PeopleQuery & TeamQuery & ActivityQuery) => Promise<void>
 }
 
 const FILE_NAMES: Record<ExportKind, string> = { people: 'people', teams: 'teams', activity: 'activity' }
 
-export const showError = (reason: unknown) => showToast({ kind: 'error', message: messageOf(reason) })
+export const showError = (reason: unknown) => showToast({ kind: 'error', message: errorMessageOf(reason) })
 
 export function useAdminState(inputs: AdminInputs): AdminState {
   const [version, setVersion] = useState(0)
@@ -99,7 +99,7 @@ export function useAdminState(inputs: AdminInputs): AdminState {
     const run: AdminState['run'] = async (write, doneText) => {
       // error messages stay until they are closed, so close the one about the previous attempt
       forget()
-      const done = await attempt(write, { tell: (_, reason) => (failed = showError(reason)) })
+      const done = await runOrShowError(write, { tell: (_, reason) => (failed = showError(reason)) })
       if (!done) return null
       changed()
       if (doneText) showToast({ message: doneText })
@@ -147,7 +147,7 @@ export function useAdmin(): AdminState {
  * Returns an optional part of the store. Throws if it is missing, which can't happen in areas that are shown only with
  * that part.
  */
-export function useFacet<Name extends keyof StoreParts>(name: Name): StoreParts[Name] {
+export function useStorePart<Name extends keyof StoreParts>(name: Name): StoreParts[Name] {
   const facet = useAdmin().store[name]
   if (!facet) throw new Error(`the console has no ${name}`)
   return facet as StoreParts[Name]
@@ -157,9 +157,12 @@ export function useFacet<Name extends keyof StoreParts>(name: Name): StoreParts[
  * Loads data for an area of the console, and loads it again after every change. If that fails, the console shows the
  * error above the area.
  */
-export function useLoad<Value>(load: () => Promise<Value>, about: readonly unknown[] = []): Read<Value> {
+export function useAdminData<Value>(
+  load: () => Promise<Value>,
+  about: readonly unknown[] = [],
+): LoadedData<Value> {
   const { version, setFailure } = useAdmin()
-  const read = useRead(load, about, version)
+  const read = useLoadedData(load, about, version)
   const { error } = read
   useEffect(() => {
     if (error === null) return
@@ -175,6 +178,6 @@ export function useLoad<Value>(load: () => Promise<Value>, about: readonly unkno
  */
 export function useGovernance() {
   const { store, orgId } = useAdmin()
-  const { data: overview } = useLoad(async () => store.governance?.overview(orgId), [orgId])
+  const { data: overview } = useAdminData(async () => store.governance?.overview(orgId), [orgId])
   return { overview, on: overview?.governancePlus === true, available: store.governance !== undefined }
 }

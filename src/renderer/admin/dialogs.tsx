@@ -9,43 +9,43 @@ import { searchKey } from '../../shared/store/browse.ts'
 import {
   Button,
   Checkbox,
-  copyText,
+  copyTextWithToast,
   Dialog,
   IconButton,
+  ignoreDoubleClick,
   RadioGroup,
   SearchField,
   TextInput,
-  unlessDouble,
 } from '../design/index.ts'
 import { AdminContext } from './context.ts'
-import { Who } from './Table.tsx'
+import { PersonCell } from './Table.tsx'
 import { nameOf } from './words.ts'
 
 /** Result of a dialog's button. Null means that the change failed, and keeps the dialog open. */
-export type Answer = Promise<unknown> | unknown
+export type ActionResult = Promise<unknown> | unknown
 
-type WithAction<Props> = Omit<Props, 'onClick' | 'loading'> & { onClick: () => Answer }
+type WithAction<Props> = Omit<Props, 'onClick' | 'loading'> & { onClick: () => ActionResult }
 
 /**
  * Runs a button's change. `busy` is true until the change has finished; a second click in that time would only cause an
  * error.
  */
-function useBusyAction(write: () => Answer) {
+function useBusyAction(write: () => ActionResult) {
   const [busy, setBusy] = useState(false)
   const send = async () => {
     setBusy(true)
     await write()
     setBusy(false)
   }
-  return { busy, onClick: unlessDouble(() => void send()) }
+  return { busy, onClick: ignoreDoubleClick(() => void send()) }
 }
 
 /** A button that can't be clicked again until its change has finished. */
-export function WriteButton({ onClick: write, ...props }: WithAction<ComponentProps<typeof Button>>) {
+export function BusyButton({ onClick: write, ...props }: WithAction<ComponentProps<typeof Button>>) {
   const { busy, onClick } = useBusyAction(write)
   return <Button {...props} loading={busy} onClick={onClick} />
 }
-export function WriteIconButton({ onClick: write, ...props }: WithAction<ComponentProps<typeof IconButton>>) {
+export function BusyIconButton({ onClick: write, ...props }: WithAction<ComponentProps<typeof IconButton>>) {
   const { busy, onClick } = useBusyAction(write)
   return <IconButton {...props} disabled={busy || props.disabled} onClick={onClick} />
 }
@@ -57,7 +57,7 @@ interface FormDialogProps {
   destructive?: boolean
   /** Whether the user's input is valid, so that it can be saved. */
   ok?: boolean
-  onConfirm: () => Answer
+  onConfirm: () => ActionResult
   onClose: () => void
   /** More buttons, at the start of the footer. */
   more?: ReactNode
@@ -65,7 +65,7 @@ interface FormDialogProps {
 }
 
 /** A dialog with "Cancel" and a button that saves or runs something. */
-export function AskDialog(props: FormDialogProps) {
+export function FormDialog(props: FormDialogProps) {
   const {
     title,
     size = 'medium',
@@ -152,14 +152,14 @@ interface ConfirmDialogProps {
   body: ReactNode
   confirm: string
   destructive?: boolean
-  onConfirm: () => Answer
+  onConfirm: () => ActionResult
   onClose: () => void
 }
 
 export const ConfirmDialog = ({ body, ...rest }: ConfirmDialogProps) => (
-  <AskDialog size="small" {...rest}>
+  <FormDialog size="small" {...rest}>
     {typeof body === 'string' ? <p>{body}</p> : body}
-  </AskDialog>
+  </FormDialog>
 )
 
 export interface ChoiceOption<Value extends string> {
@@ -176,7 +176,7 @@ interface ChoiceDialogProps<Value extends string> {
   choices: readonly ChoiceOption<Value>[]
   value: Value | null
   confirm?: string
-  onSave: (value: Value) => Answer
+  onSave: (value: Value) => ActionResult
   onClose: () => void
 }
 
@@ -188,11 +188,11 @@ export function ChoiceDialog<Value extends string>(props: ChoiceDialogProps<Valu
   // an unchanged choice isn't saved, because another admin may have changed the setting in the meantime
   const save = () => value !== null && value !== opened && onSave(value)
   return (
-    <AskDialog title={title} confirm={confirm} onClose={onClose} ok={value !== null} onConfirm={save}>
+    <FormDialog title={title} confirm={confirm} onClose={onClose} ok={value !== null} onConfirm={save}>
       {intro && <p className="admin-note">{intro}</p>}
       <RadioGroup label={label} value={value} options={choices} onChange={setValue} />
       {description && <p className="admin-note">{description}</p>}
-    </AskDialog>
+    </FormDialog>
   )
 }
 
@@ -201,7 +201,7 @@ interface NameDialogProps {
   label: string
   value?: string
   confirm: string
-  onSave: (name: string) => Answer
+  onSave: (name: string) => ActionResult
   onClose: () => void
 }
 
@@ -209,7 +209,7 @@ export function NameDialog({ title, label, value = '', confirm, onSave, onClose 
   const [name, setName] = useState(value)
   const [opened] = useState(value)
   return (
-    <AskDialog
+    <FormDialog
       size="small"
       title={title}
       confirm={confirm}
@@ -225,7 +225,7 @@ export function NameDialog({ title, label, value = '', confirm, onSave, onClose 
         variant="outlined"
         autoFocus
       />
-    </AskDialog>
+    </FormDialog>
   )
 }
 
@@ -236,7 +236,7 @@ export interface PickItem {
   person?: { name: string | null; email: string; picture: string | null }
 }
 
-export const personItem = (person: NonNullable<PickItem['person']> & { id: string }): PickItem => ({
+export const toPickItem = (person: NonNullable<PickItem['person']> & { id: string }): PickItem => ({
   id: person.id,
   label: nameOf(person),
   sub: person.name ? person.email : undefined,
@@ -251,7 +251,7 @@ interface PickDialogProps {
   /** Minimum number of items that must be selected. */
   min?: number
   /** `before` contains the ids that were selected when the dialog opened. */
-  onSave: (ids: string[], before: readonly string[]) => Answer
+  onSave: (ids: string[], before: readonly string[]) => ActionResult
   onClose: () => void
 }
 
@@ -275,7 +275,7 @@ export function PickDialog({
   const toggle = (id: string) =>
     setChosen(chosen.includes(id) ? chosen.filter((one) => one !== id) : [...chosen, id])
   return (
-    <AskDialog
+    <FormDialog
       title={title}
       confirm={confirm}
       onClose={onClose}
@@ -294,7 +294,7 @@ export function PickDialog({
                 onChange={() => toggle(item.id)}
               />
               {item.person ? (
-                <Who person={item.person} />
+                <PersonCell person={item.person} />
               ) : (
                 <span>
                   {item.label}
@@ -306,7 +306,7 @@ export function PickDialog({
         ))}
         {shown.length === 0 && <li className="admin-quiet">{t('No results')}</li>}
       </ul>
-    </AskDialog>
+    </FormDialog>
   )
 }
 
@@ -315,11 +315,11 @@ interface AddFormProps {
   placeholder: string
   add: string
   /** Adds what the user has typed. Returns null if it was rejected; the text then stays in the field. */
-  onAdd: (typed: string) => Answer
+  onAdd: (typed: string) => ActionResult
 }
 
 /** A text field with a button that adds the text to a list. */
-export function AddLine({ label, placeholder, add, onAdd }: AddFormProps) {
+export function AddForm({ label, placeholder, add, onAdd }: AddFormProps) {
   const [typed, setTyped] = useState('')
   const [busy, setBusy] = useState(false)
   const send = async () => {
@@ -371,7 +371,7 @@ export function CopyRow({ label, value, copy = true }: CopyRowProps) {
         <IconButton
           icon="24.copy.small"
           label={t('Copy {name}', { name: label })}
-          onClick={() => void copyText(text)}
+          onClick={() => void copyTextWithToast(text)}
         />
       )}
     </div>

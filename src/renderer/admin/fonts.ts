@@ -7,16 +7,16 @@ export type SharedFonts = Pick<FontCalls, 'sharedList' | 'sharedPick' | 'sharedU
 export type PickedFonts = Exclude<Awaited<ReturnType<SharedFonts['sharedPick']>>, { cancelled: true }>
 type UploadedFonts = Awaited<ReturnType<SharedFonts['sharedUpload']>>
 
-export const notUploaded = (failed: PickedFonts['failed']): string =>
+export const uploadErrorMessage = (failed: PickedFonts['failed']): string =>
   t('Couldn’t upload {files}: {error}', {
     files: failed.map(({ fileName }) => fileName).join(', '),
     error: failed[0]?.reason ?? '',
   })
 
 /** Returns the message for the user after an upload. If some files failed, it mentions only those. */
-export const uploadOutcome = ({ uploaded, failed }: UploadedFonts): { kind?: 'error'; message: string } =>
+export const uploadMessage = ({ uploaded, failed }: UploadedFonts): { kind?: 'error'; message: string } =>
   failed.length > 0
-    ? { kind: 'error', message: notUploaded(failed) }
+    ? { kind: 'error', message: uploadErrorMessage(failed) }
     : {
         message:
           uploaded.length > 0
@@ -30,7 +30,7 @@ export interface FontFamily {
   faces: SharedFontFace[]
 }
 
-export function familiesOf(faces: readonly SharedFontFace[]): FontFamily[] {
+export function groupByFamily(faces: readonly SharedFontFace[]): FontFamily[] {
   const families = new Map<string, FontFamily>()
   for (const face of faces) {
     const key = face.family.toLowerCase()

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { setLocale } from '../../shared/i18n/index.ts'
 import { daysAgo } from '../../shared/i18n/times.ts'
-import { formatHours, readNumber } from './words.ts'
+import { formatHours, parseLocalNumber } from './words.ts'
 
 afterEach(() => setLocale('en'))
 
@@ -29,14 +29,14 @@ test('formats ages in days, months and years', () => {
 })
 
 test('parses numbers in the format of the current language', () => {
-  expect(readNumber('12,000')).toBe(12_000)
-  expect(readNumber('0.25')).toBe(0.25)
+  expect(parseLocalNumber('12,000')).toBe(12_000)
+  expect(parseLocalNumber('0.25')).toBe(0.25)
   setLocale('tr')
-  expect(readNumber('4.250')).toBe(4250)
-  expect(readNumber('0,25')).toBe(0.25)
-  expect(readNumber(' ')).toBeNaN()
-  for (const wrong of ['1.5', '0.25', '1e3', '0x10', '1.2345', '-']) expect(readNumber(wrong)).toBeNaN()
+  expect(parseLocalNumber('4.250')).toBe(4250)
+  expect(parseLocalNumber('0,25')).toBe(0.25)
+  expect(parseLocalNumber(' ')).toBeNaN()
+  for (const wrong of ['1.5', '0.25', '1e3', '0x10', '1.2345', '-']) expect(parseLocalNumber(wrong)).toBeNaN()
   setLocale('en')
-  for (const wrong of ['0,5', '1,5', '12,00']) expect(readNumber(wrong)).toBeNaN()
-  expect(readNumber('1,234.5')).toBe(1234.5)
+  for (const wrong of ['0,5', '1,5', '12,00']) expect(parseLocalNumber(wrong)).toBeNaN()
+  expect(parseLocalNumber('1,234.5')).toBe(1234.5)
 })

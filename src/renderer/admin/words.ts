@@ -41,7 +41,7 @@ export const NETWORK_STATE_LABEL: Record<NetworkState, string> = {
 export const FILE_TYPE_LABEL = { design: 'Design', vidudo: 'VidUdo', slides: 'Slides', buzz: 'Buzz' } as const
 
 /** Returns a seat's name with a short explanation, for menus in which an admin chooses a seat. */
-export const seatChoice = (seat: Seat): string => `${seatLabel(seat)} — ${t(SEAT_HINT[seat])}`
+export const seatLabelWithHint = (seat: Seat): string => `${seatLabel(seat)} — ${t(SEAT_HINT[seat])}`
 
 export const seatLabel = (seat: Seat): string => tx('seat', SEAT_LABEL[seat])
 export const roleLabel = (role: OrgRole): string => tx('role', ROLE_LABEL[role])
@@ -52,7 +52,7 @@ export const personName = (people: readonly OrgPerson[] | undefined, id: string)
 }
 
 /** Converts a table of labels to the options of a select field, with translated texts. */
-export const optionsOf = <Key extends string>(labels: Record<Key, string>) =>
+export const toOptions = <Key extends string>(labels: Record<Key, string>) =>
   (Object.keys(labels) as Key[]).map((value) => ({ value, label: t(labels[value]) }))
 
 export const formatCount = (count: number): string => count.toLocaleString(intlLocale())
@@ -66,7 +66,7 @@ export function formatHours(hours: number): string {
  * Parses a number that the user has typed in the format of the page's language: "4,250" in English is "4.250" in
  * Turkish. Returns NaN for any other text.
  */
-export function readNumber(text: string): number {
+export function parseLocalNumber(text: string): number {
   const decimal = (1.5).toLocaleString(intlLocale()).charAt(1)
   const group = decimal === ',' ? '.' : ','
   const plain = text.replace(/\s/g, '')

@@ -1,5 +1,5 @@
 import { lazy, Suspense, useEffect, useState } from 'react'
-import { kept } from '../kept.ts'
+import { readDeviceValue } from '../kept.ts'
 
 const Panel = lazy(() => import('./dev/DevPanel.tsx').then(({ DevPanel }) => ({ default: DevPanel })))
 
@@ -9,7 +9,7 @@ const Panel = lazy(() => import('./dev/DevPanel.tsx').then(({ DevPanel }) => ({ 
 const STORAGE_KEY = 'mirelo-dev-panel'
 
 const isWanted = (): boolean =>
-  new URLSearchParams(location.search).has('tokens') || kept(STORAGE_KEY) !== null
+  new URLSearchParams(location.search).has('tokens') || readDeviceValue(STORAGE_KEY) !== null
 
 /** Loads the developer panel when its keyboard shortcut is first pressed, or when it has stored changes to apply. */
 export function DevTools() {

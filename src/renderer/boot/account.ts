@@ -1,5 +1,5 @@
 /** The job roles that a user can choose for the profile. They are stored in English and translated when shown. */
-export const ROLES = [
+export const JOB_ROLES = [
   'Design',
   'Development',
   'Product management',
@@ -12,7 +12,7 @@ export const ROLES = [
 ] as const
 
 /** Returns the screen to show while no user is signed in, depending on the account's state. */
-export function welcomeScreen(
+export function welcomeScreenFor(
   state: { loading?: boolean; signingIn?: boolean; user?: unknown } | null,
 ): 'splash' | 'signing-in' | 'welcome' {
   if (!state || state.loading || state.user) return 'splash'

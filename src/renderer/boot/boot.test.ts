@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
-import { brandTokens } from './dev/tokens.ts'
+import { tokensForBrandColor } from './dev/tokens.ts'
 import { figFileName } from './download.ts'
-import { sameServer, webRoute } from './web.ts'
+import { isSameServer, webPageFor } from './web.ts'
 
 it('creates file names that are valid on every operating system', () => {
   expect(figFileName('a/b: c\n"d"')).toBe('a b  c  d.fig')
@@ -9,13 +9,13 @@ it('creates file names that are valid on every operating system', () => {
 })
 
 it('finds the page for a URL in the web version, and recognises its server', () => {
-  expect(['?editor&file=', '?present&editor&file=x', '?editor&file=x'].map(webRoute)).toEqual([
+  expect(['?editor&file=', '?present&editor&file=x', '?editor&file=x'].map(webPageFor)).toEqual([
     'files',
     'present',
     'editor',
   ])
-  expect(sameServer('https://a.example/', 'https://a.example')).toBe(true)
-  expect(sameServer(null, '')).toBe(false)
+  expect(isSameServer('https://a.example/', 'https://a.example')).toBe(true)
+  expect(isSameServer(null, '')).toBe(false)
 })
 
 it('changes the brand’s colours, but no greys and no colours with a meaning', () => {
@@ -26,8 +26,8 @@ it('changes the brand’s colours, but no greys and no colours with a meaning', 
     '--vuzir-color-bg-danger': '#f24822',
     '--ds-size-row': '32px',
   }
-  const moved = brandTokens('#14ae5c', 'light', { light: base, dark: {} })
+  const moved = tokensForBrandColor('#14ae5c', 'light', { light: base, dark: {} })
   expect(Object.keys(moved)).toEqual(['--vuzir-color-bg-brand', '--vuzir-color-bg-brand-tertiary'])
   expect(moved['--vuzir-color-bg-brand']).toBe('#14ae5c')
-  expect(brandTokens('#14ae5c', 'dark', { light: base, dark: {} })).toEqual({})
+  expect(tokensForBrandColor('#14ae5c', 'dark', { light: base, dark: {} })).toEqual({})
 })

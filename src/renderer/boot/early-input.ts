@@ -1,6 +1,6 @@
 import type { EditorBridge } from '../../shared/bridge.ts'
 import type { EarlyInput } from '../../shared/hands.ts'
-import { keepEarlyInput } from '../early-input.ts'
+import { recordEarlyInput } from '../early-input.ts'
 
 let recorded: EarlyInput | undefined
 
@@ -8,5 +8,5 @@ let recorded: EarlyInput | undefined
  * Returns the user's input from before the editor's file was open. In the desktop application the page's first script
  * records it; in a browser, recording starts with the first call.
  */
-export const earlyInput = (): EarlyInput =>
-  (window.quorix as Partial<EditorBridge> | undefined)?.tab?.early ?? (recorded ??= keepEarlyInput())
+export const earlyInputOfPage = (): EarlyInput =>
+  (window.quorix as Partial<EditorBridge> | undefined)?.tab?.early ?? (recorded ??= recordEarlyInput())

@@ -11,13 +11,13 @@ import {
   setLocale,
   t,
 } from '../../shared/i18n/index.ts'
-import { keep, kept } from '../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../kept.ts'
 
 export const LOCALE_STORAGE_KEY = 'quorix-locale'
 
 const bridge = () => (window as { quorix?: Partial<CommonBridge> }).quorix
 
-const storedLocale = (): Locale => parseLocale(kept(LOCALE_STORAGE_KEY))
+const storedLocale = (): Locale => parseLocale(readDeviceValue(LOCALE_STORAGE_KEY))
 
 let requestedLocale: Locale = 'en'
 
@@ -63,7 +63,7 @@ async function loadUserLocale(): Promise<void> {
 export async function setLocalePreference(next: unknown): Promise<void> {
   const locale = parseLocale(next)
   // in the desktop application, the main process stores the choice, too
-  keep(LOCALE_STORAGE_KEY, locale === 'en' ? null : locale)
+  writeDeviceValue(LOCALE_STORAGE_KEY, locale === 'en' ? null : locale)
   await applyLocale(locale)
   if (requestedLocale === locale) await bridge()?.setLocale?.(locale)
 }

@@ -2,15 +2,15 @@
 import { Suspense } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import { ICON } from '../../shared/icon.ts'
-import { keepCompositions } from '../compositions.ts'
+import { hideCompositionKeys } from '../compositions.ts'
 import '../design/base.css'
-import { installHeldFocus } from '../design/overlay/held-focus.ts'
+import { keepFocusInWindows } from '../design/overlay/held-focus.ts'
 import { DevTools } from './DevTools.tsx'
-import { earlyInput } from './early-input.ts'
+import { earlyInputOfPage } from './early-input.ts'
 import { initLocale } from './locale.ts'
-import { pageFor } from './pages.ts'
+import { findPage } from './pages.ts'
 import { installTextFieldKeys } from './text-field-keys.ts'
-import { tellOfLostParts } from './updates.ts'
+import { reportMissingCode } from './updates.ts'
 import { isWebApp } from './web.ts'
 
 declare global {
@@ -39,25 +39,25 @@ function findMissingSupport() {
 const loadExplanation = findMissingSupport()
 
 // starts loading before the first render, because React delays content that it had to wait for by a third of a second
-const loadPage = loadExplanation ?? pageFor(location.search)
+const loadPage = loadExplanation ?? findPage(location.search)
 if (isWebApp()) {
   document.querySelector('link[rel=icon]')!.setAttribute('href', ICON)
-  tellOfLostParts()
+  reportMissingCode()
 }
 const page =
   isWebApp() && !loadExplanation
-    ? import('../account/web-people.ts').then(({ keepFilesOfPeople }) => {
-        keepFilesOfPeople()
+    ? import('../account/web-people.ts').then(({ separateFilesByUser }) => {
+        separateFilesByUser()
         return loadPage()
       })
     : loadPage()
 
 if (!window.__textFieldKeys) {
   window.__textFieldKeys = true
-  keepCompositions()
+  hideCompositionKeys()
   installTextFieldKeys()
-  installHeldFocus()
-  if (new URLSearchParams(location.search).has('editor')) earlyInput()
+  keepFocusInWindows()
+  if (new URLSearchParams(location.search).has('editor')) earlyInputOfPage()
   // React listens to these events, and every button that the pointer passes sends six of them. No component needs them
   for (const type of ['transitionrun', 'transitionstart', 'transitionend', 'transitioncancel'])
     addEventListener(type, (event) => event.stopImmediatePropagation(), true)

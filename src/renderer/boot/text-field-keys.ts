@@ -16,7 +16,7 @@ function textFieldOf(target: EventTarget | null): Field | HTMLElement | null {
  * Whether a field contains no typed text, for example a number that was changed by dragging. Such changes are in the
  * document's undo history, not in the field's.
  */
-export const isResting = (target: EventTarget | null): boolean =>
+export const hasNoTypedText = (target: EventTarget | null): boolean =>
   target instanceof Element &&
   target.matches('[data-ds=NumericInput] input:not([data-typed]), input[data-resting]')
 
@@ -67,7 +67,7 @@ export function installTextFieldKeys(win: Window = window): () => void {
           : key === 'y' && !mac && !event.shiftKey
             ? 'redo'
             : null
-    if (!command || (command !== 'selectAll' && isResting(field))) return
+    if (!command || (command !== 'selectAll' && hasNoTypedText(field))) return
     event.preventDefault()
     if (command === 'selectAll' && 'select' in field) field.select()
     else if (command === 'selectAll') win.document.execCommand(command)

@@ -8,7 +8,7 @@ let shownToast: number | null = null
  * Shows a message when a part of the page can't be loaded. After an update of the service, code that a page loads later
  * has new URLs, so the page has to be reloaded.
  */
-export function tellOfLostParts(): void {
+export function reportMissingCode(): void {
   addEventListener('vite:preloadError', () => void showReloadMessage())
 }
 

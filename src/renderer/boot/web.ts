@@ -15,13 +15,13 @@ const FORMER_SERVERS: readonly string[] = (import.meta.env.VITE_FORMER_SERVERS ?
 
 export const isWebApp = (): boolean => import.meta.env.VITE_WEB_APP === '1' || servedUrl !== undefined
 
-export function webRoute(search: string): 'present' | 'editor' | 'files' {
+export function webPageFor(search: string): 'present' | 'editor' | 'files' {
   const query = new URLSearchParams(search)
   if (!query.get('file')) return 'files'
   return query.has('present') ? 'present' : query.has('editor') ? 'editor' : 'files'
 }
 
-export function sameServer(stored: unknown, current: string): boolean {
+export function isSameServer(stored: unknown, current: string): boolean {
   if (typeof stored !== 'string') return false
   const plain = (address: string) => address.replace(/\/+$/, '')
   if (plain(stored) === plain(current)) return true

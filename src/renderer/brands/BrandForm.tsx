@@ -2,14 +2,14 @@ import { useRef, useState } from 'react'
 import type { Brand } from '../../shared/brands/records.ts'
 import { NumericInput, TextArea, TextInput, useT } from '../design/index.ts'
 import { useFormDraft } from '../drafts.ts'
-import { Field, HexField, Rows } from './Fields.tsx'
+import { EditableRows, Field, HexField } from './Fields.tsx'
 import { FormFrame } from './FormFrame.tsx'
-import { type BrandFields, brandFields, brandInput, storedColors } from './inputs.ts'
+import { type BrandFields, brandChanges, brandFieldsOf, normaliseColors } from './inputs.ts'
 import { Pictures } from './Pictures.tsx'
-import { forgetPictures } from './pictures.ts'
-import { brandStart } from './prefill.ts'
+import { forgetPictureEdits } from './pictures.ts'
+import { readSuggestedBrand } from './prefill.ts'
 import { useBrands } from './repo.ts'
-import { useSaving } from './saving.ts'
+import { useFormSaving } from './saving.ts'
 
 interface FormProps {
   /** The brand to edit, or null to create one. */
@@ -31,20 +31,20 @@ const FIRST_COLORS = ['Primary', 'Secondary', 'Accent'].map((name) => ({ name, h
 export function BrandForm({ brand, prefill, card, onClose, onDone }: FormProps) {
   const t = useT()
   const [opened] = useState(() => {
-    const start = { ...brand, ...brandStart(prefill) }
+    const start = { ...brand, ...readSuggestedBrand(prefill) }
     const { name = '', description = '', tone = '', fonts = [], colors = FIRST_COLORS, formats = [] } = start
     return { name, description, tone, fonts: fonts.join(', '), colors, formats }
   })
   const about = card ?? `brand:${brand?.id}`
-  const { fields, edit, forget } = useFormDraft(about, opened)
+  const { fields, edit, deleteDraft } = useFormDraft(about, opened)
   const { name, description, tone, fonts, colors, formats } = fields
-  const { savedId, problem, setProblem, busy, edits, save } = useSaving(about, brand?.id ?? null, onDone)
+  const { savedId, problem, setProblem, busy, edits, save } = useFormSaving(about, brand?.id ?? null, onDone)
   const cancel = () => {
-    forget()
-    forgetPictures(about)
+    deleteDraft()
+    forgetPictureEdits(about)
     onClose()
   }
-  const before = useRef(brandFields(brand))
+  const before = useRef(brandFieldsOf(brand))
   const stored = useBrands().brands?.find(({ id }) => id === savedId)?.logos ?? brand?.logos ?? []
 
   const store: Parameters<typeof save>[0] = async (repository, known) => {
@@ -52,7 +52,7 @@ export function BrandForm({ brand, prefill, card, onClose, onDone }: FormProps) 
       name,
       tone,
       description,
-      colors: storedColors(colors),
+      colors: normaliseColors(colors),
       fonts: fonts
         .split(',')
         .map((font) => font.trim())
@@ -60,10 +60,10 @@ export function BrandForm({ brand, prefill, card, onClose, onDone }: FormProps) 
       formats: formats.filter(({ width, height }) => width > 0 && height > 0),
     }
     const stored = known.id ? await repository.get(known.id) : null
-    const saved = await repository.saveBrand({ ...known, ...brandInput(stored, before.current, form) })
+    const saved = await repository.saveBrand({ ...known, ...brandChanges(stored, before.current, form) })
     // the brand is saved, but an image may still be rejected; the form then stays open and compares with these values
     before.current = form
-    forget()
+    deleteDraft()
     return { id: saved.id, brandId: saved.id, pictures: saved.logos }
   }
   const pictures = { stored, edits, brandId: savedId, onProblem: setProblem }
@@ -88,7 +88,7 @@ export function BrandForm({ brand, prefill, card, onClose, onDone }: FormProps) 
         />
       </Field>
       <Pictures role="logo" label={t('Logo')} {...pictures} />
-      <Rows
+      <EditableRows
         label={t('Colors')}
         add={t('Add color')}
         most={32}
@@ -108,7 +108,7 @@ export function BrandForm({ brand, prefill, card, onClose, onDone }: FormProps) 
             />
           </>
         )}
-      </Rows>
+      </EditableRows>
       <Field label={t('Fonts')}>
         <TextInput
           label={t('Fonts')}
@@ -139,7 +139,7 @@ export function BrandForm({ brand, prefill, card, onClose, onDone }: FormProps) 
       </Field>
       <Pictures role="style" label={t('Style pictures')} {...pictures} />
       {brand && (
-        <Rows
+        <EditableRows
           label={t('Formats')}
           add={t('Add format')}
           most={16}
@@ -174,7 +174,7 @@ export function BrandForm({ brand, prefill, card, onClose, onDone }: FormProps) 
               />
             </>
           )}
-        </Rows>
+        </EditableRows>
       )}
     </FormFrame>
   )

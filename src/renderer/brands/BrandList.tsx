@@ -18,8 +18,8 @@ import {
 import { useBrandsActions } from './actions.ts'
 import { BrandsLibraryButton } from './BrandsLibraryButton.tsx'
 import { BrandLogo } from './Pictures.tsx'
-import { ConfirmDelete, Meter, TopBar } from './parts.tsx'
-import { type BrandsState, brandsRepo } from './repo.ts'
+import { CompletionMeter, ConfirmDelete, TopBar } from './parts.tsx'
+import { type BrandsState, brandsRepository } from './repo.ts'
 
 interface BrandListProps extends BrandsState {
   query: string
@@ -131,7 +131,7 @@ export function DeleteBrand({
       )}
       onClose={onClose}
       onConfirm={async () => {
-        await brandsRepo().removeBrand(id)
+        await brandsRepository().removeBrand(id)
         onGone?.()
       }}
     />
@@ -200,8 +200,8 @@ function BrandCard({
       )}
       {stats.products > 0 && (
         <>
-          <Meter label={t('Product photos')} n={stats.withPhoto} of={stats.products} />
-          <Meter label={t('Label texts confirmed')} n={stats.labelsConfirmed} of={stats.products} />
+          <CompletionMeter label={t('Product photos')} n={stats.withPhoto} of={stats.products} />
+          <CompletionMeter label={t('Label texts confirmed')} n={stats.labelsConfirmed} of={stats.products} />
         </>
       )}
       {gaps.length > 0 && (

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import type { Brand } from '../../shared/brands/records.ts'
 import { Button, showToast, useT } from '../design/index.ts'
-import { createBrandsLibrary, storeDeps } from './library-file.ts'
-import { problemText } from './repo.ts'
+import { createBrandsLibrary, libraryFileCalls } from './library-file.ts'
+import { errorText } from './repo.ts'
 
 export function BrandsLibraryButton({ brands }: { brands: readonly Brand[] }) {
   const t = useT()
@@ -11,9 +11,9 @@ export function BrandsLibraryButton({ brands }: { brands: readonly Brand[] }) {
   const run = async () => {
     setBusy(true)
     try {
-      await createBrandsLibrary(brands, storeDeps())
+      await createBrandsLibrary(brands, libraryFileCalls())
     } catch (error) {
-      showToast({ kind: 'error', message: problemText(error) })
+      showToast({ kind: 'error', message: errorText(error) })
     }
     setBusy(false)
   }

@@ -8,7 +8,7 @@ import { BrandPage, type BrandTab } from './BrandPage.tsx'
 import './brands.css'
 import { ProductForm } from './ProductForm.tsx'
 import { ProductPage } from './ProductPage.tsx'
-import { Gone } from './parts.tsx'
+import { DeletedNotice } from './parts.tsx'
 import { useBrands } from './repo.ts'
 
 /**
@@ -68,7 +68,7 @@ export function BrandsView({
             onEdit={(id) => setForm({ kind: 'brand', brand: brands?.find((each) => each.id === id) ?? null })}
           />
         ) : !brand ? (
-          <Gone what="brand" loading={!brands} onBack={toList} onClose={onClose} />
+          <DeletedNotice what="brand" loading={!brands} onBack={toList} onClose={onClose} />
         ) : productId === null ? (
           <BrandPage
             brand={brand}
@@ -84,7 +84,7 @@ export function BrandsView({
             onNewProduct={() => setForm({ kind: 'product', brand, product: null })}
           />
         ) : !product ? (
-          <Gone what="product" loading={!brands} onBack={toBrand} onClose={onClose} />
+          <DeletedNotice what="product" loading={!brands} onBack={toBrand} onClose={onClose} />
         ) : (
           <ProductPage
             brand={brand}

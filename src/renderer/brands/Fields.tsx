@@ -2,7 +2,7 @@ import { type ReactNode, useRef, useState } from 'react'
 import { hexToRgba, normalizeHex, rgbToHex } from '../../shared/design/color.ts'
 import { EntryIds } from '../../shared/document/went-to.ts'
 import { Button, ColorPicker, IconButton, Swatch, TextInput, useT } from '../design/index.ts'
-import { alphaDigits } from './inputs.ts'
+import { alphaDigitsOf } from './inputs.ts'
 
 export const Field = ({ label, children }: { label: string; children: ReactNode }) => (
   <div className="brands-field">
@@ -12,7 +12,7 @@ export const Field = ({ label, children }: { label: string; children: ReactNode 
 )
 
 /** A part of a form with several rows, which the user can add and remove. */
-export function Rows<Row extends object>({
+export function EditableRows<Row extends object>({
   label,
   rows,
   add,
@@ -89,7 +89,9 @@ export function HexField({ hex, onChange }: { hex: string; onChange: (hex: strin
           anchor={anchor}
           placement="bottom-start"
           value={{ type: 'SOLID', color, opacity: 1 }}
-          onChange={({ color: next }) => next && onChange((rgbToHex(next) + alphaDigits(hex)).toUpperCase())}
+          onChange={({ color: next }) =>
+            next && onChange((rgbToHex(next) + alphaDigitsOf(hex)).toUpperCase())
+          }
           onClose={() => setAnchor(null)}
         />
       )}

@@ -5,7 +5,7 @@ import { splitGraphemes } from '../../shared/text-rules.ts'
 import { Icon, IconButton, useT } from '../design/index.ts'
 import './brands.css'
 import { type PictureEdits, type StagedPicture, stageFiles, useImageUrl } from './pictures.ts'
-import { problemText } from './repo.ts'
+import { errorText } from './repo.ts'
 
 const ACCEPTED_TYPES = 'image/png,image/jpeg,image/webp,image/svg+xml'
 
@@ -105,7 +105,7 @@ export function Pictures({ role, label, stored, edits, brandId, onProblem }: Pic
       onProblem(found.refused[0] ?? null)
       if (found.staged.length) edits.stage(found.staged)
     } catch (error) {
-      onProblem(problemText(error))
+      onProblem(errorText(error))
     }
   }
   const hasFiles = (event: React.DragEvent) => event.dataTransfer.types.includes('Files')

@@ -3,14 +3,14 @@ import type { Brand, Product } from '../../shared/brands/records.ts'
 import { seriesCounts } from '../../shared/brands/search.ts'
 import { Checkbox, Select, TextArea, TextInput, useT } from '../design/index.ts'
 import { useFormDraft } from '../drafts.ts'
-import { Field, Rows } from './Fields.tsx'
+import { EditableRows, Field } from './Fields.tsx'
 import { FormFrame } from './FormFrame.tsx'
-import { type ProductFields, productFields, productInput } from './inputs.ts'
+import { type ProductFields, productChanges, productFieldsOf } from './inputs.ts'
 import { Pictures } from './Pictures.tsx'
-import { forgetPictures } from './pictures.ts'
-import { productStart } from './prefill.ts'
+import { forgetPictureEdits } from './pictures.ts'
+import { readSuggestedProduct } from './prefill.ts'
 import { useBrands } from './repo.ts'
-import { useSaving } from './saving.ts'
+import { useFormSaving } from './saving.ts'
 
 export type Tier = 'sharp' | 'soft'
 export const TIERS: readonly { value: Tier; label: string }[] = [
@@ -33,7 +33,7 @@ interface FormProps {
 export function ProductForm({ brand, product, prefill, card, onClose, onDone }: FormProps) {
   const t = useT()
   const [opened] = useState(() => {
-    const start = { ...product, ...productStart(prefill) }
+    const start = { ...product, ...readSuggestedProduct(prefill) }
     const { name = '', series, shape = '', notes = '' } = start
     const labels: ProductFields['labels'] = start.labels ?? []
     // the user still has to check label texts that an agent suggests
@@ -41,15 +41,19 @@ export function ProductForm({ brand, product, prefill, card, onClose, onDone }: 
     return { name, series: series ?? '', shape, notes, labels, confirmed }
   })
   const about = card ?? `product:${brand.id}:${product?.id}`
-  const { fields, edit, forget } = useFormDraft(about, opened)
+  const { fields, edit, deleteDraft } = useFormDraft(about, opened)
   const { name, series, shape, notes, labels, confirmed } = fields
-  const { savedId, problem, setProblem, busy, edits, save } = useSaving(about, product?.id ?? null, onDone)
+  const { savedId, problem, setProblem, busy, edits, save } = useFormSaving(
+    about,
+    product?.id ?? null,
+    onDone,
+  )
   const cancel = () => {
-    forget()
-    forgetPictures(about)
+    deleteDraft()
+    forgetPictureEdits(about)
     onClose()
   }
-  const before = useRef(productFields(product))
+  const before = useRef(productFieldsOf(product))
   const known = useBrands().brands?.find(({ id }) => id === brand.id)
   const stored = known?.products.find(({ id }) => id === savedId)?.images ?? product?.images ?? []
   const seriesList = useId()
@@ -66,13 +70,13 @@ export function ProductForm({ brand, product, prefill, card, onClose, onDone }: 
     }
     const now = known.id ? await repository.get(brand.id) : null
     const stored = now?.products.find(({ id }) => id === known.id) ?? null
-    const input = productInput(stored, before.current, form)
+    const input = productChanges(stored, before.current, form)
     const saved = await repository.saveProduct({ ...known, brandId: brand.id, ...input })
     // the product is saved, but an image may still be rejected; the form then stays open, and its new label texts have
     // ids by now
     before.current = { ...form, labels: saved.labels }
     edit({ labels: saved.labels })
-    forget()
+    deleteDraft()
     return { id: saved.id, brandId: brand.id, productId: saved.id, pictures: saved.images }
   }
   const pictures = { stored, edits, brandId: savedId && brand.id, onProblem: setProblem }
@@ -116,7 +120,7 @@ export function ProductForm({ brand, product, prefill, card, onClose, onDone }: 
       </div>
       <Pictures role="packshot" label={t('Product photos')} {...pictures} />
       <Pictures role="label" label={t('Label close-ups')} {...pictures} />
-      <Rows
+      <EditableRows
         label={t('Label texts')}
         add={t('Add text')}
         most={100}
@@ -141,7 +145,7 @@ export function ProductForm({ brand, product, prefill, card, onClose, onDone }: 
             />
           </>
         )}
-      </Rows>
+      </EditableRows>
       <Checkbox
         label={t('These texts are checked')}
         checked={confirmed && labels.length > 0}

@@ -19,7 +19,7 @@ import { useBrandsActions } from './actions.ts'
 import { StoredPicture } from './Pictures.tsx'
 import { TIERS } from './ProductForm.tsx'
 import { ConfirmDelete, Section, TopBar } from './parts.tsx'
-import { brandsRepo, problemText } from './repo.ts'
+import { brandsRepository, errorText } from './repo.ts'
 
 interface ProductPageProps {
   brand: Brand
@@ -135,7 +135,7 @@ export function ProductPage({
           body={t("{name} and its pictures leave the library. This can't be undone.", { name })}
           onClose={() => setDeleting(false)}
           onConfirm={async () => {
-            await brandsRepo().removeProduct(brand.id, id)
+            await brandsRepository().removeProduct(brand.id, id)
             onBack()
           }}
         />
@@ -210,12 +210,12 @@ function LabelTexts({ brand, product }: { brand: Brand; product: Product }) {
   const save = (change: (now: Product) => { labels: Labels; labelsConfirmed?: boolean }) => {
     setProblem(null)
     const run = async () => {
-      const now = (await brandsRepo().get(brand.id))?.products.find(({ id }) => id === product.id)
+      const now = (await brandsRepository().get(brand.id))?.products.find(({ id }) => id === product.id)
       const { id, name } = now ?? product
-      return brandsRepo().saveProduct({ id, brandId: brand.id, name, ...change(now ?? product) })
+      return brandsRepository().saveProduct({ id, brandId: brand.id, name, ...change(now ?? product) })
     }
     last.current = last.current.then(run, run)
-    last.current.catch((error) => setProblem(problemText(error)))
+    last.current.catch((error) => setProblem(errorText(error)))
   }
   const edit = (id: string, patch: Partial<ProductLabel>) =>
     save(({ labels }) => ({

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { type Brand, type Product, parseBrand } from '../../shared/brands/records.ts'
-import { brandFields, brandInput, productFields, productInput } from './inputs.ts'
+import { brandChanges, brandFieldsOf, productChanges, productFieldsOf } from './inputs.ts'
 
 const label = (id: string, text: string) => ({ id, text, tier: 'sharp' as const })
 const product = { id: 'p', name: 'Jam', labels: [label('a', 'Plum'), label('b', '250 g')], images: [] }
@@ -20,7 +20,7 @@ const opened = parseBrand(
 ) as Brand
 
 test("saving a brand's form keeps what an agent has changed in the meantime", () => {
-  const before = brandFields(opened)
+  const before = brandFieldsOf(opened)
   const [glass, ink] = before.colors
   const now: Brand = {
     ...opened,
@@ -29,7 +29,7 @@ test("saving a brand's form keeps what an agent has changed in the meantime", ()
     colors: [...opened.colors, { name: 'Red', hex: '#FF0000' }],
   }
   const colors = [{ ...glass!, name: 'Frost' }, ink!]
-  expect(brandInput(now, before, { ...before, description: 'Jams', colors })).toEqual({
+  expect(brandChanges(now, before, { ...before, description: 'Jams', colors })).toEqual({
     name: 'Acme Ltd',
     description: 'Jams',
     // a renamed colour keeps its transparency
@@ -39,10 +39,10 @@ test("saving a brand's form keeps what an agent has changed in the meantime", ()
 
 test("a product's label texts count as checked only if the user has seen all of them", () => {
   const [stored] = opened.products as [Product]
-  const before = productFields(stored)
+  const before = productFieldsOf(stored)
   const checked = { ...before, labelsConfirmed: true }
-  expect(productInput(stored, before, checked)).toMatchObject({ labelsConfirmed: true })
+  expect(productChanges(stored, before, checked)).toMatchObject({ labelsConfirmed: true })
   const now = { ...stored, notes: 'Sold out', labels: [label('a', 'Plums'), label('b', '250 g')] }
-  expect(productInput(now, before, checked)).toEqual({ name: 'Jam', labels: now.labels })
-  expect(productInput(now, before, before)).toEqual({ name: 'Jam' })
+  expect(productChanges(now, before, checked)).toEqual({ name: 'Jam', labels: now.labels })
+  expect(productChanges(now, before, before)).toEqual({ name: 'Jam' })
 })

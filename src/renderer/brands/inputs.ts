@@ -30,27 +30,27 @@ export interface ProductFields {
 /**
  * Returns the opacity of a hex colour with eight digits: its last two. Returns an empty string if there are only six.
  */
-export const alphaDigits = (hex: string): string =>
+export const alphaDigitsOf = (hex: string): string =>
   /^#?[0-9a-f]{6}([0-9a-f]{2})$/i.exec(hex.trim())?.[1] ?? ''
 
-export const storedColors = (colors: readonly BrandColor[]): BrandColor[] =>
+export const normaliseColors = (colors: readonly BrandColor[]): BrandColor[] =>
   colors
     .filter(({ hex }) => hex.trim().length > 1)
     .map(({ name, hex: typed }) => {
       const hex = normalizeHex(typed)
-      return { name: name.trim(), hex: hex ? (hex + alphaDigits(typed)).toUpperCase() : typed.trim() }
+      return { name: name.trim(), hex: hex ? (hex + alphaDigitsOf(typed)).toUpperCase() : typed.trim() }
     })
 
-export const brandFields = (brand: Brand | null): BrandFields => ({
+export const brandFieldsOf = (brand: Brand | null): BrandFields => ({
   name: brand?.name ?? '',
   tone: brand?.tone ?? '',
   description: brand?.description ?? '',
-  colors: storedColors(brand?.colors ?? []),
+  colors: normaliseColors(brand?.colors ?? []),
   fonts: brand?.fonts ?? [],
   formats: brand?.formats ?? [],
 })
 
-export const productFields = (product: Product | null): ProductFields => ({
+export const productFieldsOf = (product: Product | null): ProductFields => ({
   name: product?.name ?? '',
   series: product?.series ?? null,
   shape: product?.shape ?? '',
@@ -63,8 +63,8 @@ export const productFields = (product: Product | null): ProductFields => ({
  * Returns the changes to save for a brand. `stored` is the brand as it is now; `before` contains the form's values when
  * it was opened or last saved.
  */
-export function brandInput(stored: Brand | null, before: BrandFields, form: BrandFields): BrandInput {
-  const now = brandFields(stored)
+export function brandChanges(stored: Brand | null, before: BrandFields, form: BrandFields): BrandInput {
+  const now = brandFieldsOf(stored)
   const { colors, fonts, formats, ...texts } = findChangedFields(before, form)
   return {
     name: stored?.name ?? form.name,
@@ -75,7 +75,7 @@ export function brandInput(stored: Brand | null, before: BrandFields, form: Bran
   }
 }
 
-export function productInput(
+export function productChanges(
   stored: Product | null,
   before: ProductFields,
   form: ProductFields,
@@ -83,7 +83,7 @@ export function productInput(
   const { labels, labelsConfirmed, ...texts } = findChangedFields(before, form)
   const input = { name: stored?.name ?? form.name, ...texts }
   if (!labels && labelsConfirmed === undefined) return input
-  const next = mergeListChanges(productFields(stored).labels, before.labels, form.labels, ({ id }) => id)
+  const next = mergeListChanges(productFieldsOf(stored).labels, before.labels, form.labels, ({ id }) => id)
   // label texts that were added in the meantime haven't been checked by the user of this form
   const isSeen = JSON.stringify(next) === JSON.stringify(form.labels)
   return { ...input, labels: next, ...(isSeen && { labelsConfirmed: form.labelsConfirmed }) }

@@ -7,7 +7,7 @@ import {
 } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { openFileTab } from '../files/open.ts'
-import { brandsRepo } from './repo.ts'
+import { brandsRepository } from './repo.ts'
 
 /** The brands' library file. It contains the colours, fonts and logos of all brands, for use in designs. */
 
@@ -19,13 +19,13 @@ interface LibraryFileCalls {
   open(fileKey: string, title: string): Promise<unknown>
 }
 
-export function storeDeps(): LibraryFileCalls {
+export function libraryFileCalls(): LibraryFileCalls {
   const { workspace } = getStoreClient()
   return {
     getFile: workspace.getFile,
     createFile: workspace.createFile,
     listFolders: workspace.listFolders,
-    saveBrand: brandsRepo().saveBrand,
+    saveBrand: brandsRepository().saveBrand,
     open: (fileKey, title) => openFileTab(fileKey, { title }, { workspace }),
   }
 }

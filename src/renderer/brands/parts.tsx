@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { Button, Dialog, EmptyState, IconButton, showToast, useT } from '../design/index.ts'
-import { problemText } from './repo.ts'
+import { errorText } from './repo.ts'
 
 export function TopBar({
   title,
@@ -42,7 +42,7 @@ export function ConfirmDelete({
     try {
       await onConfirm()
     } catch (error) {
-      showToast({ kind: 'error', message: problemText(error) })
+      showToast({ kind: 'error', message: errorText(error) })
     }
     onClose()
   }
@@ -66,7 +66,7 @@ export function ConfirmDelete({
 }
 
 /** Shows how many items are done, for example "Product photos 3/5". */
-export const Meter = ({ label, n, of }: { label: string; n: number; of: number }) => (
+export const CompletionMeter = ({ label, n, of }: { label: string; n: number; of: number }) => (
   <div
     className="brands-meter"
     role="meter"
@@ -103,7 +103,7 @@ export const Section = ({
 )
 
 /** Shown instead of a brand or product that has been deleted in the meantime. */
-export function Gone({
+export function DeletedNotice({
   what,
   loading,
   onBack,

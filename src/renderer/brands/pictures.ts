@@ -11,7 +11,7 @@ import { base64ToBytes } from '../../shared/schema/index.ts'
 import type { BrandsRepository } from '../../shared/store/index.ts'
 import { isSvgFile, SVG_TYPE } from '../../shared/svg/sniff.ts'
 import { drawScaled, fitted } from '../editor/images/scale.ts'
-import { brandsRepo } from './repo.ts'
+import { brandsRepository } from './repo.ts'
 
 /**
  * Longest side of a displayed image in pixels. Larger images are reduced, because a hundred photos from a camera would
@@ -29,7 +29,7 @@ interface LoadedImage {
 const loadedImages = new Map<string, LoadedImage>()
 
 async function loadReducedImage(brandId: string, imageId: string): Promise<string> {
-  const { data, mime } = await brandsRepo().image(brandId, imageId)
+  const { data, mime } = await brandsRepository().image(brandId, imageId)
   const file = new Blob([base64ToBytes(data) as Uint8Array<ArrayBuffer>], { type: mime })
   const bitmap = await createImageBitmap(file)
   try {
@@ -106,7 +106,7 @@ const SVG_IMAGE_SIZE = 2048
  * Converts an SVG file to a PNG image, because the brand library can't store SVG files. Other files are returned
  * unchanged.
  */
-export async function drawnPicture(file: File): Promise<File> {
+export async function convertSvgToPng(file: File): Promise<File> {
   if (!isSvgFile(file)) return file
   const drawing = new Image()
   drawing.src = await readAsDataUrl(new File([file], file.name, { type: SVG_TYPE }))
@@ -141,7 +141,7 @@ export async function stageFiles(
 ): Promise<{ staged: StagedPicture[]; refused: string[] }> {
   const result = { staged: [] as StagedPicture[], refused: [] as string[] }
   for (const given of files) {
-    const file = await drawnPicture(given)
+    const file = await convertSvgToPng(given)
     const refusal = rejectionMessage(file)
     if (refusal) {
       result.refused.push(refusal)
@@ -187,7 +187,7 @@ export class PictureEdits {
    * Saves the changes. New images are added before old ones are deleted, so that nothing is lost if one is rejected.
    * Only if the list is full, an old image is deleted first.
    */
-  async apply(
+  async saveChanges(
     repository: Pick<BrandsRepository, 'addImage' | 'removeImage'>,
     brandId: string,
     productId: string | undefined,
@@ -228,4 +228,4 @@ export function usePictureEdits(formId: string): PictureEdits {
   return edits
 }
 
-export const forgetPictures = (about: string): void => void editsByForm.delete(about)
+export const forgetPictureEdits = (about: string): void => void editsByForm.delete(about)

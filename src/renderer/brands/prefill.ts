@@ -7,8 +7,8 @@ import { isObject } from '../../shared/json.ts'
  * because an empty list would delete the stored items.
  */
 
-export type BrandStart = Partial<Pick<Brand, 'name' | 'tone' | 'description' | 'colors' | 'fonts'>>
-export type ProductStart = Partial<
+export type SuggestedBrand = Partial<Pick<Brand, 'name' | 'tone' | 'description' | 'colors' | 'fonts'>>
+export type SuggestedProduct = Partial<
   Pick<Product, 'name' | 'series' | 'shape' | 'notes'> & { labels: Omit<ProductLabel, 'id'>[] }
 >
 
@@ -38,14 +38,14 @@ function readLabel(value: unknown): Omit<ProductLabel, 'id'> | null {
   return isText(text) ? { text, tier: tier === 'soft' ? 'soft' : 'sharp' } : null
 }
 
-export function brandStart(given: unknown): BrandStart {
+export function readSuggestedBrand(given: unknown): SuggestedBrand {
   if (!isObject(given)) return {}
   const colors = readList(given.colors, readBrandColor)
   const fonts = readList(given.fonts, (font) => (isText(font) ? font.trim() : null))
   return { ...readTexts(given, BRAND_TEXTS), ...(colors && { colors }), ...(fonts && { fonts }) }
 }
 
-export function productStart(given: unknown): ProductStart {
+export function readSuggestedProduct(given: unknown): SuggestedProduct {
   if (!isObject(given)) return {}
   const labels = readList(given.labels, readLabel)
   return { ...readTexts(given, PRODUCT_TEXTS), ...(labels && { labels }) }

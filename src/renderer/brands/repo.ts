@@ -29,11 +29,11 @@ function emptyBrandsRepository(): WatchedBrands {
  * Whether the brand library is available. Brands are stored on this device's disk, which a page in a plain browser
  * can't access.
  */
-export const hasBrands = (): boolean => detectStoreMode() === 'desktop'
-export const brandsRepo = (): WatchedBrands =>
-  hasBrands() ? getStoreClient().brands : emptyBrandsRepository()
+export const isBrandLibraryAvailable = (): boolean => detectStoreMode() === 'desktop'
+export const brandsRepository = (): WatchedBrands =>
+  isBrandLibraryAvailable() ? getStoreClient().brands : emptyBrandsRepository()
 
-export const problemText = (error: unknown): string => errorMessageForUsers(error) ?? String(error)
+export const errorText = (error: unknown): string => errorMessageForUsers(error) ?? String(error)
 
 export interface BrandsState {
   /** Null until the brands have been loaded. */
@@ -53,7 +53,7 @@ class BrandList {
   subscribe = (listener: () => void): (() => void) => {
     this.#listeners.add(listener)
     if (!this.#stop) {
-      this.#stop = brandsRepo().watch(() => void this.load())
+      this.#stop = brandsRepository().watch(() => void this.load())
       void this.load()
     }
     return () => {
@@ -68,11 +68,11 @@ class BrandList {
   /** Loads the list. If several loads overlap, only the result of the last one is used. */
   async load(): Promise<void> {
     const asked = ++this.#loadCount
-    const next = await brandsRepo()
+    const next = await brandsRepository()
       .list()
       .then(
         (brands): BrandsState => ({ brands, error: null }),
-        (error): BrandsState => ({ ...this.#state, error: problemText(error) }),
+        (error): BrandsState => ({ ...this.#state, error: errorText(error) }),
       )
     if (asked !== this.#loadCount) return
     this.#state = next
@@ -86,7 +86,7 @@ export const brandList = new BrandList()
 export const useBrands = (): BrandsState => useSyncExternalStore(brandList.subscribe, brandList.get)
 
 /** Returns a brand from the list that was loaded last, without waiting for the store. */
-export const knownBrand = (id: string | null | undefined): Brand | null =>
+export const findLoadedBrand = (id: string | null | undefined): Brand | null =>
   brandList.get().brands?.find((brand) => brand.id === id) ?? null
 /** Loads a brand from the store. */
-export const brandOf = async (id: string): Promise<Brand | null> => brandsRepo().get(id)
+export const loadBrand = async (id: string): Promise<Brand | null> => brandsRepository().get(id)

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import type { BrandImage } from '../../shared/brands/records.ts'
 import type { BrandsRepository } from '../../shared/store/index.ts'
-import { forgetPictures, usePictureEdits } from './pictures.ts'
-import { brandsRepo, problemText } from './repo.ts'
+import { forgetPictureEdits, usePictureEdits } from './pictures.ts'
+import { brandsRepository, errorText } from './repo.ts'
 
 interface SavedRecord {
   id: string
@@ -15,7 +15,7 @@ interface SavedRecord {
  * Saves a brand or product form: first the record, then its images. If an image is rejected, the record has been saved
  * anyway, so the next attempt updates it instead of creating another one. `id` is null for a new record.
  */
-export function useSaving(formId: string, id: string | null, onDone: (id: string) => void) {
+export function useFormSaving(formId: string, id: string | null, onDone: (id: string) => void) {
   const [savedId, setSavedId] = useState(id)
   const [problem, setProblem] = useState<string | null>(null)
   const [busy, setBusy] = useState(false)
@@ -27,15 +27,15 @@ export function useSaving(formId: string, id: string | null, onDone: (id: string
     setBusy(true)
     setProblem(null)
     try {
-      const repository = brandsRepo()
+      const repository = brandsRepository()
       const saved = await store(repository, savedId ? { id: savedId } : {})
       setSavedId(saved.id)
       // the record exists now: a form for the next new one must start without these images, even if saving them fails
-      if (id === null) forgetPictures(formId)
-      await edits.apply(repository, saved.brandId, saved.productId, saved.pictures)
+      if (id === null) forgetPictureEdits(formId)
+      await edits.saveChanges(repository, saved.brandId, saved.productId, saved.pictures)
       onDone(saved.id)
     } catch (error) {
-      setProblem(problemText(error))
+      setProblem(errorText(error))
       setBusy(false)
     }
   }

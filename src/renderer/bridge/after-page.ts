@@ -2,7 +2,7 @@
  * Handles an event of the window after all listeners of the page, even if one of them has stopped the event. Text
  * fields stop all key events, for example, but the browser would still react to the keys.
  */
-export function afterPage<K extends keyof WindowEventMap>(
+export function listenLast<K extends keyof WindowEventMap>(
   type: K,
   run: (event: WindowEventMap[K]) => void,
   page: Window = window,

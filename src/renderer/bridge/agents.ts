@@ -1,16 +1,18 @@
 import type { AgentToolCalls } from '../../shared/agents/calls.ts'
 import { createErrorResult, type PageToolCall, type PageToolResult } from '../../shared/agents/tool-call.ts'
-import type { Line } from './line.ts'
+import type { MainConnection } from './line.ts'
 
 type Run = Parameters<AgentToolCalls['onToolCall']>[0]
 
-export const agentMembers = (line: Line): AgentToolCalls => ({ onToolCall: queueToolCalls(line) })
+export const createAgentMembers = (line: MainConnection): AgentToolCalls => ({
+  onToolCall: queueToolCalls(line),
+})
 
 /**
  * Passes tool calls of agents to the page. An agent can use a file that it has just opened, so calls are kept until the
  * page is ready to handle them.
  */
-function queueToolCalls(line: Line): AgentToolCalls['onToolCall'] {
+function queueToolCalls(line: MainConnection): AgentToolCalls['onToolCall'] {
   let handler: Run | null = null
   let held: PageToolCall[] = []
   const running = new Map<number, AbortController>()

@@ -1,7 +1,7 @@
 import type { CallKind, CallNames } from '../../shared/wire.ts'
-import type { Line } from './line.ts'
+import type { MainConnection } from './line.ts'
 
-const MEMBERS: Record<CallKind, (line: Line, channel: string) => unknown> = {
+const MEMBERS: Record<CallKind, (line: MainConnection, channel: string) => unknown> = {
   call: (line, channel) => (given?: unknown) => line.request(channel, given),
   note: (line, channel) => (given?: unknown) => line.notify(channel, given),
   event: (line, channel) => (run: (value: never) => void) => line.onPush(channel, run),
@@ -11,7 +11,7 @@ const MEMBERS: Record<CallKind, (line: Line, channel: string) => unknown> = {
  * Creates the functions with which a page calls the main process. `names` lists the calls that this page may make.
  * Their arguments are checked in the main process.
  */
-export function callMembers(names: CallNames, line: Line): Record<string, object> {
+export function createCallMembers(names: CallNames, line: MainConnection): Record<string, object> {
   const groups = Object.entries(names).map(([group, calls]) => {
     const members = Object.entries(calls).map(([name, kind]) => [
       name,

@@ -1,5 +1,5 @@
-import { eventsForPage, isBrokenOff, isFilesKey } from '../hands.ts'
-import type { Line } from './line.ts'
+import { eventsToReplay, isCancelledMouseDrag, isKeyForFile } from '../hands.ts'
+import type { MainConnection } from './line.ts'
 
 const TYPES = ['keydown', 'keyup', 'pointerdown', 'pointermove', 'pointerup', 'pointercancel'] as const
 
@@ -21,7 +21,7 @@ const LATE_INPUT_MS = 1000
  * here. Call `leave` when a key switches pages. `whole` resolves when all input that other pages received for this one
  * has arrived.
  */
-export function carryInput(line: Line): { leave(): void; whole(): Promise<void> } {
+export function forwardMisdirectedInput(line: MainConnection): { leave(): void; whole(): Promise<void> } {
   /** Number of switches to another page that haven't finished. */
   let coming = 0
   let leavingUntil = 0
@@ -47,7 +47,7 @@ export function carryInput(line: Line): { leave(): void; whole(): Promise<void> 
     const isAway = isLate || performance.now() < leavingUntil
     // the key or pointer may have been released in another page before this press
     if (isPress) pressed.delete(by)
-    if (isPress && isAway && !(event instanceof KeyboardEvent && !isFilesKey(event))) pressed.add(by)
+    if (isPress && isAway && !(event instanceof KeyboardEvent && !isKeyForFile(event))) pressed.add(by)
     const isPassing = event.type === 'pointermove' && (event as PointerEvent).buttons === 0
     const isMeant = pressed.has(by) && !isPassing
     if (!isPress && event.type !== 'pointermove') pressed.delete(by)
@@ -58,10 +58,10 @@ export function carryInput(line: Line): { leave(): void; whole(): Promise<void> 
       type,
       (event) => {
         // events that a script creates are meant for this page
-        if (!event.isTrusted || isBrokenOff(event) || !isMeantElsewhere(event)) return
+        if (!event.isTrusted || isCancelledMouseDrag(event) || !isMeantElsewhere(event)) return
         event.preventDefault()
         event.stopImmediatePropagation()
-        line.send({ t: 'hands', events: eventsForPage(event) })
+        line.send({ t: 'hands', events: eventsToReplay(event) })
       },
       true,
     )

@@ -1,5 +1,5 @@
-import type { Line } from './line.ts'
-import { text } from './plain.ts'
+import type { MainConnection } from './line.ts'
+import { toText } from './plain.ts'
 
 /**
  * Files whose path on disk the page has asked for, by number. A page can't find out the path itself. The main process
@@ -16,7 +16,7 @@ Object.defineProperty(window, '__fileNumbered', {
   },
 })
 
-export function fileNumber(file: File): number {
+export function registerFile(file: File): number {
   filesByNumber.set(++lastNumber, file)
   return lastNumber
 }
@@ -30,8 +30,8 @@ export interface Asset {
  * Exports files. A single file is sent immediately. Several files are sent one at a time, after the user has chosen a
  * folder, and each is written when it arrives.
  */
-export async function exportAssets(line: Line, list: Asset[]) {
-  const files = Array.isArray(list) ? list.map((f) => ({ name: text(f?.name ?? ''), bytes: f?.bytes })) : []
+export async function exportAssets(line: MainConnection, list: Asset[]) {
+  const files = Array.isArray(list) ? list.map((f) => ({ name: toText(f?.name ?? ''), bytes: f?.bytes })) : []
   if (files.length < 2) return line.request('files:exportAssets', { files })
   const sizes = files.map(({ name, bytes }) => ({
     name,

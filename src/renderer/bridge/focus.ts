@@ -1,10 +1,10 @@
-import type { Line } from './line.ts'
+import type { MainConnection } from './line.ts'
 
 /**
  * Restores the focused element when the page gets the keyboard focus again. The browser forgets this element when the
  * page's frame loses the focus.
  */
-export function keepFocus(line: Line) {
+export function restoreFocus(line: MainConnection) {
   let last: HTMLElement | null = null
   /** Whether an element must be focused as soon as this page has the keyboard focus. */
   let wanted = false

@@ -1,25 +1,30 @@
 import { findPressedAccelerator } from '../../shared/accelerator.ts'
 import { isBrowserKey } from '../../shared/browser-keys.ts'
 import type { BridgeStart } from '../../shared/wire.ts'
-import { afterPage } from './after-page.ts'
-import { keepFocus } from './focus.ts'
-import type { Line } from './line.ts'
-import { isPreviewName, type Previews } from './preview.ts'
+import { listenLast } from './after-page.ts'
+import { restoreFocus } from './focus.ts'
+import type { MainConnection } from './line.ts'
+import { isPreviewName, type PreviewOpener } from './preview.ts'
 
 /**
  * Turns off what a browser does on its own but an application shouldn't: shortcuts, context menus, zoom and navigation.
  */
-export function guardPage(start: BridgeStart, line: Line, previews: Previews | null, leave: () => void) {
+export function disableBrowserDefaults(
+  start: BridgeStart,
+  line: MainConnection,
+  previews: PreviewOpener | null,
+  leave: () => void,
+) {
   handleShortcuts(start, line, leave)
   handleNavigation(line, previews)
-  keepFocus(line)
+  restoreFocus(line)
 
-  afterPage('wheel', (event) => {
+  listenLast('wheel', (event) => {
     if (event.ctrlKey) event.preventDefault()
   })
   // the browser would replace the page with a dropped file that no element accepts
   for (const type of ['dragover', 'drop'] as const) {
-    afterPage(type, (event) => {
+    listenLast(type, (event) => {
       const { dataTransfer } = event
       const isText = isEditable(event.target) && !dataTransfer?.types.includes('Files')
       if (event.defaultPrevented || isText) return
@@ -27,7 +32,7 @@ export function guardPage(start: BridgeStart, line: Line, previews: Previews | n
       if (dataTransfer) dataTransfer.dropEffect = 'none'
     })
   }
-  afterPage('contextmenu', (event) => {
+  listenLast('contextmenu', (event) => {
     const { target, clientX: x, clientY: y } = event
     const isField = isEditable(target)
     // the browser's own menu offers corrections in fields with a spelling check
@@ -38,7 +43,7 @@ export function guardPage(start: BridgeStart, line: Line, previews: Previews | n
   })
 }
 
-function handleShortcuts(start: BridgeStart, line: Line, leave: () => void) {
+function handleShortcuts(start: BridgeStart, line: MainConnection, leave: () => void) {
   const mac = start.platform === 'darwin'
   let { keys, leaving } = start
   let lent = false
@@ -68,7 +73,7 @@ function handleShortcuts(start: BridgeStart, line: Line, leave: () => void) {
     true,
   )
 
-  afterPage('keydown', (event) => {
+  listenLast('keydown', (event) => {
     if (event.defaultPrevented) return
     // without a focused field, the browser would undo typing in a field that the user left long ago
     if (isUndoCommand(event.key) && !isEditable(event.target)) return event.preventDefault()
@@ -105,7 +110,7 @@ interface NavigateEvent extends Event {
   readonly downloadRequest: string | null
 }
 
-function handleNavigation(line: Line, previews: Previews | null) {
+function handleNavigation(line: MainConnection, previews: PreviewOpener | null) {
   const { navigation } = window as unknown as { navigation: Navigation }
   navigation.addEventListener('navigate', (event) => {
     const to = new URL(event.destination.url)

@@ -5,7 +5,7 @@ type Kind = MessageToBridge['t']
 type Message<K extends Kind> = Extract<MessageToBridge, { t: K }>
 
 /** The WebSocket connection of a page to the main process. */
-export interface Line {
+export interface MainConnection {
   send(message: MessageFromBridge): void
   /**
    * Sends a call to the main process and returns its result. If the call is refused, the promise rejects with
@@ -17,14 +17,14 @@ export interface Line {
   on<K extends Kind>(kind: K, run: (message: Message<K>) => void): void
 }
 
-export function openLine(start: BridgeStart): Line {
+export function connectToMain(start: BridgeStart): MainConnection {
   const socket = new SocketChannel(new WebSocket(`ws://${location.host}/_main?token=${start.token}`))
   const waiting = new Map<number, { done: (value: never) => void; fail: (error: Error) => void }>()
   const pushes = new Map<string, Set<(value: never) => void>>()
   const kinds = new Map<Kind, (message: never) => void>()
   let calls = 0
 
-  const line: Line = {
+  const line: MainConnection = {
     send: (message) => socket.post(message),
     request(channel, value) {
       const id = ++calls

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { BridgeStart } from '../../shared/wire.ts'
-import type { Line } from './line.ts'
+import type { MainConnection } from './line.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -14,7 +14,7 @@ test('theme and language are up to date, even if the page starts to listen late'
       pushes.set(channel, run)
       return () => {}
     },
-  } as unknown as Line
+  } as unknown as MainConnection
   const start = { role: 'home', theme: 'light:light:off:off', locale: 'en', calls: {} } as BridgeStart
   const bridge = buildBridge(start, line, null, null)
   expect([bridge.theme.resolved, bridge.locale]).toEqual(['light', 'en'])

@@ -13,24 +13,31 @@ import type {
 } from '../../shared/bridge.ts'
 import type { EarlyInput } from '../../shared/hands.ts'
 import type { BridgeStart } from '../../shared/wire.ts'
-import { agentMembers } from './agents.ts'
-import { callMembers } from './calls.ts'
-import { type Asset, exportAssets, fileNumber } from './files.ts'
-import type { Line } from './line.ts'
-import { bootTheme, orNothing, plainAttach, plainMenu, plainState, text } from './plain.ts'
-import type { Previews } from './preview.ts'
-import { spellingMembers } from './spelling.ts'
+import { createAgentMembers } from './agents.ts'
+import { createCallMembers } from './calls.ts'
+import { type Asset, exportAssets, registerFile } from './files.ts'
+import type { MainConnection } from './line.ts'
+import {
+  parseStartTheme,
+  toOptionalText,
+  toPlainAttach,
+  toPlainMenu,
+  toPlainMenuState,
+  toText,
+} from './plain.ts'
+import type { PreviewOpener } from './preview.ts'
+import { createSpellingMembers } from './spelling.ts'
 
 export function buildBridge(
   start: BridgeStart,
-  line: Line,
-  previews: Previews | null,
+  line: MainConnection,
+  previews: PreviewOpener | null,
   early: EarlyInput | null,
 ): Bridge {
   // add members to this object instead of copying it: a copy would contain the current values of its getters
   const common = createCommonMembers(start, line)
   reportActivity(line)
-  const calls = callMembers(start.calls, line)
+  const calls = createCallMembers(start.calls, line)
   switch (start.role) {
     case 'editor':
       return deepFreeze(
@@ -62,9 +69,9 @@ function deepFreeze<T extends object>(value: T): T {
   return Object.freeze(value)
 }
 
-function createCommonMembers(start: BridgeStart, line: Line): CommonBridge {
+function createCommonMembers(start: BridgeStart, line: MainConnection): CommonBridge {
   // a page may read theme and language long after it has loaded, when they may have changed
-  let theme = bootTheme(start.theme)
+  let theme = parseStartTheme(start.theme)
   let locale: Locale = start.locale === 'tr' ? 'tr' : 'en'
   line.onPush('theme:changed', (next: ThemeState) => {
     theme = next
@@ -97,7 +104,7 @@ function createCommonMembers(start: BridgeStart, line: Line): CommonBridge {
     menu: {
       popup: (template, at) =>
         line.request('menu:popup', {
-          template: plainMenu(template),
+          template: toPlainMenu(template),
           x: Number(at?.x) || 0,
           y: Number(at?.y) || 0,
         }),
@@ -121,7 +128,7 @@ function reportOnEvents(events: readonly string[], every: number, tell: () => vo
   for (const name of events) addEventListener(name, heard, { capture: true, passive: true })
 }
 
-function reportActivity(line: Line): void {
+function reportActivity(line: MainConnection): void {
   // users who are inactive for too long are logged out
   reportOnEvents(['pointerdown', 'keydown', 'wheel'], ACTIVITY_REPORT_MS, () => line.notify('account:input'))
   // files that agents open stay in the background while the user is typing
@@ -129,12 +136,12 @@ function reportActivity(line: Line): void {
 }
 
 /** Creates the members that the bridges of editors and Home have in common. */
-function createContentMembers(common: CommonBridge, line: Line) {
+function createContentMembers(common: CommonBridge, line: MainConnection) {
   return {
-    openExternal: (url: string) => line.notify('shell:openExternal', { url: text(url) }),
+    openExternal: (url: string) => line.notify('shell:openExternal', { url: toText(url) }),
     files: {
       exportAssets: (list: Asset[]) => exportAssets(line, list),
-      pathFor: (file: File) => line.request('files:pathFor', fileNumber(file)),
+      pathFor: (file: File) => line.request('files:pathFor', registerFile(file)),
     },
     menu: {
       ...common.menu,
@@ -148,10 +155,10 @@ function createContentMembers(common: CommonBridge, line: Line) {
  * Reports which menu commands are enabled or checked. Changes within 16 ms are sent as one message, because pages
  * report each change separately.
  */
-function createMenuStateReporter(line: Line) {
+function createMenuStateReporter(line: MainConnection) {
   let batch: MenuStatePatch | null = null
   return (patch: MenuStatePatch) => {
-    const clean = plainState(patch)
+    const clean = toPlainMenuState(patch)
     if (!batch) {
       batch = {}
       setTimeout(() => {
@@ -165,17 +172,26 @@ function createMenuStateReporter(line: Line) {
   }
 }
 
-function createEditorMembers(common: CommonBridge, line: Line, previews: Previews, early: EarlyInput | null) {
+function createEditorMembers(
+  common: CommonBridge,
+  line: MainConnection,
+  previews: PreviewOpener,
+  early: EarlyInput | null,
+) {
   const shared = createContentMembers(common, line)
   return {
     ...shared,
     clipboard: { readVector: () => line.request('clipboard:read-vector') },
-    linkTitle: (url: string) => line.request('link:title', { url: text(url) }),
-    agents: agentMembers(line),
+    linkTitle: (url: string) => line.request('link:title', { url: toText(url) }),
+    agents: createAgentMembers(line),
     tab: {
       onAttach: queueAttach(line),
       report: (r: { title?: string; status?: string; error?: string }) =>
-        line.notify('tab:report', { title: orNothing(r.title), status: r.status, error: orNothing(r.error) }),
+        line.notify('tab:report', {
+          title: toOptionalText(r.title),
+          status: r.status,
+          error: toOptionalText(r.error),
+        }),
       onVisibility: (run: (value: never) => void) => line.onPush('tab:visibility', run),
       onNavigate: (run: (value: never) => void) => line.onPush('tab:navigate', run),
       openPreview: previews.open,
@@ -189,7 +205,7 @@ function createEditorMembers(common: CommonBridge, line: Line, previews: Preview
       close: () => line.notify('tab:close'),
       early,
     },
-    spelling: spellingMembers(common.locale),
+    spelling: createSpellingMembers(common.locale),
   }
 }
 
@@ -197,11 +213,11 @@ function createEditorMembers(common: CommonBridge, line: Line, previews: Preview
  * Passes a tab to an editor page that was loaded in advance. If the page isn't listening yet, the last tab is kept
  * until it is.
  */
-function queueAttach(line: Line) {
+function queueAttach(line: MainConnection) {
   let handler: ((attach: TabAttach) => void) | null = null
   let held: TabAttach | null = null
   line.onPush('tab:attach', (value) => {
-    const attach = plainAttach(value)
+    const attach = toPlainAttach(value)
     if (!attach) return
     if (handler) handler(attach)
     else held = attach
@@ -217,7 +233,7 @@ function queueAttach(line: Line) {
   }
 }
 
-function answerFlushRequests(line: Line) {
+function answerFlushRequests(line: MainConnection) {
   type Handler = (reason: FlushReason, works: () => void) => void | Promise<void>
   let handler: Handler | null = null
   line.onPush('tab:flush', async ({ reqId, reason }: { reqId: number; reason: FlushReason }) => {
@@ -240,7 +256,7 @@ function answerFlushRequests(line: Line) {
   }
 }
 
-function createHomeMembers(common: CommonBridge, line: Line) {
+function createHomeMembers(common: CommonBridge, line: MainConnection) {
   const shared = createContentMembers(common, line)
   return {
     ...shared,

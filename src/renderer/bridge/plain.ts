@@ -4,11 +4,12 @@
  */
 import type { MenuStatePatch, NativeMenuItem, TabAttach, ThemeState } from '../../shared/bridge.ts'
 
-export const text = (value: unknown): string => String(value)
-export const orNothing = (value: unknown): string | undefined => (value == null ? undefined : String(value))
+export const toText = (value: unknown): string => String(value)
+export const toOptionalText = (value: unknown): string | undefined =>
+  value == null ? undefined : String(value)
 
 /** Returns a copy of the value as JSON would store it. Returns null for values that JSON can't store. */
-export function plain(value: unknown): unknown {
+export function toPlainValue(value: unknown): unknown {
   const json = JSON.stringify(value)
   return json === undefined ? null : JSON.parse(json)
 }
@@ -16,16 +17,16 @@ export function plain(value: unknown): unknown {
 const MAX_MENU_ITEMS = 200
 const MAX_MENU_LEVELS = 4
 
-export function plainMenu(template: unknown, level = 0): NativeMenuItem[] {
+export function toPlainMenu(template: unknown, level = 0): NativeMenuItem[] {
   if (!Array.isArray(template) || level > MAX_MENU_LEVELS) return []
   return template.slice(0, MAX_MENU_ITEMS).map((item) => ({
-    id: orNothing(item?.id),
-    label: orNothing(item?.label),
+    id: toOptionalText(item?.id),
+    label: toOptionalText(item?.label),
     type: item?.type,
     checked: item?.checked === undefined ? undefined : Boolean(item.checked),
     enabled: item?.enabled === undefined ? undefined : Boolean(item.enabled),
-    accelerator: orNothing(item?.accelerator),
-    submenu: Array.isArray(item?.submenu) ? plainMenu(item.submenu, level + 1) : undefined,
+    accelerator: toOptionalText(item?.accelerator),
+    submenu: Array.isArray(item?.submenu) ? toPlainMenu(item.submenu, level + 1) : undefined,
   }))
 }
 
@@ -37,12 +38,12 @@ function toFlags(map: unknown): Record<string, boolean> | undefined {
   return Object.fromEntries(valid)
 }
 
-export const plainState = (patch: MenuStatePatch): MenuStatePatch => ({
+export const toPlainMenuState = (patch: MenuStatePatch): MenuStatePatch => ({
   enabled: toFlags(patch?.enabled),
   checked: toFlags(patch?.checked),
 })
 
-export function plainAttach(value: unknown): TabAttach | null {
+export function toPlainAttach(value: unknown): TabAttach | null {
   const given = value as Record<string, unknown> | null
   if (typeof given?.tabId !== 'string' || typeof given.fileKey !== 'string') return null
   const attach: TabAttach = {
@@ -60,7 +61,7 @@ export function plainAttach(value: unknown): TabAttach | null {
  * Parses the theme that the main process has written into the page: preference, theme, contrast and underlined links,
  * for example "dark:dark:contrast:underline".
  */
-export function bootTheme(written: string): ThemeState {
+export function parseStartTheme(written: string): ThemeState {
   const [preference, resolved, contrast, underline] = written.split(':')
   return {
     preference: preference === 'light' || preference === 'dark' ? preference : 'system',

@@ -2,8 +2,8 @@
 import { PREVIEW_WINDOW } from '../../shared/bridge.ts'
 import { isBrowserKey } from '../../shared/browser-keys.ts'
 import type { BridgeStart } from '../../shared/wire.ts'
-import { afterPage } from './after-page.ts'
-import type { Line } from './line.ts'
+import { listenLast } from './after-page.ts'
+import type { MainConnection } from './line.ts'
 
 const DEFAULT_FEATURES = 'popup=yes,width=400,height=800'
 /** How long to wait for the window. If it hasn't appeared by then, it was blocked or closed immediately. */
@@ -11,19 +11,19 @@ const OPEN_TIMEOUT_MS = 10_000
 
 export const isPreviewName = (name: unknown) => name === PREVIEW_WINDOW || name === `${PREVIEW_WINDOW}-device`
 
-export interface Previews {
+export interface PreviewOpener {
   /** Opens the window immediately. Returns null in browsers where a page can't open it itself; use `open` there. */
   openNow(name: string, features?: string): Window | null
   open(name: string, features?: string): Promise<Window | null>
 }
 
-export function previewsOf(start: BridgeStart, line: Line): Previews {
+export function createPreviewOpener(start: BridgeStart, line: MainConnection): PreviewOpener {
   const open = window.open.bind(window)
   let preview: Window | null = null
   let arrived: (opened: Window | null) => void = () => {}
   /** Turns off the browser's shortcuts in the window, because it would be empty after a reload. */
   const keep = (opened: Window | null) => {
-    if (opened) afterPage('keydown', (event) => isBrowserKey(event) && event.preventDefault(), opened)
+    if (opened) listenLast('keydown', (event) => isBrowserKey(event) && event.preventDefault(), opened)
     return opened
   }
   const close = () => {

@@ -1,5 +1,5 @@
 import type { BridgeStart } from '../../shared/wire.ts'
-import type { Line } from './line.ts'
+import type { MainConnection } from './line.ts'
 
 /** Maximum size of the storage in characters, the same as in the browser's own. */
 const MAX_STORAGE_SIZE = 5_000_000
@@ -9,7 +9,7 @@ const MAX_STORAGE_SIZE = 5_000_000
  * for each page. While a page's own change of an item isn't confirmed by the main process, it ignores changes of this
  * item by other pages, so that all pages end up with the same value.
  */
-export function shareStorage(start: BridgeStart, line: Line) {
+export function replaceLocalStorage(start: BridgeStart, line: MainConnection) {
   const items = new Map(Object.entries(start.storage.items))
   const pending = new Map<string, number>()
   let size = 0

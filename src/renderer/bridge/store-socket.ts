@@ -5,21 +5,25 @@ import { CLOSE_MESSAGE } from '../../shared/store/transport.ts'
  * Handles some of the messages between a page and the store. Its functions return true for messages that must not be
  * passed on.
  */
-export interface GoBetween {
+export interface MessageInterceptor {
   fromStore(message: unknown): boolean
   fromPage(message: unknown): boolean
 }
 
-export interface Sides {
+export interface StoreConnection {
   toStore(message: unknown): void
   /** Sends a message to the page. The buffers of the arrays are transferred instead of copied. */
   toPage(message: unknown, arrays: ArrayBufferView[]): void
 }
 
 /** Connects a page's message port to the store process, through a WebSocket. */
-export function joinStore(token: string, port: MessagePort, makeGoBetween?: (sides: Sides) => GoBetween) {
+export function connectPortToStore(
+  token: string,
+  port: MessagePort,
+  makeGoBetween?: (sides: StoreConnection) => MessageInterceptor,
+) {
   const line = new SocketChannel(new WebSocket(`ws://${location.host}/_store?token=${token}`))
-  const sides: Sides = {
+  const sides: StoreConnection = {
     toStore: (message) => line.post(message),
     toPage: (message, arrays) =>
       port.postMessage(

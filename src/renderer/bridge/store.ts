@@ -2,14 +2,14 @@ import { STORE_PORT_MESSAGE, STORE_PORT_WANTED } from '../../shared/store/protoc
 import type { BridgeStart, StoreAccess } from '../../shared/wire.ts'
 import { startWorker } from '../workers/start.ts'
 import type { StoreLineStart } from '../workers/store-line.ts'
-import type { Line } from './line.ts'
-import { joinStore } from './store-socket.ts'
+import type { MainConnection } from './line.ts'
+import { connectPortToStore } from './store-socket.ts'
 
 /**
  * Connects the page to the store process. The page receives a port to the store when it requests one, and a new port
  * after each restart of the store. If it requests a port again, it has lost the connection.
  */
-export function forwardStorePort(start: BridgeStart, line: Line) {
+export function connectPageToStore(start: BridgeStart, line: MainConnection) {
   let held: { port: MessagePort; generation: number } | null = null
   let newest = 0
   let asked = false
@@ -31,7 +31,7 @@ export function forwardStorePort(start: BridgeStart, line: Line) {
     const { port1, port2 } = new MessageChannel()
     newest = generation
     hold(port2, generation)
-    joinStore(token, port1)
+    connectPortToStore(token, port1)
   }
 
   function joinAside(way: StoreAccess, fileKey: string, tabId: string | null) {

@@ -1,11 +1,11 @@
 import type { BridgeStart } from '../../shared/wire.ts'
-import type { Line } from './line.ts'
+import type { MainConnection } from './line.ts'
 
 /**
  * Makes the pages of background tabs count as hidden, as in any browser. To the browser they are frames in a visible
  * window, so it would report all of them as visible.
  */
-export function tellVisibility(start: BridgeStart, line: Line) {
+export function overrideVisibility(start: BridgeStart, line: MainConnection) {
   let { shown } = start
   const own = Object.getOwnPropertyDescriptor(Document.prototype, 'visibilityState')!.get!
   const state = () => (shown ? own.call(document) : 'hidden')

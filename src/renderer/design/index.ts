@@ -70,12 +70,17 @@ export * from './basic/Small.tsx'
 export { Spinner } from './basic/Spinner.tsx'
 export { type TabOption, Tabs } from './basic/Tabs.tsx'
 export { ColorInput, type ColorInputProps } from './color/ColorInput.tsx'
-export { ColorPicker, type ColorPickerProps, PAINT_TABS, paintTab } from './color/ColorPicker.tsx'
-export { colorFormat } from './color/color-format.ts'
+export { ColorPicker, type ColorPickerProps, PAINT_TABS, paintTabOf } from './color/ColorPicker.tsx'
+export { preferredColorFormat } from './color/color-format.ts'
 export { Swatch } from './color/Swatch.tsx'
-export { FromScreen } from './color/screen-color.ts'
+export { ScreenColorConverter } from './color/screen-color.ts'
 export { cx } from './cx.ts'
-export { type Alignment, AlignmentMatrix, cellAlignment, cellSelected } from './fields/AlignmentMatrix.tsx'
+export {
+  type Alignment,
+  AlignmentMatrix,
+  alignmentOfCell,
+  isCellSelected,
+} from './fields/AlignmentMatrix.tsx'
 export { Checkbox, Switch } from './fields/Checkbox.tsx'
 export { FieldPrefix } from './fields/FieldPrefix.tsx'
 export { InlineEdit, renameSelection } from './fields/InlineEdit.tsx'
@@ -83,63 +88,69 @@ export { RadioGroup } from './fields/RadioGroup.tsx'
 export { RenameField } from './fields/RenameField.tsx'
 export { type ListCommand, toggleList } from './fields/rich-list.ts'
 export { SearchField } from './fields/SearchField.tsx'
-export { Slider, sliderFraction, sliderValue } from './fields/Slider.tsx'
+export { nearestSliderValue, Slider, sliderFraction } from './fields/Slider.tsx'
 export { selectAllOnClick } from './fields/select-all.ts'
 export { TextArea } from './fields/TextArea.tsx'
 export { TextInput } from './fields/TextInput.tsx'
 export { Breadcrumb, type CrumbItem } from './files/Breadcrumb.tsx'
 export { CollectionView } from './files/CollectionView.tsx'
 export { FileCard, FileKindIcon, FileRow, FolderCard, formatEdited } from './files/cards.tsx'
-export { collectionTarget, dropIndex, idsInRect } from './files/collection.ts'
+export { dropIndexAt, findIdsInRect, findNextItem } from './files/collection.ts'
 export * from './files/folder-colors.tsx'
 export {
+  columnsTemplate,
   type ListColumn,
   ListHeader,
   ListRow,
-  listTemplate,
-  nextSort,
   type SortState,
+  sortAfterClick,
 } from './files/ListView.tsx'
 export * from './files/navigation.tsx'
 export { AgentLogo, hasAgentLogo, Icon } from './icons/Icon.tsx'
-export { ICON_NAMES, type IconName, iconBox } from './icons/icons.ts'
-export { pickKey } from './lists/pick-key.ts'
-export { moveFocus, nextEnabled, rovingTarget } from './lists/roving.ts'
+export { ICON_NAMES, type IconName, iconBoxSize } from './icons/icons.ts'
+export { suggestionKeyAction } from './lists/pick-key.ts'
+export { moveFocusByKey, nextEnabledIndex, nextIndexForKey } from './lists/roving.ts'
 export { ScrollArea } from './lists/ScrollArea.tsx'
 export {
-  clickSelection,
-  inOrder,
-  moveSelection,
-  selectionModifiers,
+  idsInListOrder,
+  selectionAfterClick,
+  selectionAfterKey,
+  selectionModifiersOf,
   useSelection,
 } from './lists/selection.ts'
-export { createTypeahead, typeahead } from './lists/typeahead.ts'
+export { createTypeahead, findLabelByStart } from './lists/typeahead.ts'
 export { type StickyBlock, VirtualList } from './lists/VirtualList.tsx'
-export { thumbGeometry, visibleRange, yieldingList } from './lists/windowing.ts'
+export { shrinkingListStyle, thumbGeometry, visibleRange } from './lists/windowing.ts'
 export { ContextMenu, type ContextMenuProps } from './menus/ContextMenu.tsx'
-export { type MenuEntry, type MenuItem, tidy, toNativeTemplate } from './menus/entries.ts'
+export { type MenuEntry, type MenuItem, removeExtraSeparators, toNativeTemplate } from './menus/entries.ts'
 export type { SelectOption } from './menus/Listbox.tsx'
 export { MenuButton, type MenuButtonProps } from './menus/MenuButton.tsx'
 export { Select, type SelectProps } from './menus/Select.tsx'
 export { hapticTick } from './numbers/haptic.ts'
 export { NumericInput, type NumericInputProps } from './numbers/NumericInput.tsx'
-export { scrubFrom, scrubRate, scrubSpeedLabel, scrubValue, stepValue } from './numbers/stepping.ts'
+export {
+  applyScrubOffset,
+  scrubSpeedAt,
+  scrubSpeedLabel,
+  valueAfterKeyStep,
+  valueAfterScrub,
+} from './numbers/stepping.ts'
 export { finishScrubs } from './numbers/use-scrub.ts'
-export { copyText } from './overlay/copy.ts'
+export { copyTextWithToast } from './overlay/copy.ts'
 export { Dialog, type DialogProps } from './overlay/Dialog.tsx'
 export { useDismiss } from './overlay/dismiss.ts'
 export {
   FocusTrap,
-  focusables,
-  focusOpener,
+  focusableElements,
   ReturnFocusProvider,
+  returnFocusToOpener,
   useFocusScope,
   useReturnFocus,
 } from './overlay/focus.tsx'
-export { isOwnPress, startHeaderDrag } from './overlay/header-drag.ts'
+export { isPressOnHeaderControl, startHeaderDrag } from './overlay/header-drag.ts'
 export { FloatingPanel, type Placement, Popover, type PopoverProps } from './overlay/Popover.tsx'
 export * from './overlay/place.ts'
-export { OverlayWindow, overlayRoot, Portal, useOverlayWindow } from './overlay/portal.tsx'
+export { getOverlayRoot, OverlayWindow, Portal, useOverlayWindow } from './overlay/portal.tsx'
 export { Toast, ToastHost } from './overlay/Toast.tsx'
 export { TooltipBubble, TooltipManager, tooltipProps } from './overlay/Tooltip.tsx'
 export {

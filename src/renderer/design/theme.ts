@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useSyncExternalStore } from 'react'
 import type { CommonBridge, ThemeState } from '../../shared/bridge.ts'
 import type { Theme } from '../../shared/design/tokens.ts'
-import { keep, kept } from '../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../kept.ts'
 
 const THEME_STORAGE_KEY = 'quorix-theme'
 const CONTRAST_STORAGE_KEY = 'quorix-contrast'
@@ -38,12 +38,12 @@ export function currentTheme(): ThemeState {
       underlineLinks: state.underlineLinks === true,
     }
   }
-  const preference = parsePreference(kept(THEME_STORAGE_KEY))
+  const preference = parsePreference(readDeviceValue(THEME_STORAGE_KEY))
   return {
     preference,
     resolved: resolveTheme(preference, darkModeQuery().matches),
-    contrast: resolveContrast(kept(CONTRAST_STORAGE_KEY), contrastQuery().matches),
-    underlineLinks: kept(UNDERLINE_LINKS_STORAGE_KEY) === 'true',
+    contrast: resolveContrast(readDeviceValue(CONTRAST_STORAGE_KEY), contrastQuery().matches),
+    underlineLinks: readDeviceValue(UNDERLINE_LINKS_STORAGE_KEY) === 'true',
   }
 }
 
@@ -61,13 +61,13 @@ function adoptMainProcessTheme(answer: Promise<ThemeState> | undefined): void {
 }
 
 export function setThemePreference(next: ThemeState['preference']): void {
-  keep(THEME_STORAGE_KEY, next === 'system' ? null : next)
+  writeDeviceValue(THEME_STORAGE_KEY, next === 'system' ? null : next)
   adoptMainProcessTheme(bridge()?.setTheme?.(next))
   dispatchThemeEvent()
 }
 
 export function setContrast(on: boolean): void {
-  keep(CONTRAST_STORAGE_KEY, on ? 'more' : 'off')
+  writeDeviceValue(CONTRAST_STORAGE_KEY, on ? 'more' : 'off')
   const set = bridge()?.setContrast
   if (set) adoptMainProcessTheme(set(on))
   else if (desktopState) desktopState = { ...desktopState, contrast: on }
@@ -75,7 +75,7 @@ export function setContrast(on: boolean): void {
 }
 
 export function setUnderlineLinks(on: boolean): void {
-  keep(UNDERLINE_LINKS_STORAGE_KEY, on ? 'true' : null)
+  writeDeviceValue(UNDERLINE_LINKS_STORAGE_KEY, on ? 'true' : null)
   const set = bridge()?.setUnderlineLinks
   if (set) adoptMainProcessTheme(set(on))
   else if (desktopState) desktopState = { ...desktopState, underlineLinks: on }
@@ -164,4 +164,4 @@ export function useThemeRoot(): ThemeState {
 
 export const prefersReducedMotion = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches
 /** Returns the duration of an animation in ms, which is 0 if the user prefers reduced motion. */
-export const glideMs = (ms: number): number => (prefersReducedMotion() ? 0 : ms)
+export const motionDuration = (ms: number): number => (prefersReducedMotion() ? 0 : ms)

@@ -16,20 +16,20 @@ import type { FilesBackend } from '../files/backend.ts'
 import {
   ACTIVITY_FILTERS,
   ACTIVITY_PAGE,
+  type ActivityEvent,
+  type ActivityFilter,
   actionText,
-  type Event,
-  type Filter,
   filterActivity,
   filterLabel,
-  kindsOf,
   mergeActivity,
   type ServerPage,
+  serviceKindsOf,
 } from './activity.ts'
-import type { Known } from './use-details.ts'
+import type { KnownDetails } from './use-details.ts'
 
 interface LoadedActivity {
-  filter: Filter
-  events: readonly Event[]
+  filter: ActivityFilter
+  events: readonly ActivityEvent[]
   next: number | null
 }
 
@@ -38,7 +38,7 @@ function useServerActivity(
   source: FilesBackend['fileSettings'],
   fileKey: string,
   isThere: boolean,
-  filter: Filter,
+  filter: ActivityFilter,
 ) {
   const [read, setRead] = useState<LoadedActivity | null>(null)
   const [cursor, setCursor] = useState({ filter, at: 0 })
@@ -53,7 +53,7 @@ function useServerActivity(
         events: [...(at > 0 && last?.filter === filter ? last.events : []), ...events],
         next,
       }))
-    source.activity(fileKey, { cursor: at, kinds: kindsOf(filter), limit: ACTIVITY_PAGE }).then(
+    source.activity(fileKey, { cursor: at, kinds: serviceKindsOf(filter), limit: ACTIVITY_PAGE }).then(
       (page) => put((page as ServerPage | null) ?? { events: [], next: null }),
       () => put({ events: [], next: null }),
     )
@@ -71,10 +71,16 @@ function useServerActivity(
   }
 }
 
-export function Activity({ known, source }: { known: Known; source: FilesBackend['fileSettings'] }) {
+export function ActivityTab({
+  known,
+  source,
+}: {
+  known: KnownDetails
+  source: FilesBackend['fileSettings']
+}) {
   const t = useT()
   const { remote, details, file } = known
-  const [filter, setFilter] = useState<Filter>('all')
+  const [filter, setFilter] = useState<ActivityFilter>('all')
   const [search, setSearch] = useState('')
   const [shown, setShown] = useState(ACTIVITY_PAGE)
   const server = useServerActivity(source, file.fileKey, remote.state === 'ok', filter)

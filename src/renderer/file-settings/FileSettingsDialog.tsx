@@ -2,12 +2,12 @@ import { useState } from 'react'
 import type { ListedFile } from '../../shared/store/index.ts'
 import { Dialog, Tabs, useT } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
-import { Activity } from './Activity.tsx'
+import { ActivityTab } from './Activity.tsx'
 import './file-settings.css'
-import { Options } from './Options.tsx'
-import { Overview } from './Overview.tsx'
-import { People } from './People.tsx'
-import { Storage } from './Storage.tsx'
+import { SettingsTab } from './Options.tsx'
+import { OverviewTab } from './Overview.tsx'
+import { PeopleTab } from './People.tsx'
+import { StorageTab } from './Storage.tsx'
 import { useFileDetails } from './use-details.ts'
 
 const TABS = [
@@ -41,13 +41,13 @@ export function FileSettingsDialog({ backend, file, onClose }: FileSettingsDialo
           onChange={setTab}
         />
         <div role="tabpanel" id={`file-settings-panel-${tab}`} aria-labelledby={`file-settings-tab-${tab}`}>
-          {tab === 'overview' && <Overview known={known} source={source} />}
-          {tab === 'storage' && <Storage known={known} />}
+          {tab === 'overview' && <OverviewTab known={known} source={source} />}
+          {tab === 'storage' && <StorageTab known={known} />}
           {tab === 'people' && (
-            <People fileKey={file.fileKey} remote={known.remote} backend={backend} onLeave={reload} />
+            <PeopleTab fileKey={file.fileKey} remote={known.remote} backend={backend} onLeave={reload} />
           )}
-          {tab === 'activity' && <Activity known={known} source={source} />}
-          {tab === 'settings' && <Options known={known} backend={backend} onChanged={reload} />}
+          {tab === 'activity' && <ActivityTab known={known} source={source} />}
+          {tab === 'settings' && <SettingsTab known={known} backend={backend} onChanged={reload} />}
         </div>
       </div>
     </Dialog>

@@ -4,17 +4,17 @@ import { tx } from '../../shared/i18n/index.ts'
 import type { ListedFile } from '../../shared/store/index.ts'
 import { Spinner, useT } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
-import { attempt } from '../reads.ts'
-import { Row, Section, Toggle } from './parts.tsx'
-import type { Known } from './use-details.ts'
+import { runOrShowError } from '../reads.ts'
+import { LabelledSwitch, Row, Section } from './parts.tsx'
+import type { KnownDetails } from './use-details.ts'
 
 interface SettingsTabProps {
-  known: Known
+  known: KnownDetails
   backend: FilesBackend
   onChanged: () => void
 }
 
-export function Options({ known, backend, onChanged }: SettingsTabProps) {
+export function SettingsTab({ known, backend, onChanged }: SettingsTabProps) {
   const t = useT()
   const { file, remote, details } = known
   const { workspace, fileSettings } = backend
@@ -59,7 +59,7 @@ export function Options({ known, backend, onChanged }: SettingsTabProps) {
 
   const change = async (run: () => Promise<unknown>) => {
     const as = (error: string) => t('Couldn’t change the setting: {error}', { error })
-    if (await attempt(run, { as })) onChanged()
+    if (await runOrShowError(run, { as })) onChanged()
   }
   const offline =
     !file.cloud && !file.space && !isThere
@@ -70,7 +70,7 @@ export function Options({ known, backend, onChanged }: SettingsTabProps) {
   return (
     <>
       <Section title={t('General')}>
-        <Toggle
+        <LabelledSwitch
           label={tx('file', 'Starred')}
           checked={starred}
           onChange={(on) =>
@@ -98,7 +98,7 @@ export function Options({ known, backend, onChanged }: SettingsTabProps) {
       </Section>
       {info && (
         <Section title={t('Sharing')}>
-          <Toggle
+          <LabelledSwitch
             label={t('Viewers can copy, save, and export from this file')}
             checked={info.viewersCanCopy}
             disabled={!info.access.canManage}
@@ -115,7 +115,7 @@ export function Options({ known, backend, onChanged }: SettingsTabProps) {
         {!libraries && <Spinner />}
         {libraries?.length === 0 && <p>{t('No libraries are published yet.')}</p>}
         {libraries?.map(({ key, name }) => (
-          <Toggle
+          <LabelledSwitch
             key={key}
             label={name}
             checked={file.enabledLibraries.includes(key)}

@@ -4,11 +4,17 @@ import type { ListedFile } from '../../shared/store/index.ts'
 import { Avatar, Badge, Button, Spinner, showToast, useT } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { formatBytes } from '../transfers/texts.ts'
-import { locationOf } from './location.ts'
+import { fileLocationText } from './location.ts'
 import { Row } from './parts.tsx'
-import type { Known } from './use-details.ts'
+import type { KnownDetails } from './use-details.ts'
 
-export function Overview({ known, source }: { known: Known; source: FilesBackend['fileSettings'] }) {
+export function OverviewTab({
+  known,
+  source,
+}: {
+  known: KnownDetails
+  source: FilesBackend['fileSettings']
+}) {
   const t = useT()
   const { file, details, remote, branches } = known
   const report = remote.state === 'ok' ? remote.report : null
@@ -31,7 +37,7 @@ export function Overview({ known, source }: { known: Known; source: FilesBackend
   return (
     <dl className="file-rows">
       <Row label={t('Name')}>{file.name}</Row>
-      <Row label={t('Location')}>{locationOf(known)}</Row>
+      <Row label={t('Location')}>{fileLocationText(known)}</Row>
       <Row label={t('Owner')}>
         {owner ? (
           <>

@@ -1,10 +1,10 @@
 import { tp } from '../../shared/i18n/index.ts'
 import { Spinner, useT } from '../design/index.ts'
 import { formatBytes } from '../transfers/texts.ts'
-import { Breakdown, Meter, RemoteEmpty, Section } from './parts.tsx'
-import type { Known } from './use-details.ts'
+import { MissingServiceInfo, QuotaMeter, Section, StorageBreakdown } from './parts.tsx'
+import type { KnownDetails } from './use-details.ts'
 
-export function Storage({ known: { details, remote, quota } }: { known: Known }) {
+export function StorageTab({ known: { details, remote, quota } }: { known: KnownDetails }) {
   const t = useT()
   const hint = !details
     ? undefined
@@ -17,7 +17,7 @@ export function Storage({ known: { details, remote, quota } }: { known: Known })
     <>
       <Section title={t('On this computer')} hint={hint}>
         {details ? (
-          <Breakdown parts={details.storage} total={details.totalBytes} />
+          <StorageBreakdown parts={details.storage} total={details.totalBytes} />
         ) : details === undefined ? (
           <Spinner />
         ) : (
@@ -26,9 +26,9 @@ export function Storage({ known: { details, remote, quota } }: { known: Known })
       </Section>
       <Section title={t('In the cloud')}>
         {remote.state === 'ok' ? (
-          <Breakdown parts={remote.report.storage} total={remote.report.totalBytes} />
+          <StorageBreakdown parts={remote.report.storage} total={remote.report.totalBytes} />
         ) : (
-          <RemoteEmpty remote={remote} />
+          <MissingServiceInfo remote={remote} />
         )}
       </Section>
       <Section
@@ -43,19 +43,19 @@ export function Storage({ known: { details, remote, quota } }: { known: Known })
       >
         {quota ? (
           <>
-            <Meter
+            <QuotaMeter
               label={t('Storage')}
               used={quota.storageBytes}
               limit={quota.storageLimit}
               format={formatBytes}
             />
-            <Meter label={t('Files on the server')} used={quota.files} limit={quota.filesLimit} />
-            <Meter label={t('Developer previews')} used={quota.previews} limit={quota.previewsLimit} />
+            <QuotaMeter label={t('Files on the server')} used={quota.files} limit={quota.filesLimit} />
+            <QuotaMeter label={t('Developer previews')} used={quota.previews} limit={quota.previewsLimit} />
           </>
         ) : remote.state === 'ok' ? (
           <p>{t('Only the file’s owner sees their quota.')}</p>
         ) : (
-          <RemoteEmpty remote={remote} />
+          <MissingServiceInfo remote={remote} />
         )}
       </Section>
     </>

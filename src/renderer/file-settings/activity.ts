@@ -6,7 +6,7 @@ import type { ActivityEntry } from '../../shared/store/index.ts'
 
 export type ServerPage = Answer<'GET /files/:key/activity'>
 /** An event in the file's history, from the service or from this device. */
-export interface Event {
+export interface ActivityEvent {
   id: string
   at: number
   kind: string
@@ -33,10 +33,10 @@ const FILTERS = {
   string,
   { label: string; kinds: readonly ActivityKind[]; local: readonly string[] }
 >
-export type Filter = keyof typeof FILTERS
-export const ACTIVITY_FILTERS = Object.keys(FILTERS) as Filter[]
-export const filterLabel = (filter: Filter): string => t(FILTERS[filter].label)
-export const kindsOf = (filter: Filter): readonly ActivityKind[] => FILTERS[filter].kinds
+export type ActivityFilter = keyof typeof FILTERS
+export const ACTIVITY_FILTERS = Object.keys(FILTERS) as ActivityFilter[]
+export const filterLabel = (filter: ActivityFilter): string => t(FILTERS[filter].label)
+export const serviceKindsOf = (filter: ActivityFilter): readonly ActivityKind[] => FILTERS[filter].kinds
 
 const ACTION_LABEL: Record<string, string> = {
   created: 'Created the file',
@@ -65,20 +65,27 @@ const ACTION_LABEL: Record<string, string> = {
   viewed: 'Viewed the file',
   preview: 'Made a developer preview',
 }
-export const actionText = ({ action, kind }: Event): string =>
+export const actionText = ({ action, kind }: ActivityEvent): string =>
   t(ACTION_LABEL[action] ?? ACTION_LABEL[kind] ?? kind)
 
 /**
  * Merges the activity of this device and of the service, newest first. If the service knows when the file was created,
  * the same event of this device is left out.
  */
-export function mergeActivity(local: readonly ActivityEntry[], server: readonly Event[]): Event[] {
+export function mergeActivity(
+  local: readonly ActivityEntry[],
+  server: readonly ActivityEvent[],
+): ActivityEvent[] {
   const isCreationKnown = server.some(({ kind }) => kind === 'created')
   const own = local.filter(({ kind }) => !(isCreationKnown && kind === 'created'))
   return [...own, ...server].sort((a, b) => b.at - a.at)
 }
 
-export function filterActivity(events: readonly Event[], filter: Filter, search: string): Event[] {
+export function filterActivity(
+  events: readonly ActivityEvent[],
+  filter: ActivityFilter,
+  search: string,
+): ActivityEvent[] {
   const wanted = searchKey(search.trim())
   const kinds: readonly string[] = [...FILTERS[filter].kinds, ...FILTERS[filter].local]
   return events.filter(

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ActivityEntry, FileMeta, FolderRecord } from '../../shared/store/index.ts'
 import { filterActivity, mergeActivity } from './activity.ts'
-import { locationOf } from './location.ts'
+import { fileLocationText } from './location.ts'
 
 const folder = (id: string, parentId: string | null) =>
   ({ id, name: id.toUpperCase(), parentId }) as FolderRecord
@@ -9,7 +9,7 @@ const remote = { state: 'none', reason: 'local' } as const
 
 test('returns a file’s path below the team, as far as its folders are known', () => {
   const place = (folderId: string | null, folders: FolderRecord[]) =>
-    locationOf({ file: { trashedAt: null, folderId } as FileMeta, folders, remote, teamName: 'Team' })
+    fileLocationText({ file: { trashedAt: null, folderId } as FileMeta, folders, remote, teamName: 'Team' })
   expect(place(null, [])).toBe('Drafts')
   expect(place('b', [folder('a', null), folder('b', 'a')])).toBe('Team / A / B')
   expect(place('b', [folder('b', 'gone')])).toBe('Team / B')

@@ -1,16 +1,16 @@
 import { t } from '../../shared/i18n/index.ts'
-import type { Known } from './use-details.ts'
+import type { KnownDetails } from './use-details.ts'
 
 /** Maximum depth of folders. Faulty data may have folders that contain one another. */
 const MAX_FOLDER_DEPTH = 12
 
 /** Returns the file's location as a path, from the team to the innermost folder. */
-export function locationOf({
+export function fileLocationText({
   file,
   folders,
   remote,
   teamName,
-}: Pick<Known, 'file' | 'folders' | 'remote' | 'teamName'>): string {
+}: Pick<KnownDetails, 'file' | 'folders' | 'remote' | 'teamName'>): string {
   if (file.trashedAt !== null) return t('Trash')
   const place = remote.state === 'ok' ? remote.report.place : undefined
   if (place)

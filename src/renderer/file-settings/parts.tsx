@@ -3,7 +3,7 @@ import { tp } from '../../shared/i18n/index.ts'
 import type { StoragePart } from '../../shared/store/index.ts'
 import { EmptyState, Spinner, Switch, useT } from '../design/index.ts'
 import { formatBytes } from '../transfers/texts.ts'
-import type { Remote } from './use-details.ts'
+import type { ServiceReport } from './use-details.ts'
 
 export function Row({ label, children }: { label: string; children: ReactNode }) {
   return (
@@ -21,7 +21,7 @@ interface ToggleProps {
   onChange: (on: boolean) => void
 }
 
-export const Toggle = (props: ToggleProps) => (
+export const LabelledSwitch = (props: ToggleProps) => (
   <div className="file-toggle">
     <span>{props.label}</span>
     <Switch {...props} />
@@ -40,7 +40,7 @@ export function Section({ title, hint, children }: { title: string; hint?: strin
 }
 
 /** Explains why the information from the service is missing. */
-export function RemoteEmpty({ remote, what }: { remote: Remote; what?: 'people' }) {
+export function MissingServiceInfo({ remote, what }: { remote: ServiceReport; what?: 'people' }) {
   const t = useT()
   if (remote.state === 'loading') return <Spinner />
   if (remote.state === 'ok') return null
@@ -82,7 +82,7 @@ const STORAGE_LABEL: Record<string, string> = {
 type Part = Pick<StoragePart, 'bytes' | 'count'> & { kind: string }
 
 /** Shows how much storage each part of the file takes. */
-export function Breakdown({ parts, total }: { parts: readonly Part[]; total: number }) {
+export function StorageBreakdown({ parts, total }: { parts: readonly Part[]; total: number }) {
   const t = useT()
   const title = t('This file')
   return (
@@ -118,7 +118,7 @@ interface MeterProps {
   format?: (value: number) => string
 }
 
-export function Meter({ label, used, limit, format = String }: MeterProps) {
+export function QuotaMeter({ label, used, limit, format = String }: MeterProps) {
   const t = useT()
   const share = limit > 0 ? Math.min(1, Math.max(0, used / limit)) : 1
   return (

@@ -2,28 +2,28 @@ import { useCallback, useEffect, useState } from 'react'
 import type { FileReport } from '../../shared/cloud/records.ts'
 import type { Answer } from '../../shared/cloud/routes.ts'
 import type { FileDetails, FileMeta, FolderRecord } from '../../shared/store/index.ts'
-import { accountCall } from '../account/call.ts'
+import { requestAsUser } from '../account/call.ts'
 import type { FilesBackend } from '../files/backend.ts'
 
-export type Remote =
+export type ServiceReport =
   | { state: 'loading' }
   | { state: 'ok'; report: FileReport }
   | { state: 'none'; reason: 'signed-out' | 'local' | 'failed' }
 export type Quota = NonNullable<FileReport['quota']>
 
 /** Everything that is known about the file so far. */
-export interface Known {
+export interface KnownDetails {
   file: FileMeta
   folders: readonly FolderRecord[]
   teamName: string
   /** Storage and activity on this device. Undefined while they are being read, null if that has failed. */
   details?: FileDetails | null
-  remote: Remote
+  remote: ServiceReport
   quota: Quota | null
   branches: number | null
 }
 
-async function loadServiceReport({ fileSettings }: FilesBackend, fileKey: string): Promise<Remote> {
+async function loadServiceReport({ fileSettings }: FilesBackend, fileKey: string): Promise<ServiceReport> {
   if (!(await fileSettings.signedIn().catch(() => false))) return { state: 'none', reason: 'signed-out' }
   try {
     const report = await fileSettings.report(fileKey)
@@ -33,12 +33,12 @@ async function loadServiceReport({ fileSettings }: FilesBackend, fileKey: string
   }
 }
 
-async function loadQuota(remote: Remote): Promise<Quota | null> {
+async function loadQuota(remote: ServiceReport): Promise<Quota | null> {
   if (remote.state === 'ok' && remote.report.quota) return remote.report.quota
   // a file of another person counts towards that person's quota
   if (remote.state === 'ok' && remote.report.role !== 'owner') return null
   if (remote.state === 'none' && remote.reason === 'signed-out') return null
-  const account = await accountCall<Answer<'GET /me/usage'>>('GET', '/me/usage').catch(() => null)
+  const account = await requestAsUser<Answer<'GET /me/usage'>>('GET', '/me/usage').catch(() => null)
   if (!account) return null
   const { usage, limits } = account
   return {
@@ -56,7 +56,7 @@ async function loadQuota(remote: Remote): Promise<Quota | null> {
  * is loaded.
  */
 export function useFileDetails(backend: FilesBackend, first: FileMeta) {
-  const [known, setKnown] = useState<Known>({
+  const [known, setKnown] = useState<KnownDetails>({
     file: first,
     folders: [],
     teamName: '',
@@ -69,7 +69,7 @@ export function useFileDetails(backend: FilesBackend, first: FileMeta) {
   const { fileKey } = first
   useEffect(() => {
     let isWanted = true
-    const put = (more: Partial<Known>) => isWanted && setKnown((last) => ({ ...last, ...more }))
+    const put = (more: Partial<KnownDetails>) => isWanted && setKnown((last) => ({ ...last, ...more }))
     const skip = () => {}
     const { workspace, fileSettings, branches } = backend
     // keep fields that only the list of files has, such as the star and the time of the last view

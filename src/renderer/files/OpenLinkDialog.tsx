@@ -8,7 +8,7 @@ import {
   serverFromLink,
 } from '../../shared/shared-link.ts'
 import { Button, Dialog, TextInput, useT } from '../design/index.ts'
-import { messageOf } from '../reads.ts'
+import { errorMessageOf } from '../reads.ts'
 import { openSharedFile } from './shared.ts'
 
 interface OpenLinkDialogProps {
@@ -41,7 +41,7 @@ export function OpenLinkDialog({ onClose, onOpen, onFolder, onError }: OpenLinkD
       onOpen(opened.fileKey, intent)
       onClose()
     } catch (error) {
-      onError(t('Couldn’t open the link: {error}', { error: messageOf(error) }))
+      onError(t('Couldn’t open the link: {error}', { error: errorMessageOf(error) }))
     } finally {
       setBusy(false)
     }

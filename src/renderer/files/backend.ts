@@ -5,7 +5,7 @@
 import { canExportFile } from '../../shared/store/export-access.ts'
 import type { OrgFolderLocation, StoreClient } from '../../shared/store/index.ts'
 import { detectStoreMode, getStoreClient, thumbnailUrl } from '../../store/page/index.ts'
-import { bridge } from './desktop.ts'
+import { getBridge } from './desktop.ts'
 import { openSharedFile } from './shared.ts'
 
 /**
@@ -74,7 +74,7 @@ function createFilesBackend(store: StoreClient) {
       snapshotOf: (fileKey: string) => readCurrentDocument(store, fileKey),
       orgLibraries: store.orgLibraries,
       analytics: store.analytics,
-      fonts: bridge(),
+      fonts: getBridge(),
       identity: store.identity,
       governance: store.governance,
       plugins,
@@ -108,7 +108,7 @@ export type FilesBackend = ReturnType<typeof createFilesBackend>
 let made: FilesBackend | null = null
 
 /** Returns the backend. It is created once and shared by the whole page. */
-export async function filesBackend(): Promise<FilesBackend> {
+export async function getFilesBackend(): Promise<FilesBackend> {
   made ??= createFilesBackend(getStoreClient())
   return made
 }

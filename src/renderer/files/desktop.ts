@@ -1,11 +1,11 @@
 import type { Bridge, EditorBridge, HomeBridge, TabbarBridge, WelcomeBridge } from '../../shared/bridge.ts'
 
 /** Returns the page's connection to the main process, or undefined in a plain browser. */
-export const bridge = (): Bridge | undefined => window.quorix
+export const getBridge = (): Bridge | undefined => window.quorix
 
 /** Opens a URL in the user's own browser, where their saved passwords are available. */
-export function openOutside(url: string): void {
-  const desktop = bridge()
+export function openInBrowser(url: string): void {
+  const desktop = getBridge()
   if (desktop && 'openExternal' in desktop) desktop.openExternal(url)
   else window.open(url, '_blank', 'noopener')
 }
@@ -19,7 +19,7 @@ const bridgeForRole =
  * Functions that return the connection to the main process, typed for one kind of page. They return undefined on all
  * other pages.
  */
-export const desktopAs = {
+export const bridgeFor = {
   tabbar: bridgeForRole<TabbarBridge>('tabbar'),
   home: bridgeForRole<HomeBridge>('home'),
   editor: bridgeForRole<EditorBridge>('editor'),

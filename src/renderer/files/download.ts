@@ -20,14 +20,14 @@ export async function downloadFig(fileKey: string, turned = NOTHING_CONVERTED): 
   const missing = await files.missingImages(fileKey)
   downloadBytes(bytes, figFileName(name))
   if (missing > 0 || turned !== NOTHING_CONVERTED || seenAt !== undefined)
-    showToast({ message: savedCopyText({ missing, turned, seenAt }) })
+    showToast({ message: savedCopyMessage({ missing, turned, seenAt }) })
 }
 
 /**
  * Returns the message to show after a local copy was saved. It says what the copy lacks, such as images or the latest
  * changes, so that the user doesn't take it for complete.
  */
-export function savedCopyText({ missing, turned, unsaved, seenAt }: Omit<SavedCopy, 'path'>): string {
+export function savedCopyMessage({ missing, turned, unsaved, seenAt }: Omit<SavedCopy, 'path'>): string {
   const { brushes, paths, grids } = turned
   const sentences = [
     unsaved !== undefined &&

@@ -2,7 +2,7 @@ import { t } from '../../shared/i18n/index.ts'
 import { formatIntentParameters, type OpenIntent } from '../../shared/shared-link.ts'
 import { type StoreClient, StoreError } from '../../shared/store/index.ts'
 import { detectStoreMode, flushInPageStore } from '../../store/page/index.ts'
-import { bridge } from './desktop.ts'
+import { getBridge } from './desktop.ts'
 
 type Workspace = Pick<StoreClient['workspace'], 'recordViewed' | 'createFile'>
 
@@ -34,7 +34,7 @@ const RESPONSE_TIMEOUT_MS = 500
  * Throws an error if the service can't be reached. Call it before leaving a page: otherwise the browser would replace a
  * working page with its own error page.
  */
-export async function requireReachable(): Promise<void> {
+export async function requireServerReachable(): Promise<void> {
   const asked = fetch(location.pathname, { method: 'HEAD', cache: 'no-store' }).catch(() => {
     throw new StoreError('offline', t("Couldn't reach the server. Check your connection and try again."))
   })
@@ -48,7 +48,7 @@ const RETRY_MS = 2000
  * Resolves once the service can be reached. Used before a page reloads itself unattended, which would otherwise end on
  * the browser's error page.
  */
-export async function whenReachable(signal: AbortSignal): Promise<void> {
+export async function waitForServer(signal: AbortSignal): Promise<void> {
   const answers = () =>
     fetch(location.pathname, { method: 'HEAD', cache: 'no-store', signal }).then(
       ({ status }) => status < 500,
@@ -69,7 +69,7 @@ export async function openFileTab(
   { newTab = false, title, intent }: OpenOptions = {},
   deps: OpenDeps = {},
 ): Promise<{ existing: boolean } | undefined> {
-  const desktop = bridge()
+  const desktop = getBridge()
   if (desktop && 'nav' in desktop) {
     // the store keeps the other fields of a shared file's intent until the editor reads them
     const { nodeId, commentId, versionId } = intent ?? {}
@@ -83,7 +83,7 @@ export async function openFileTab(
     })
     return { existing: existing === true }
   }
-  if (!deps.navigate && !newTab) await requireReachable()
+  if (!deps.navigate && !newTab) await requireServerReachable()
   await deps.workspace?.recordViewed(fileKey).catch(() => {})
   if (!deps.navigate && detectStoreMode() === 'dev') await flushInPageStore().catch(() => {})
   const navigate = deps.navigate ?? navigateInBrowser
@@ -120,7 +120,7 @@ async function createDesignFile(
   editorType: 'design' | 'buzz' = 'design',
 ): Promise<string> {
   const social = editorType === 'buzz' ? 'buzz' : undefined
-  const desktop = bridge()
+  const desktop = getBridge()
   if (desktop && 'nav' in desktop) {
     const made = await desktop.nav.newFile({ ...(folderId && { folderId }), editorType: social })
     if (made) return made.fileKey

@@ -1,15 +1,15 @@
 import { type OpenIntent, parseOpenIntent, serverFromLink } from '../../shared/shared-link.ts'
 import { getStoreClient } from '../../store/page/index.ts'
-import { logInFor } from '../account/log-in.tsx'
-import { withGate } from '../account/with-gate.ts'
-import { bridge, desktopAs } from './desktop.ts'
+import { ensureLoggedIn } from '../account/log-in.tsx'
+import { retryAfterMeetingRule } from '../account/with-gate.ts'
+import { bridgeFor, getBridge } from './desktop.ts'
 import { withLinkPassword } from './link-password.tsx'
 
 /**
  * Calls `callback` for every link to a shared file that the user opens: the link in this page's own URL, and those that
  * the operating system passes to the application. Returns a function that stops this.
  */
-export function onOpenShared(
+export function onSharedFileLink(
   callback: (key: string, intent: OpenIntent, server: string | null) => void,
 ): () => void {
   const address = new URL(location.href)
@@ -22,7 +22,7 @@ export function onOpenShared(
     queueMicrotask(() => callback(key, intent, null))
   }
   return (
-    desktopAs.home()?.home.onOpenShared((message) => {
+    bridgeFor.home()?.home.onOpenShared((message) => {
       const { link = '' } = message
       callback(String(message.key), parseOpenIntent(link), serverFromLink(link))
     }) ?? (() => {})
@@ -42,9 +42,9 @@ export async function openSharedFile(
   intent?: OpenIntent,
   { server = null, ...options }: { fresh?: boolean; server?: string | null } = {},
 ): Promise<OpenedShared | null> {
-  if (!(await logInFor(server))) return null
+  if (!(await ensureLoggedIn(server))) return null
   const { multiplayer } = getStoreClient()
-  return withGate(() =>
+  return retryAfterMeetingRule(() =>
     withLinkPassword((password) => multiplayer.openShared(key, password, intent, options)),
   )
 }
@@ -54,8 +54,8 @@ export async function openSharedFile(
  * new tab shows its progress. In a plain browser the new tab downloads the file itself, because this page may be closed
  * by then.
  */
-export async function keyForTab(key: string): Promise<string> {
-  if (!bridge()) return key
+export async function sharedFileKeyForTab(key: string): Promise<string> {
+  if (!getBridge()) return key
   const { multiplayer } = getStoreClient()
   return (await multiplayer.openShared(key, undefined, undefined, { early: true })).fileKey
 }

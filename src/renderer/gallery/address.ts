@@ -9,7 +9,7 @@ export const SECTIONS = [
   { value: 'screens', label: 'Screens' },
 ] as const
 
-export interface GalleryAddress {
+export interface GalleryOptions {
   themes: 'both' | Theme
   section: string
   query: string
@@ -17,7 +17,7 @@ export interface GalleryAddress {
 }
 
 /** Reads from the URL which section, component and themes the gallery should show. */
-export function readAddress(search: string): GalleryAddress {
+export function readUrlOptions(search: string): GalleryOptions {
   const query = new URLSearchParams(search)
   const theme = query.get('theme')
   return {

@@ -15,7 +15,15 @@ export const GalleryProvider = Context.Provider
 export const useGallery = (): GalleryContext => useContext(Context)
 
 /** Shows a component's name and its samples, unless the filter excludes the name. */
-export function Comp({ name, note, children }: { name: string; note?: string; children: ReactNode }) {
+export function ComponentSamples({
+  name,
+  note,
+  children,
+}: {
+  name: string
+  note?: string
+  children: ReactNode
+}) {
   const { query } = useGallery()
   if (query && !name.toLowerCase().includes(query.toLowerCase())) return null
   return (
@@ -31,7 +39,7 @@ export function Comp({ name, note, children }: { name: string; note?: string; ch
  * A sample with a caption. By default the caption is the part of `id` after the component's name: "hover" for
  * "Button/hover".
  */
-export function Cell({
+export function SampleCell({
   id,
   label,
   width,

@@ -11,7 +11,7 @@ import {
   TooltipManager,
   useThemeRoot,
 } from '../design/index.ts'
-import { readAddress, SECTIONS } from './address.ts'
+import { readUrlOptions, SECTIONS } from './address.ts'
 import { GalleryProvider } from './context.tsx'
 import './gallery.css'
 import { ScreensSection } from './screens/index.tsx'
@@ -28,7 +28,7 @@ import { UsagesSection } from './usages/index.tsx'
 export default function Gallery() {
   const theme = useThemeRoot()
   const locale = useLocale()
-  const [address] = useState(() => readAddress(location.search))
+  const [address] = useState(() => readUrlOptions(location.search))
   const [themes, setThemes] = useState(address.themes)
   const [section, setSection] = useState(address.section)
   const [query, setQuery] = useState(address.query)

@@ -2,7 +2,7 @@
  * Converts a computed CSS colour such as "rgb(13, 153, 255)" to "#0d99ff". Transparent colours get two more digits for
  * alpha. Any other text is returned unchanged.
  */
-export function toHex(color: string): string {
+export function cssColorToHex(color: string): string {
   const number = String.raw`(\d+(?:\.\d+)?)`
   const form = new RegExp(`^rgba?\\(${number}, ${number}, ${number}(?:, ${number})?\\)$`)
   const [, r, g, b, a = '1'] = form.exec(color) ?? []

@@ -9,7 +9,7 @@ import {
   SegmentedControl,
   useT,
 } from '../design/index.ts'
-import { useBrowser } from './browser.ts'
+import { useFileBrowser } from './browser.ts'
 
 /** If the bar is narrower than this, its buttons show icons instead of text. In px. */
 const NARROW_BAR_PX = 740
@@ -18,7 +18,7 @@ const NARROW_PATH_BAR_PX = 860
 /** If the bar is narrower than this, the blue "New design file" button also shows only its icon. In px. */
 const VERY_NARROW_BAR_PX = 480
 
-export function Bar({ title, children }: { title: ReactNode; children?: ReactNode }) {
+export function ListBar({ title, children }: { title: ReactNode; children?: ReactNode }) {
   const bar = useRef<HTMLDivElement>(null)
   const narrow = typeof title === 'string' ? NARROW_BAR_PX : NARROW_PATH_BAR_PX
   // a container query would be simpler, but it ignores the interface's scale when the page has just opened
@@ -50,9 +50,9 @@ interface SortAndLayoutProps {
   layout: 'grid' | 'list'
 }
 
-export function SortAndLayout({ shown, entries, onSelect, layout }: SortAndLayoutProps) {
+export function SortAndLayoutControls({ shown, entries, onSelect, layout }: SortAndLayoutProps) {
   const t = useT()
-  const browser = useBrowser()
+  const browser = useFileBrowser()
   return (
     <>
       <MenuButton
@@ -96,7 +96,7 @@ export const BarButton = ({ icon, label, tooltip = label, onClick }: BarButtonPr
 )
 
 /** Buttons to import files and to create design and Social files, for locations that can contain new files. */
-export function FileButtons({
+export function NewFileButtons({
   onImport,
   onNew,
   onNewSocial,

@@ -2,18 +2,18 @@ import { tp } from '../../shared/i18n/index.ts'
 import { useT } from '../design/index.ts'
 import { OpenLinkDialog } from '../files/OpenLinkDialog.tsx'
 import { JoinDialog } from './account/JoinDialog.tsx'
-import { type Browser, useBrowser, useBrowserState } from './browser.ts'
+import { type FileBrowserModel, useFileBrowser, useFileBrowserState } from './browser.ts'
 import { createFolder } from './commands.ts'
 import { ConfirmDialog, NameDialog, NewFolderDialog } from './dialogs.tsx'
 import type { HomeTargets } from './items.ts'
 import { guarded, showError } from './messages.ts'
 import { MoveDialog } from './organizations/MoveDialog.tsx'
-import { slots } from './slots.ts'
+import { homeSlots } from './slots.ts'
 
 /** Returns the name of the item if there is only one, otherwise the number of items. */
-function describeTargets(browser: Browser, { files, folders }: HomeTargets): string {
+function describeTargets(browser: FileBrowserModel, { files, folders }: HomeTargets): string {
   const count = files.length + folders.length
-  const name = files[0] ? browser.known(files[0])?.name : browser.shown.index.get(folders[0])?.name
+  const name = files[0] ? browser.findShownFile(files[0])?.name : browser.shown.index.get(folders[0])?.name
   return count === 1 && name ? `“${name}”` : tp(count, '1 item', '{n} items')
 }
 
@@ -21,9 +21,12 @@ function describeTargets(browser: Browser, { files, folders }: HomeTargets): str
  * Returns the id of the folder that contains all given items, or null for the top level. Returns undefined if they are
  * in different folders.
  */
-function commonParentId(browser: Browser, { files, folders }: HomeTargets): string | null | undefined {
+function commonParentId(
+  browser: FileBrowserModel,
+  { files, folders }: HomeTargets,
+): string | null | undefined {
   const parents = new Set([
-    ...files.map((fileKey) => browser.known(fileKey)?.folderId),
+    ...files.map((fileKey) => browser.findShownFile(fileKey)?.folderId),
     ...folders.map((id) => browser.shown.index.get(id)?.parentId),
   ])
   return parents.size === 1 ? [...parents][0] : undefined
@@ -32,8 +35,8 @@ function commonParentId(browser: Browser, { files, folders }: HomeTargets): stri
 /** Renders the dialog that is currently open, if any. */
 export function BrowserDialogs() {
   const t = useT()
-  const browser = useBrowser()
-  const dialog = useBrowserState(({ state }) => state.dialog)
+  const browser = useFileBrowser()
+  const dialog = useFileBrowserState(({ state }) => state.dialog)
   if (!dialog) return null
   const { live } = browser.shown
   const onClose = () => browser.set({ dialog: null })
@@ -51,7 +54,7 @@ export function BrowserDialogs() {
     case 'open-link':
       return (
         <OpenLinkDialog
-          onOpen={(fileKey, intent) => void browser.openLinked(fileKey, intent)}
+          onOpen={(fileKey, intent) => void browser.openLinkedFile(fileKey, intent)}
           onFolder={(folderId) => void browser.goToFolder(folderId)}
           onError={showError}
           onClose={onClose}
@@ -116,6 +119,6 @@ export function BrowserDialogs() {
         />
       )
     case 'file-settings':
-      return slots.FileSettings ? <slots.FileSettings file={dialog.file} onClose={onClose} /> : null
+      return homeSlots.FileSettings ? <homeSlots.FileSettings file={dialog.file} onClose={onClose} /> : null
   }
 }

@@ -11,15 +11,15 @@ import {
 import type { BrowseSort } from '../../shared/store/index.ts'
 import { useLocale } from '../boot/locale.ts'
 import { type ListColumn, ListHeader, useT, VirtualList } from '../design/index.ts'
-import { useBrowser } from './browser.ts'
+import { useFileBrowser } from './browser.ts'
 import type { WorkspaceData } from './data.ts'
 import type { FolderIndex } from './folders.ts'
-import { cardGrid, GAP, type ItemGrid, LIST_ROW, MARGIN } from './grid.ts'
-import { Card, Row } from './Item.tsx'
+import { computeCardGrid, GAP, type ItemGrid, LIST_ROW, MARGIN } from './grid.ts'
+import { ItemCard, ItemRow } from './Item.tsx'
 import { dateColumn, type HomeItem } from './items.ts'
-import { useKeptFocus } from './keep-focus.ts'
+import { useFocusAfterRemoval } from './keep-focus.ts'
 import { startMarquee } from './marquee.ts'
-import { columnSort, type HomeLocation, locationKey, viewOf } from './places.ts'
+import { type HomeLocation, locationKey, sortAfterHeaderClick, sortViewOf } from './places.ts'
 
 interface CollectionProps {
   location: HomeLocation
@@ -46,7 +46,7 @@ const scrollPositions = new Map<string, number>()
 export function Collection({ location, items, layout, sort, index, data }: CollectionProps) {
   const t = useT()
   const locale = useLocale()
-  const browser = useBrowser()
+  const browser = useFileBrowser()
   const frame = useRef<HTMLDivElement>(null)
   const [width, setWidth] = useState(lastListWidth)
   useLayoutEffect(() => {
@@ -62,13 +62,13 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
     return () => sizes.disconnect()
   }, [])
 
-  const grid = useMemo(() => cardGrid(width), [width])
+  const grid = useMemo(() => computeCardGrid(width), [width])
   const columns = layout === 'grid' ? grid.columns : 1
   const rowHeight = layout === 'grid' ? grid.rowHeight : LIST_ROW
   const viewport = () => frame.current?.querySelector<HTMLElement>('.ds-scroll-viewport')
 
   const focusWantedItem = useCallback(() => {
-    const id = browser.wanted
+    const id = browser.itemToFocus
     const at = id === null ? -1 : browser.shown.ids.indexOf(id)
     const view = frame.current?.querySelector<HTMLElement>('.ds-scroll-viewport')
     if (id === null || at < 0 || !view) return
@@ -79,21 +79,21 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
     const element = frame.current?.querySelector<HTMLElement>(`[data-id="${CSS.escape(id)}"]`)
     // the item appears one animation frame after scrolling, so try again then
     if (!element) return void requestAnimationFrame(focusWantedItem)
-    browser.wanted = null
+    browser.itemToFocus = null
     if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
   }, [browser, columns, rowHeight])
 
   // the arrow keys need the number of columns, and commands scroll to items with `focusWantedItem`
   useLayoutEffect(() => {
     browser.shown.columns = columns
-    browser.shown.reach = focusWantedItem
+    browser.shown.focusWantedItem = focusWantedItem
   }, [browser, columns, focusWantedItem])
   // a newly created item is in the list only after the next load, so try again whenever the items change
   useEffect(() => {
-    if (browser.wanted !== null) focusWantedItem()
+    if (browser.itemToFocus !== null) focusWantedItem()
   }, [browser, items, focusWantedItem])
 
-  const keptFocus = useKeptFocus(browser, items)
+  const keptFocus = useFocusAfterRemoval(browser, items)
 
   const key = locationKey(location)
   useLayoutEffect(() => {
@@ -118,7 +118,7 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
     (row: number) => {
       if (layout === 'list') {
         const item = items[row]
-        return item && <Row key={item.id} item={item} fields={fields} place={placeOf(item)} sort={sort} />
+        return item && <ItemRow key={item.id} item={item} fields={fields} place={placeOf(item)} sort={sort} />
       }
       return (
         <div
@@ -126,7 +126,7 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
           style={{ gridTemplateColumns: `repeat(${columns}, ${grid.cardWidth}px)` }}
         >
           {items.slice(row * columns, (row + 1) * columns).map((item) => (
-            <Card
+            <ItemCard
               key={item.id}
               item={item}
               sort={sort}
@@ -142,7 +142,7 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
     [items, layout, columns, grid.cardWidth, fields, placeOf, sort, showsPlace, inTrash, index, previews],
   )
 
-  const view = viewOf(location)
+  const view = sortViewOf(location)
   /** Whether the last drag drew a selection box. The click event that follows must not clear the selection then. */
   const hasDrawnBox = useRef(false)
   const handlePointerDown = (event: PointerEvent<HTMLElement>) => {
@@ -186,7 +186,7 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
           columns={fields}
           sort={headerSortOf(sort)}
           onSort={(column) => {
-            const next = view && columnSort(view, sort, column)
+            const next = view && sortAfterHeaderClick(view, sort, column)
             if (next) void browser.setSort(next)
           }}
         />

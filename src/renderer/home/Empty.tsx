@@ -1,7 +1,7 @@
 import { useAccount } from '../account/use-account.ts'
 import { EmptyState, useT } from '../design/index.ts'
-import { useBrowser } from './browser.ts'
-import { run } from './commands.ts'
+import { useFileBrowser } from './browser.ts'
+import { runCommand } from './commands.ts'
 import type { HomeLocation } from './places.ts'
 
 interface FailedProps {
@@ -12,7 +12,7 @@ interface FailedProps {
 }
 
 /** Shown instead of a list that couldn't be loaded. */
-export function Failed({ title, body, onRetry }: FailedProps) {
+export function LoadFailed({ title, body, onRetry }: FailedProps) {
   const t = useT()
   return (
     <EmptyState
@@ -26,7 +26,7 @@ export function Failed({ title, body, onRetry }: FailedProps) {
 }
 
 /** Shown when the filter hides all items of a location. */
-export function FilteredOut({ onShowAll }: { onShowAll: () => void }) {
+export function NoFilterMatches({ onShowAll }: { onShowAll: () => void }) {
   const t = useT()
   return (
     <EmptyState
@@ -49,13 +49,13 @@ interface EmptyProps {
 }
 
 /** Explains why a location shows no items, and offers a button that helps, such as "New design file". */
-export function Empty({ location, isGone, error, filtered, onRetry }: EmptyProps) {
+export function EmptyLocation({ location, isGone, error, filtered, onRetry }: EmptyProps) {
   const t = useT()
-  const browser = useBrowser()
+  const browser = useFileBrowser()
   const signedIn = Boolean(useAccount().state?.user)
   const commandButton = (label: string, id: string) => ({
     label: t(label),
-    onClick: () => void run(browser, id, { files: [], folders: [] }),
+    onClick: () => void runCommand(browser, id, { files: [], folders: [] }),
   })
   const newFile = commandButton('New design file', 'new-file')
 
@@ -65,11 +65,11 @@ export function Empty({ location, isGone, error, filtered, onRetry }: EmptyProps
         size="page"
         icon="24.folder"
         title={t('This folder is in trash or was deleted')}
-        action={{ label: t('Go to All folders'), onClick: () => browser.go({ kind: 'folders' }) }}
+        action={{ label: t('Go to All folders'), onClick: () => browser.goToLocation({ kind: 'folders' }) }}
       />
     )
-  if (error) return <Failed body={error} onRetry={onRetry} />
-  if (filtered) return <FilteredOut onShowAll={() => browser.set({ filter: 'all' })} />
+  if (error) return <LoadFailed body={error} onRetry={onRetry} />
+  if (filtered) return <NoFilterMatches onShowAll={() => browser.set({ filter: 'all' })} />
   switch (location.kind) {
     case 'recents':
       return (

@@ -2,31 +2,37 @@ import { lazy, useEffect, useLayoutEffect, useMemo, useState } from 'react'
 import { getStoreClient } from '../../store/page/index.ts'
 import { ContextMenu, Spinner } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
-import { desktopAs } from '../files/desktop.ts'
-import { onOpenShared } from '../files/shared.ts'
-import { followInvitation } from './account/JoinDialog.tsx'
+import { bridgeFor } from '../files/desktop.ts'
+import { onSharedFileLink } from '../files/shared.ts'
+import { handleInvitationLink } from './account/JoinDialog.tsx'
 import { useSessionNotices } from './account/sessions.ts'
 import { BrowserDialogs } from './BrowserDialogs.tsx'
-import { Browser, BrowserContext, type HomeMenu, useBrowser, useBrowserState } from './browser.ts'
+import {
+  FileBrowserContext,
+  FileBrowserModel,
+  type HomeMenu,
+  useFileBrowser,
+  useFileBrowserState,
+} from './browser.ts'
 import { Collection } from './Collection.tsx'
-import { menuState, placeMenu } from './commands.ts'
+import { enabledMenuCommands, openEmptySpaceMenu } from './commands.ts'
 import { useWorkspaceData, type WorkspaceData } from './data.ts'
 import { DropTarget } from './drops.tsx'
-import { Empty } from './Empty.tsx'
+import { EmptyLocation } from './Empty.tsx'
 import { FolderIndex } from './folders.ts'
 import './home.css'
 import { type HomeFilter, listItems } from './items.ts'
-import { handleKey, onMenuCommand } from './keys.ts'
-import { Arriving } from './later.tsx'
-import { tell } from './messages.ts'
-import { PlaceBar } from './PlaceBar.tsx'
-import { locationKey, newFileFolder, sortOf } from './places.ts'
+import { handleKey, handleMenuCommand } from './keys.ts'
+import { LazyPage } from './later.tsx'
+import { showMessage } from './messages.ts'
+import { LocationBar } from './PlaceBar.tsx'
+import { folderForNewFiles, locationKey, sortOrderOf } from './places.ts'
 import { SharedFiles } from './SharedFiles.tsx'
 import { Sidebar } from './Sidebar.tsx'
-import { inOrder } from './selection.ts'
-import { slots } from './slots.ts'
+import { sortInListOrder } from './selection.ts'
+import { homeSlots } from './slots.ts'
 import { TopBar } from './TopBar.tsx'
-import { followTabHistory } from './tab-history.ts'
+import { connectTabHistory } from './tab-history.ts'
 
 interface FileBrowserProps {
   backend: FilesBackend
@@ -37,26 +43,26 @@ interface FileBrowserProps {
 
 /** The home page: a sidebar with all locations, and the contents of the current location next to it. */
 export function FileBrowser({ backend, first, onReady }: FileBrowserProps) {
-  const [browser] = useState(() => new Browser(backend))
+  const [browser] = useState(() => new FileBrowserModel(backend))
   // must run before the first location is loaded, because it may restore another one from the browser tab's history
-  useLayoutEffect(() => followTabHistory(browser), [browser])
+  useLayoutEffect(() => connectTabHistory(browser), [browser])
   useExternalRequests(browser)
-  useSessionNotices(backend, tell)
+  useSessionNotices(backend, showMessage)
   return (
-    <BrowserContext value={browser}>
+    <FileBrowserContext value={browser}>
       <FileBrowserScreen first={first} onReady={onReady} />
       <BrowserDialogs />
       <CurrentMenu />
-    </BrowserContext>
+    </FileBrowserContext>
   )
 }
 
 function FileBrowserScreen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
-  const browser = useBrowser()
-  const location = useBrowserState((now) => now.location)
-  const filter = useBrowserState((now) => now.state.filter)
-  const space = useBrowserState((now) => now.state.space)
-  const returns = useBrowserState((now) => now.state.returns)
+  const browser = useFileBrowser()
+  const location = useFileBrowserState((now) => now.location)
+  const filter = useFileBrowserState((now) => now.state.filter)
+  const space = useFileBrowserState((now) => now.state.space)
+  const returns = useFileBrowserState((now) => now.state.returns)
   const { workspace, onReconnect } = browser.backend
   const live = useWorkspaceData(workspace, location, onReconnect, first)
   const { data } = live
@@ -67,7 +73,7 @@ function FileBrowserScreen({ first, onReady }: Omit<FileBrowserProps, 'backend'>
   const place = waits ? (data.location ?? location) : location
   const files = arrived || waits ? data.files : NO_FILES
   const index = useMemo(() => new FolderIndex(data.folders), [data.folders])
-  const sort = useMemo(() => sortOf(place, data.prefs), [place, data.prefs])
+  const sort = useMemo(() => sortOrderOf(place, data.prefs), [place, data.prefs])
   const layout = data.prefs?.browse.layout ?? 'grid'
 
   const listing = useMemo(
@@ -102,7 +108,7 @@ function FileBrowserScreen({ first, onReady }: Omit<FileBrowserProps, 'backend'>
   // items that left the list are no longer selected, except for a new item that the list doesn't contain yet
   useEffect(() => {
     const { selection } = browser.state
-    const kept = inOrder(ids, selection.ids)
+    const kept = sortInListOrder(ids, selection.ids)
     if (
       kept.length < selection.ids.length &&
       arrived &&
@@ -115,7 +121,7 @@ function FileBrowserScreen({ first, onReady }: Omit<FileBrowserProps, 'backend'>
   const lastSpace = data.prefs?.browse.space
   useEffect(() => {
     const isUntouched = browser.state.space === 'local' && browser.state.history.length === 1
-    if (lastSpace && lastSpace !== 'local' && isUntouched) browser.enterSpace(lastSpace)
+    if (lastSpace && lastSpace !== 'local' && isUntouched) browser.replaceSpace(lastSpace)
   }, [browser, lastSpace === undefined])
 
   // the main process now sends requests that it has kept until the page is ready, such as a link to open
@@ -123,14 +129,14 @@ function FileBrowserScreen({ first, onReady }: Omit<FileBrowserProps, 'backend'>
     if (data.ready) onReady()
   }, [data.ready, onReady])
 
-  const Space = space === 'local' ? undefined : slots.OrganizationSpace
-  if (!data.ready) return <Waiting />
+  const Space = space === 'local' ? undefined : homeSlots.OrganizationSpace
+  if (!data.ready) return <LoadingSpinner />
   if (Space)
     return (
       <div className="home">
-        <Arriving fallback={<Waiting />}>
+        <LazyPage fallback={<LoadingSpinner />}>
           <Space orgId={space} teamName={data.workspace?.teamName ?? ''} prefs={data.prefs} />
-        </Arriving>
+        </LazyPage>
       </div>
     )
   return (
@@ -141,19 +147,19 @@ function FileBrowserScreen({ first, onReady }: Omit<FileBrowserProps, 'backend'>
         onContextMenu={(event) => {
           const target = event.target as Element
           if (target.closest('.home-content') && !target.closest('[data-collection-item], button'))
-            placeMenu(browser, event)
+            openEmptySpaceMenu(browser, event)
         }}
       >
         <TopBar />
         {place.kind === 'brands' ? (
-          <Arriving fallback={<Waiting />}>
+          <LazyPage fallback={<LoadingSpinner />}>
             <div className="home-brands">
               <Brands returns={returns} />
             </div>
-          </Arriving>
+          </LazyPage>
         ) : (
           <>
-            <PlaceBar
+            <LocationBar
               location={place}
               index={index}
               sort={sort}
@@ -161,7 +167,7 @@ function FileBrowserScreen({ first, onReady }: Omit<FileBrowserProps, 'backend'>
               filters={kinds}
               isEmpty={everything.length === 0}
             />
-            <DropTarget dest={newFileFolder(place)} filesOnly className="home-content">
+            <DropTarget dest={folderForNewFiles(place)} filesOnly className="home-content">
               {(over) => (
                 <>
                   {place.kind === 'shared' ? (
@@ -176,7 +182,7 @@ function FileBrowserScreen({ first, onReady }: Omit<FileBrowserProps, 'backend'>
                       data={data}
                     />
                   ) : (
-                    <Empty
+                    <EmptyLocation
                       location={place}
                       isGone={arrived && place.kind === 'folder' && index.hidden(place.folderId)}
                       error={data.error}
@@ -205,19 +211,19 @@ const NEW_ITEM_DELAY_MS = 1000
 const itemKindOf = (item: ReturnType<typeof listItems>[number]): HomeFilter =>
   item.kind === 'folder' ? 'folders' : item.file.editorType === 'buzz' ? 'social' : 'design'
 
-export const Waiting = () => (
+export const LoadingSpinner = () => (
   <div className="home-waiting">
     <Spinner size={24} />
   </div>
 )
 
 function CurrentMenu() {
-  const menu = useBrowserState(({ state }) => state.menu)
+  const menu = useFileBrowserState(({ state }) => state.menu)
   return menu && <MenuWithFocus menu={menu} />
 }
 
 function MenuWithFocus({ menu }: { menu: HomeMenu }) {
-  const browser = useBrowser()
+  const browser = useFileBrowser()
   const [opener] = useState(() => document.activeElement as HTMLElement | null)
   return (
     <ContextMenu
@@ -238,27 +244,27 @@ function MenuWithFocus({ menu }: { menu: HomeMenu }) {
 /**
  * Listens for keyboard shortcuts, commands of the application's menu bar, and requests from links and other windows.
  */
-function useExternalRequests(browser: Browser): void {
+function useExternalRequests(browser: FileBrowserModel): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => handleKey(browser, event)
     window.addEventListener('keydown', onKeyDown)
-    const desktop = desktopAs.home()
+    const desktop = bridgeFor.home()
     const stops = [
       () => window.removeEventListener('keydown', onKeyDown),
-      followInvitation(browser),
-      onOpenShared((key, intent, server) => void browser.openShared(key, intent, server)),
+      handleInvitationLink(browser),
+      onSharedFileLink((key, intent, server) => void browser.openShared(key, intent, server)),
       desktop?.home.onReveal((what) =>
-        'fileKey' in what ? void browser.reveal(what.fileKey) : void browser.goToFolder(what.folderId),
+        'fileKey' in what ? void browser.revealFile(what.fileKey) : void browser.goToFolder(what.folderId),
       ),
       // opening a file changes Recents without an event, so reload the list when the page becomes visible again
       desktop?.home.onState(({ visible }) => visible && browser.shown.live.reload()),
       // the store handles requests in order, so after its response a name that was just entered is saved, too
       desktop?.home.onFlush(async () => void (await getStoreClient().workspace.getPrefs())),
-      desktop?.menu.onCommand(({ id }) => onMenuCommand(browser, id)),
+      desktop?.menu.onCommand(({ id }) => handleMenuCommand(browser, id)),
     ]
     let told = ''
     const tell = () => {
-      const enabled = menuState(browser)
+      const enabled = enabledMenuCommands(browser)
       if (JSON.stringify(enabled) === told) return
       told = JSON.stringify(enabled)
       desktop?.menu.setState({ enabled })

@@ -1,8 +1,8 @@
 import { memo, useEffect, useRef } from 'react'
 import type { FolderRecord } from '../../shared/store/index.ts'
 import { FolderGlyph, Icon, SidebarItem, useT } from '../design/index.ts'
-import { useBrowser, useBrowserState } from './browser.ts'
-import { sidebarFolderMenu } from './commands.ts'
+import { useFileBrowser, useFileBrowserState } from './browser.ts'
+import { openSidebarFolderMenu } from './commands.ts'
 import { DropTarget } from './drops.tsx'
 import type { FolderIndex } from './folders.ts'
 import { folderItemId } from './items.ts'
@@ -24,11 +24,11 @@ export const FolderTree = memo(function FolderTree({ index, parent, depth }: Fol
 
 function FolderBranch({ index, folder, depth }: { index: FolderIndex; folder: FolderRecord; depth: number }) {
   const t = useT()
-  const browser = useBrowser()
-  const current = useBrowserState(
+  const browser = useFileBrowser()
+  const current = useFileBrowserState(
     ({ location }) => location.kind === 'folder' && location.folderId === folder.id,
   )
-  const open = useBrowserState(({ state }) => state.expanded.has(folder.id))
+  const open = useFileBrowserState(({ state }) => state.expanded.has(folder.id))
   const hasFolders = index.children(folder.id).length > 0
   const row = useRef<HTMLLIElement>(null)
   // scroll to a newly created folder, which may be outside the visible part of the sidebar
@@ -63,8 +63,8 @@ function FolderBranch({ index, folder, depth }: { index: FolderIndex; folder: Fo
               indent={depth - 1}
               selected={current}
               dropTarget={over}
-              onClick={() => browser.go({ kind: 'folder', folderId: folder.id })}
-              onContextMenu={(event) => sidebarFolderMenu(browser, event, folder)}
+              onClick={() => browser.goToLocation({ kind: 'folder', folderId: folder.id })}
+              onContextMenu={(event) => openSidebarFolderMenu(browser, event, folder)}
             />
             {hasFolders && (
               <button

@@ -14,24 +14,24 @@ import {
   ListRow,
   useT,
 } from '../design/index.ts'
-import { useBrowser, useBrowserState } from './browser.ts'
-import { itemsMenu, renameItem, run } from './commands.ts'
+import { useFileBrowser, useFileBrowserState } from './browser.ts'
+import { finishRenaming, openListItemMenu, runCommand } from './commands.ts'
 import type { WorkspaceData } from './data.ts'
-import { DropTarget, startDrag } from './drops.tsx'
+import { DropTarget, startItemDrag } from './drops.tsx'
 import type { HomeItem } from './items.ts'
-import { clickSelect } from './selection.ts'
-import { slots } from './slots.ts'
-import { ItemTime, itemTime } from './times.tsx'
+import { selectionAfterClick } from './selection.ts'
+import { homeSlots } from './slots.ts'
+import { ItemTime, sortDateOf } from './times.tsx'
 
 /** Returns the selection state and the event handlers that cards and rows share. */
 function useItemHandlers(item: HomeItem) {
-  const browser = useBrowser()
-  const selected = useBrowserState((now) => now.isSelected(item.id))
-  const renaming = useBrowserState((now) => now.state.renaming === item.id)
-  const isStop = useBrowserState((now) => now.tabStop === item.id)
+  const browser = useFileBrowser()
+  const selected = useFileBrowserState((now) => now.isSelected(item.id))
+  const renaming = useFileBrowserState((now) => now.state.renaming === item.id)
+  const isStop = useFileBrowserState((now) => now.focusableItemId === item.id)
   const onSelect = (event: MouseEvent | KeyboardEvent) => {
     const how = { shift: event.shiftKey, meta: isToggleModifier(event) }
-    browser.set({ selection: clickSelect(browser.state.selection, browser.shown.ids, item.id, how) })
+    browser.set({ selection: selectionAfterClick(browser.state.selection, browser.shown.ids, item.id, how) })
   }
   return {
     browser,
@@ -43,8 +43,8 @@ function useItemHandlers(item: HomeItem) {
       draggable: !renaming,
       onSelect,
       onOpen: () => browser.open(item),
-      onContextMenu: (event: MouseEvent) => itemsMenu(browser, event, item),
-      onDragStart: (event: DragEvent) => startDrag(browser, event, item),
+      onContextMenu: (event: MouseEvent) => openListItemMenu(browser, event, item),
+      onDragStart: (event: DragEvent) => startItemDrag(browser, event, item),
       // handles only the space bar; `handleKey` handles Enter for the whole window, because it opens all selected items
       onKeyDown: (event: KeyboardEvent) => {
         if (event.key !== ' ' || event.target !== event.currentTarget) return
@@ -52,7 +52,7 @@ function useItemHandlers(item: HomeItem) {
         onSelect(event)
       },
     },
-    onRename: (name: string | null) => void renameItem(browser, item, name),
+    onRename: (name: string | null) => void finishRenaming(browser, item, name),
   }
 }
 
@@ -61,7 +61,7 @@ function useItemHandlers(item: HomeItem) {
  * cloud service. Returns null as long as there is none.
  */
 function useThumbnail(item: HomeItem): string | null {
-  const { backend } = useBrowser()
+  const { backend } = useFileBrowser()
   const file = item.kind === 'file' ? item.file : null
   const own = file && backend.thumbnailUrl(file)
   const path = !own && file?.cloud?.key ? `/files/${file.cloud.key}/thumbnail?v=${file.updatedAt}` : null
@@ -90,21 +90,22 @@ interface CardProps {
   previews: WorkspaceData['previews'] extends ReadonlyMap<string, infer Files> ? Files | undefined : never
 }
 
-export const Card = memo(function Card({ item, sort, place, inTrash, folders, previews }: CardProps) {
+export const ItemCard = memo(function Card({ item, sort, place, inTrash, folders, previews }: CardProps) {
   // renders the card again when the language changes
   useLocale()
   const { browser, renaming, common, onRename } = useItemHandlers(item)
   const picture = useThumbnail(item)
-  const starred = useBrowserState(
+  const starred = useFileBrowserState(
     ({ shown }) =>
       item.kind === 'folder' && shown.live.data.prefs?.starred.folders.includes(item.folder.id) === true,
   )
-  const branches = slots.useBranches?.(item.kind === 'file' ? item.file : null)
-  const mainName = slots.useMainName?.(item.kind === 'file' ? item.file : null)
+  const branches = homeSlots.useBranches?.(item.kind === 'file' ? item.file : null)
+  const mainName = homeSlots.useMainName?.(item.kind === 'file' ? item.file : null)
   const star = (targets: { files?: string[]; folders?: string[] }) =>
     inTrash
       ? undefined
-      : (on: boolean) => void run(browser, on ? 'star' : 'unstar', { files: [], folders: [], ...targets })
+      : (on: boolean) =>
+          void runCommand(browser, on ? 'star' : 'unstar', { files: [], folders: [], ...targets })
 
   if (item.kind === 'file') {
     const { file } = item
@@ -159,7 +160,7 @@ interface RowProps {
   sort: BrowseSort
 }
 
-export const Row = memo(function Row({ item, fields, place, sort }: RowProps) {
+export const ItemRow = memo(function Row({ item, fields, place, sort }: RowProps) {
   const t = useT()
   const { renaming, common, onRename } = useItemHandlers(item)
   const picture = useThumbnail(item)
@@ -193,7 +194,7 @@ export const Row = memo(function Row({ item, fields, place, sort }: RowProps) {
           </>
         ),
         place,
-        date: itemTime(item, sort) ? <ItemTime item={item} sort={sort} bare /> : '–',
+        date: sortDateOf(item, sort) ? <ItemTime item={item} sort={sort} bare /> : '–',
       }}
     />
   )

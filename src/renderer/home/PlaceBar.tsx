@@ -1,14 +1,14 @@
 import type { BrowseSort } from '../../shared/store/index.ts'
 import { Breadcrumb, Button, FolderGlyph, type MenuEntry, useT } from '../design/index.ts'
-import { Bar, BarButton, FileButtons, SortAndLayout } from './Bar.tsx'
-import { useBrowser, useBrowserState } from './browser.ts'
-import { run } from './commands.ts'
+import { BarButton, ListBar, NewFileButtons, SortAndLayoutControls } from './Bar.tsx'
+import { useFileBrowser, useFileBrowserState } from './browser.ts'
+import { runCommand } from './commands.ts'
 import type { FolderIndex } from './folders.ts'
 import type { HomeFilter } from './items.ts'
-import { type HomeLocation, locationTitle, offeredSorts, type SortKey, viewOf } from './places.ts'
+import { type HomeLocation, locationTitle, offeredSorts, type SortKey, sortViewOf } from './places.ts'
 
 /** The sort orders and their names in the menu. */
-export const SORTS: Record<SortKey, string> = {
+export const SORT_NAMES: Record<SortKey, string> = {
   alphabetical: 'Name',
   'last-modified': 'Last modified',
   'last-viewed': 'Last viewed',
@@ -33,12 +33,12 @@ interface PlaceBarProps {
 }
 
 /** The bar above the file list: the location's name or path, the sort menu, and buttons to create files and folders. */
-export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: PlaceBarProps) {
+export function LocationBar({ location, index, sort, layout, filters, isEmpty }: PlaceBarProps) {
   const t = useT()
-  const browser = useBrowser()
-  const filter = useBrowserState(({ state }) => state.filter)
-  const view = viewOf(location)
-  const act = (id: string) => void run(browser, id, { files: [], folders: [] })
+  const browser = useFileBrowser()
+  const filter = useFileBrowserState(({ state }) => state.filter)
+  const view = sortViewOf(location)
+  const act = (id: string) => void runCommand(browser, id, { files: [], folders: [] })
 
   const path = location.kind === 'folder' ? index.path(location.folderId) : []
   const [newest, oldest] =
@@ -47,7 +47,7 @@ export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: Pl
     { header: t('Sort by') },
     ...(view ? offeredSorts(view) : []).map((key) => ({
       id: `sort:${key}`,
-      label: t(SORTS[key]),
+      label: t(SORT_NAMES[key]),
       checked: key === sort.key,
       radio: true,
     })),
@@ -67,7 +67,8 @@ export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: Pl
         ]
       : []),
   ]
-  const shown = filter === 'all' ? t(SORTS[sort.key]) : `${t(FILTER_NAMES[filter])} · ${t(SORTS[sort.key])}`
+  const shown =
+    filter === 'all' ? t(SORT_NAMES[sort.key]) : `${t(FILTER_NAMES[filter])} · ${t(SORT_NAMES[sort.key])}`
   const choose = (id: string) => {
     const [what, value] = id.split(':') as [string, string]
     if (what === 'sort') void browser.setSort({ key: value as SortKey, order: 'default' })
@@ -87,15 +88,19 @@ export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: Pl
               icon: <FolderGlyph color={color} />,
             })),
           ]}
-          onNavigate={(id) => browser.go(id ? { kind: 'folder', folderId: id } : { kind: 'folders' })}
+          onNavigate={(id) =>
+            browser.goToLocation(id ? { kind: 'folder', folderId: id } : { kind: 'folders' })
+          }
         />
       </div>
     ) : (
       locationTitle(location, index.all as never)
     )
   return (
-    <Bar title={title}>
-      {!isEmpty && <SortAndLayout shown={shown} entries={entries} onSelect={choose} layout={layout} />}
+    <ListBar title={title}>
+      {!isEmpty && (
+        <SortAndLayoutControls shown={shown} entries={entries} onSelect={choose} layout={layout} />
+      )}
       {location.kind === 'trash' && !isEmpty && (
         <Button size="large" onClick={() => act('empty-trash')}>
           {t('Empty trash…')}
@@ -105,12 +110,12 @@ export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: Pl
         <BarButton icon="24.folder" label={t('New folder')} onClick={() => act('new-folder')} />
       )}
       {(location.kind === 'folder' || location.kind === 'drafts' || location.kind === 'recents') && (
-        <FileButtons
+        <NewFileButtons
           onImport={() => act('import')}
           onNew={() => act('new-file')}
           onNewSocial={() => act('new-social-file')}
         />
       )}
-    </Bar>
+    </ListBar>
   )
 }

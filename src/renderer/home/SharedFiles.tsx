@@ -14,8 +14,8 @@ import {
   useNow,
   useT,
 } from '../design/index.ts'
-import { useBrowser } from './browser.ts'
-import { Failed } from './Empty.tsx'
+import { useFileBrowser } from './browser.ts'
+import { LoadFailed } from './Empty.tsx'
 import { errorText } from './messages.ts'
 import { useOrgData } from './organizations/live.ts'
 
@@ -23,7 +23,7 @@ import { useOrgData } from './organizations/live.ts'
 export function SharedFiles() {
   const t = useT()
   const locale = useLocale()
-  const browser = useBrowser()
+  const browser = useFileBrowser()
   const { shared, notifications } = browser.backend
   const { data, error, reload } = useOrgData(
     browser.backend,
@@ -52,7 +52,7 @@ export function SharedFiles() {
     [t, locale],
   )
 
-  if (error) return <Failed body={errorText(error)} onRetry={reload} />
+  if (error) return <LoadFailed body={errorText(error)} onRetry={reload} />
   if (!data)
     return (
       <div className="home-waiting">

@@ -1,16 +1,16 @@
 import { memo, useState } from 'react'
 import type { ListedFile } from '../../shared/store/index.ts'
 import { useAccount } from '../account/use-account.ts'
-import { hasBrands } from '../brands/repo.ts'
+import { isBrandLibraryAvailable } from '../brands/repo.ts'
 import { FileKindIcon, IconButton, ScrollArea, SidebarHeader, SidebarItem, useT } from '../design/index.ts'
-import { useBrowser, useBrowserState } from './browser.ts'
-import { sidebarFileMenu } from './commands.ts'
+import { useFileBrowser, useFileBrowserState } from './browser.ts'
+import { openSidebarFileMenu } from './commands.ts'
 import { DropTarget } from './drops.tsx'
 import { FolderTree } from './FolderTree.tsx'
 import type { FolderIndex } from './folders.ts'
-import { enterList } from './keys.ts'
+import { focusFileList } from './keys.ts'
 import { SpaceButton } from './organizations/SpaceButton.tsx'
-import { walk } from './walk.ts'
+import { handleSidebarArrowKey } from './walk.ts'
 
 const LOCATIONS = [
   ['recents', '24.recent', 'Recents'],
@@ -31,8 +31,8 @@ interface SidebarProps {
 /** The sidebar with all locations, starred files and folders. The arrow keys move through all its entries. */
 export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: SidebarProps) {
   const t = useT()
-  const browser = useBrowser()
-  const place = useBrowserState(({ location }) => location.kind)
+  const browser = useFileBrowser()
+  const place = useFileBrowserState(({ location }) => location.kind)
   const signedIn = Boolean(useAccount().state?.user)
   const [showsStarred, setShowsStarred] = useState(true)
   const [showsFolders, setShowsFolders] = useState(true)
@@ -44,14 +44,14 @@ export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: 
       label={t(label)}
       selected={place === kind}
       dropTarget={over}
-      onClick={() => browser.go({ kind })}
+      onClick={() => browser.goToLocation({ kind })}
     />
   )
   return (
     <nav
       className="home-sidebar"
       aria-label={t('Places')}
-      onKeyDown={(event) => walk(event, () => enterList(browser))}
+      onKeyDown={(event) => handleSidebarArrowKey(event, () => focusFileList(browser))}
       // After a mouse click the arrow keys should move through the file list, so the sidebar gives up the focus.
       // Dialogs that its buttons have opened keep theirs.
       onClick={({ detail, currentTarget, target }) => {
@@ -69,7 +69,7 @@ export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: 
       <ScrollArea className="home-places">
         <div className="home-places-list">
           {LOCATIONS.filter(([kind]) =>
-            kind === 'shared' ? signedIn : kind !== 'brands' || hasBrands(),
+            kind === 'shared' ? signedIn : kind !== 'brands' || isBrandLibraryAvailable(),
           ).map((each) =>
             each[0] === 'drafts' ? (
               <DropTarget key="drafts" dest={null}>
@@ -93,7 +93,7 @@ export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: 
                     }
                     label={file.name}
                     onClick={() => void browser.openFiles([file.fileKey])}
-                    onContextMenu={(event) => sidebarFileMenu(browser, event, file)}
+                    onContextMenu={(event) => openSidebarFileMenu(browser, event, file)}
                   />
                 ))}
             </section>

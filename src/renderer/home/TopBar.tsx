@@ -6,37 +6,37 @@ import { AccountButton } from '../account/AccountButton.tsx'
 import { useAccount } from '../account/use-account.ts'
 import { IconButton, SearchField, useT } from '../design/index.ts'
 import { openSharedFile } from '../files/shared.ts'
-import { attempt } from '../reads.ts'
+import { runOrShowError } from '../reads.ts'
 import { DeveloperButton } from './account/DeveloperButton.tsx'
 import { NotificationsBell } from './account/NotificationsBell.tsx'
-import { type Browser, useBrowser, useBrowserState } from './browser.ts'
-import { enterList } from './keys.ts'
-import { tell } from './messages.ts'
-import { slots } from './slots.ts'
+import { type FileBrowserModel, useFileBrowser, useFileBrowserState } from './browser.ts'
+import { focusFileList } from './keys.ts'
+import { showMessage } from './messages.ts'
+import { homeSlots } from './slots.ts'
 
 /**
  * Opens the organisation or file that a notification is about. `fileKey` is the file's key at the cloud service, not
  * that of its local copy.
  */
-async function openNotification(browser: Browser, item: NotificationItem) {
+async function openNotification(browser: FileBrowserModel, item: NotificationItem) {
   const { fileKey } = item
   const inside = joinedOrganizationOf(item)
   if (inside) {
     const { orgId, place } = inside
-    await attempt(async () => {
+    await runOrShowError(async () => {
       // the user may have left the organisation since the notification was sent
       const isIn = (await browser.backend.org.orgs.list()).some(({ id }) => id === orgId)
       if (isIn) await browser.switchSpace(orgId, place)
-      else tell({ message: t('You’re no longer in this organization') })
+      else showMessage({ message: t('You’re no longer in this organization') })
     })
     return
   }
   if (!fileKey) return
   const intent = parseOpenIntent(notificationLink(item) ?? '')
-  await attempt(
+  await runOrShowError(
     async () => {
       const opened = await openSharedFile(fileKey, intent)
-      if (opened) await browser.openLinked(opened.fileKey, intent)
+      if (opened) await browser.openLinkedFile(opened.fileKey, intent)
     },
     { as: (error) => t('Couldn’t open the link: {error}', { error }) },
   )
@@ -45,11 +45,11 @@ async function openNotification(browser: Browser, item: NotificationItem) {
 /** The bar at the top of the home page, with Back, Forward, search, notifications and account. */
 export function TopBar() {
   const t = useT()
-  const browser = useBrowser()
-  const text = useBrowserState(({ state }) => state.text)
+  const browser = useFileBrowser()
+  const text = useFileBrowserState(({ state }) => state.text)
   const person = useAccount().state?.user
-  const canGoBack = useBrowserState(({ state }) => state.at > 0)
-  const canGoForward = useBrowserState(({ state }) => state.at < state.history.length - 1)
+  const canGoBack = useFileBrowserState(({ state }) => state.at > 0)
+  const canGoForward = useFileBrowserState(({ state }) => state.at < state.history.length - 1)
   return (
     <header className="home-topbar">
       <IconButton
@@ -74,9 +74,9 @@ export function TopBar() {
         aria-label={t('Search files and folders')}
         placeholder={t('Search files and folders')}
         value={text}
-        onChange={(next) => browser.onSearch(next)}
-        onSubmit={() => enterList(browser)}
-        onExit={(reason) => reason === 'tab' && enterList(browser)}
+        onChange={(next) => browser.setSearchText(next)}
+        onSubmit={() => focusFileList(browser)}
+        onExit={(reason) => reason === 'tab' && focusFileList(browser)}
       />
       <span className="home-topbar-end">
         <DeveloperButton />
@@ -85,10 +85,10 @@ export function TopBar() {
             service={browser.backend.notifications}
             userId={person.id}
             onOpen={(item) => void openNotification(browser, item)}
-            onSettings={slots.openSettings && (() => slots.openSettings?.('notifications'))}
+            onSettings={homeSlots.openSettings && (() => homeSlots.openSettings?.('notifications'))}
           />
         )}
-        <AccountButton onSettings={slots.openSettings && (() => slots.openSettings?.('account'))} />
+        <AccountButton onSettings={homeSlots.openSettings && (() => homeSlots.openSettings?.('account'))} />
       </span>
     </header>
   )

@@ -5,7 +5,7 @@ import { hasViewerRole } from '../../shared/store/multiplayer.ts'
 import { ContextMenu, type MenuEntry, showToast } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { BranchesDialog } from '../files/branches/BranchesDialog.tsx'
-import { fileOfBranch } from '../files/branches/branch-file.ts'
+import { ensureBranchFile } from '../files/branches/branch-file.ts'
 import { openFile } from '../files/open.ts'
 import { branchSwitchMenu } from './branches.ts'
 import { NameDialog } from './dialogs.tsx'
@@ -35,7 +35,7 @@ class BranchCounts {
     branches.watch(({ type }) => type !== 'branch.main-changed' && this.#scheduleRead())
   }
 
-  of = (fileKey: string): number => this.#counts.get(fileKey) ?? 0
+  countOf = (fileKey: string): number => this.#counts.get(fileKey) ?? 0
 
   subscribe = (listener: () => void): (() => void) => {
     this.#listeners.add(listener)
@@ -94,7 +94,7 @@ class MainFileNames {
     })
   }
 
-  of = (fileKey: string): string | undefined => this.#names.get(fileKey)
+  nameOf = (fileKey: string): string | undefined => this.#names.get(fileKey)
 
   subscribe = (listener: () => void): (() => void) => {
     this.#listeners.add(listener)
@@ -120,7 +120,7 @@ class MainFileNames {
  * Connects the cards of files with their branches. Returns hooks for the cards, and a component that shows the branch
  * menu and its dialogs.
  */
-export function branchSwitcher({ branches, workspace, fileSettings }: FilesBackend) {
+export function createBranchSwitcher({ branches, workspace, fileSettings }: FilesBackend) {
   const counts = new BranchCounts(branches)
   const names = new MainFileNames(workspace)
   let ask: (asked: OpenBranchDialog | null) => void = () => {}
@@ -155,7 +155,7 @@ export function branchSwitcher({ branches, workspace, fileSettings }: FilesBacke
   function useBranches(file: ListedFile | null) {
     const fileKey = file?.fileKey
     useEffect(() => (fileKey ? counts.show(fileKey) : undefined), [fileKey])
-    const count = useSyncExternalStore(counts.subscribe, () => (fileKey ? counts.of(fileKey) : 0))
+    const count = useSyncExternalStore(counts.subscribe, () => (fileKey ? counts.countOf(fileKey) : 0))
     if (!file || count === 0) return undefined
     return { count, onMenu: (event: MouseEvent<HTMLElement>) => void open(event, file) }
   }
@@ -165,7 +165,7 @@ export function branchSwitcher({ branches, workspace, fileSettings }: FilesBacke
     useEffect(() => {
       if (main) names.read(main)
     }, [main])
-    const name = useSyncExternalStore(names.subscribe, () => (main ? names.of(main) : undefined))
+    const name = useSyncExternalStore(names.subscribe, () => (main ? names.nameOf(main) : undefined))
     return name || undefined
   }
 
@@ -191,7 +191,9 @@ export function branchSwitcher({ branches, workspace, fileSettings }: FilesBacke
       )
     }
     const goTo = (branch: BranchRecord | null) =>
-      branch ? go(branch.name, () => fileOfBranch(branches, branch)) : go(main.name, async () => main.fileKey)
+      branch
+        ? go(branch.name, () => ensureBranchFile(branches, branch))
+        : go(main.name, async () => main.fileKey)
     if (show === 'create')
       return (
         <NameDialog

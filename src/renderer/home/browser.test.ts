@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { currentToast, dismissToast } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
-import { Browser } from './browser.ts'
-import { move, run, runMenuCommand, trashSelected } from './commands.ts'
-import { EMPTY } from './data.ts'
+import { FileBrowserModel } from './browser.ts'
+import { moveItems, runCommand, runMenuCommand, trashSelected } from './commands.ts'
+import { EMPTY_WORKSPACE } from './data.ts'
 import { FolderIndex } from './folders.ts'
 import { handleKey } from './keys.ts'
 
@@ -36,22 +36,22 @@ const folder = (id: string, parentId: string | null = null) => ({
   _clk: {},
 })
 
-let browser: Browser
+let browser: FileBrowserModel
 beforeEach(() => {
   calls.length = 0
   for (let toast = currentToast(); toast; toast = currentToast()) dismissToast(toast.id)
-  browser = new Browser({ workspace } as unknown as FilesBackend)
+  browser = new FileBrowserModel({ workspace } as unknown as FilesBackend)
 })
 
 test('typing a search adds one entry to the history, and clearing it goes back', () => {
-  browser.go({ kind: 'drafts' })
-  browser.go({ kind: 'trash' })
+  browser.goToLocation({ kind: 'drafts' })
+  browser.goToLocation({ kind: 'trash' })
   browser.step(-1)
-  browser.onSearch('a')
-  browser.onSearch('ab')
+  browser.setSearchText('a')
+  browser.setSearchText('ab')
   expect(browser.state.history.map(({ kind }) => kind)).toEqual(['recents', 'drafts', 'search'])
   expect(browser.location).toEqual({ kind: 'search', text: 'ab' })
-  browser.onSearch(' ')
+  browser.setSearchText(' ')
   expect(browser.location).toEqual({ kind: 'drafts' })
 })
 
@@ -60,11 +60,11 @@ test('revealing a file selects it in its folder or in Trash, and selects the mai
     ['branch', { kind: 'folder', folderId: 'work' }, 'file:main'],
     ['old', { kind: 'trash' }, 'file:old'],
   ] as const) {
-    await browser.reveal(key)
+    await browser.revealFile(key)
     expect(browser.location).toEqual(place)
     expect(browser.state.selection).toEqual({ ids: [id], anchor: id })
   }
-  await browser.reveal('nothing')
+  await browser.revealFile('nothing')
   expect(browser.location).toEqual({ kind: 'trash' })
 })
 
@@ -76,9 +76,9 @@ test('the Delete key in Trash asks for confirmation, and the sidebar’s menus s
   expect(calls).toEqual([])
   expect(browser.state.dialog).toEqual({ kind: 'delete-forever', targets: { files: ['old'], folders: [] } })
   const targets = { files: [], folders: ['work'] }
-  await run(browser, 'trash', targets)
+  await runCommand(browser, 'trash', targets)
   expect(calls).toEqual([['trash', targets]])
-  await run(browser, 'open', targets)
+  await runCommand(browser, 'open', targets)
   expect(browser.location).toEqual({ kind: 'folder', folderId: 'work' })
 })
 
@@ -89,9 +89,9 @@ test('moving skips items that are already in the folder, and Undo returns each i
     { fileKey: 'b', folderId: 'inner' },
     { fileKey: 'c', folderId: 'top' },
   ]
-  browser.shown.live.data = { ...EMPTY, files: files as never }
+  browser.shown.live.data = { ...EMPTY_WORKSPACE, files: files as never }
   const targets = { files: ['a', 'b', 'c'], folders: ['inner', 'top'] }
-  expect(await move(browser, targets, 'top')).toBe(true)
+  expect(await moveItems(browser, targets, 'top')).toBe(true)
   expect(calls).toEqual([
     ['moveFiles', ['a', 'b'], 'top'],
     ['updateFolder', 'inner', { parentId: 'top' }],
@@ -106,7 +106,7 @@ test('moving skips items that are already in the folder, and Undo returns each i
     ['updateFolder', 'inner', { parentId: 'work' }],
   ])
   calls.length = 0
-  expect(await move(browser, { files: ['c'], folders: [] }, 'top')).toBe(false)
+  expect(await moveItems(browser, { files: ['c'], folders: [] }, 'top')).toBe(false)
   expect(calls).toEqual([])
 })
 

@@ -9,10 +9,10 @@ import type { OpenIntent } from '../../shared/shared-link.ts'
 import type { BrowseSort, ListedFile } from '../../shared/store/index.ts'
 import type { MenuEntry } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
-import { desktopAs } from '../files/desktop.ts'
+import { bridgeFor } from '../files/desktop.ts'
 import { newDesignFile, openFile } from '../files/open.ts'
 import { openSharedFile } from '../files/shared.ts'
-import { EMPTY, type LiveWorkspace } from './data.ts'
+import { EMPTY_WORKSPACE, type LiveWorkspace } from './data.ts'
 import { FolderIndex } from './folders.ts'
 import {
   fileItemId,
@@ -20,10 +20,10 @@ import {
   type HomeFilter,
   type HomeItem,
   type HomeTargets,
-  selectedTargets,
+  targetsOfItemIds,
 } from './items.ts'
-import { errorText, guarded, showError, tell } from './messages.ts'
-import { type HomeLocation, locationKey, newFileFolder, viewOf } from './places.ts'
+import { errorText, guarded, showError, showMessage } from './messages.ts'
+import { folderForNewFiles, type HomeLocation, locationKey, sortViewOf } from './places.ts'
 import { EMPTY_SELECTION, type HomeSelection } from './selection.ts'
 
 export type HomeDialog =
@@ -67,7 +67,7 @@ export interface BrowserState {
 }
 
 /** What the page currently shows. `FileBrowser` updates these values after each render. */
-export interface Shown {
+export interface ShownContents {
   location: HomeLocation
   live: LiveWorkspace
   index: FolderIndex
@@ -78,38 +78,38 @@ export interface Shown {
   /** Number of cards per row, or 1 for a list. */
   columns: number
   /** Scrolls to the item whose id is in `Browser.wanted` and focuses it, if the list contains it. */
-  reach: () => void
+  focusWantedItem: () => void
 }
 
-export type Places = Pick<BrowserState, 'space' | 'history' | 'at'>
+export type LocationHistory = Pick<BrowserState, 'space' | 'history' | 'at'>
 
 export interface TabHistory {
   /** Saves the current location in the browser tab's history: as a new entry, or in place of the current one. */
-  note(isNew: boolean): void
+  saveLocation(isNew: boolean): void
   go(by: 1 | -1): void
 }
 
-export const START: HomeLocation = { kind: 'recents' }
+export const FIRST_LOCATION: HomeLocation = { kind: 'recents' }
 const firstLocationOf = (space: string): HomeLocation =>
-  space === 'local' ? START : { kind: 'all-projects' }
+  space === 'local' ? FIRST_LOCATION : { kind: 'all-projects' }
 /** Maximum number of files to open at once. Opening more is more likely a mistake than intended. */
 const MAX_FILES_TO_OPEN = 20
 
-export class Browser {
+export class FileBrowserModel {
   readonly backend: FilesBackend
-  shown: Shown = {
-    location: START,
-    live: { data: EMPTY, reload() {}, setPrefs() {}, expect() {} },
+  shown: ShownContents = {
+    location: FIRST_LOCATION,
+    live: { data: EMPTY_WORKSPACE, reload() {}, setPrefs() {}, showExpectedChange() {} },
     index: new FolderIndex([]),
     items: [],
     ids: [],
     sort: { key: 'last-viewed', order: 'default' },
     layout: 'grid',
     columns: 1,
-    reach() {},
+    focusWantedItem() {},
   }
   #state: BrowserState = {
-    history: [START],
+    history: [FIRST_LOCATION],
     at: 0,
     text: '',
     selection: EMPTY_SELECTION,
@@ -149,7 +149,7 @@ export class Browser {
   }
 
   get location(): HomeLocation {
-    return this.#state.history[this.#state.at] ?? START
+    return this.#state.history[this.#state.at] ?? FIRST_LOCATION
   }
 
   isSelected(id: string): boolean {
@@ -161,15 +161,15 @@ export class Browser {
   /**
    * The selected items, for shortcuts and the menu bar. Selected items that the current list doesn't show are left out.
    */
-  get targets(): HomeTargets {
-    return selectedTargets(this.shown.ids.filter((id) => this.isSelected(id)))
+  get selectedItems(): HomeTargets {
+    return targetsOfItemIds(this.shown.ids.filter((id) => this.isSelected(id)))
   }
 
   /**
    * Prepares to select the result of a slow action. Returns a function that selects items, but does nothing if the user
    * has changed the selection in the meantime.
    */
-  selectLater(): (ids: readonly string[]) => void {
+  prepareSelection(): (ids: readonly string[]) => void {
     const { selection } = this.#state
     return (ids) => {
       if (this.#state.selection !== selection) return
@@ -179,7 +179,7 @@ export class Browser {
   }
 
   /** Id of the only item in the list that the Tab key can focus. */
-  get tabStop(): string | undefined {
+  get focusableItemId(): string | undefined {
     const { anchor, ids } = this.#state.selection
     const { ids: shown } = this.shown
     return [anchor, ids[0]].find((id) => id != null && shown.includes(id)) ?? shown[0]
@@ -200,12 +200,12 @@ export class Browser {
   }
 
   /** Id of an item to focus as soon as the list contains it, for example after opening the item's folder. */
-  wanted: string | null = null
+  itemToFocus: string | null = null
 
   focusItem(id: string): void {
     const reach = () => {
-      this.wanted = id
-      this.shown.reach()
+      this.itemToFocus = id
+      this.shown.focusWantedItem()
     }
     reach()
     // if a text field disappears with this change, it takes the focus with it, so set the focus again
@@ -213,7 +213,7 @@ export class Browser {
   }
 
   /** Returns a file's record, if the file is in the current list or starred. */
-  known(fileKey: string): ListedFile | undefined {
+  findShownFile(fileKey: string): ListedFile | undefined {
     const { files, starredFiles } = this.shown.live.data
     const is = (file: ListedFile) => file.fileKey === fileKey
     return files.find(is) ?? starredFiles.find(is)
@@ -221,7 +221,7 @@ export class Browser {
 
   // going to another location
 
-  go(location: HomeLocation): void {
+  goToLocation(location: HomeLocation): void {
     const { history, at } = this.#state
     const text = location.kind === 'search' ? location.text : ''
     if (locationKey(location) === locationKey(this.location))
@@ -232,7 +232,7 @@ export class Browser {
       ...this.#stateForNewLocation(text),
       expanded: this.#expandedFoldersFor(location),
     })
-    this.tab?.note(true)
+    this.tab?.saveLocation(true)
   }
 
   /** Returns the folders to expand in the sidebar, so that the folder of a location is visible there. */
@@ -255,7 +255,7 @@ export class Browser {
   }
 
   /** Shows a location from a saved history. Nothing is selected, and no filter is active. */
-  show(places: Places): void {
+  show(places: LocationHistory): void {
     const place = places.history[places.at]
     this.set({ ...places, ...this.#stateForNewLocation(place?.kind === 'search' ? place.text : '') })
   }
@@ -264,33 +264,33 @@ export class Browser {
    * Replaces the current space with another one: the user's own files, or an organisation. The user can't go back to
    * the previous space.
    */
-  enterSpace(space: string, place: HomeLocation = firstLocationOf(space)): void {
+  replaceSpace(space: string, place: HomeLocation = firstLocationOf(space)): void {
     this.show({ space, history: [place], at: 0 })
-    this.tab?.note(false)
+    this.tab?.saveLocation(false)
   }
 
   async switchSpace(space: string, place?: HomeLocation): Promise<void> {
     if (space === this.#state.space) {
-      if (place) this.go(place)
+      if (place) this.goToLocation(place)
       return
     }
     const first = place ?? (space === 'local' ? { kind: 'drafts' } : firstLocationOf(space))
     this.show({ space, history: [first], at: 0 })
-    this.tab?.note(true)
-    await this.keepSpace()
+    this.tab?.saveLocation(true)
+    await this.saveSpace()
   }
 
   /** Saves which space is shown, so that the home page opens with it next time. */
-  keepSpace(): Promise<void> {
+  saveSpace(): Promise<void> {
     return this.#saveDisplaySettings({ space: this.#state.space })
   }
 
   #stateForNewLocation(text: string): Partial<BrowserState> {
-    this.wanted = null
+    this.itemToFocus = null
     return { text, selection: EMPTY_SELECTION, renaming: null, filter: 'all' }
   }
 
-  onSearch(text: string): void {
+  setSearchText(text: string): void {
     if (!text.trim()) {
       this.set({ text })
       return this.leaveSearch()
@@ -306,7 +306,7 @@ export class Browser {
       // continuing to type keeps the filter; a new search starts without one
       filter: kept === at ? filter : 'all',
     })
-    this.tab?.note(kept !== at)
+    this.tab?.saveLocation(kept !== at)
   }
 
   leaveSearch(): void {
@@ -314,7 +314,7 @@ export class Browser {
     const { history, at, space } = this.#state
     const before = at > 0 ? history.slice(0, at) : [firstLocationOf(space)]
     this.set({ history: before, at: before.length - 1, ...this.#stateForNewLocation('') })
-    this.tab?.note(false)
+    this.tab?.saveLocation(false)
   }
 
   // opening files and folders
@@ -323,8 +323,8 @@ export class Browser {
     if (this.shown.location.kind === 'trash') {
       const message =
         item.kind === 'file' ? t('Restore this file to open it') : t('Restore this folder to open it')
-      tell({ message })
-    } else if (item.kind === 'folder') this.go({ kind: 'folder', folderId: item.folder.id })
+      showMessage({ message })
+    } else if (item.kind === 'folder') this.goToLocation({ kind: 'folder', folderId: item.folder.id })
     else void this.openFiles([item.file.fileKey])
   }
 
@@ -335,16 +335,16 @@ export class Browser {
     if (first && this.shown.location.kind === 'trash') this.open(first)
     else if (files.length > 0) void this.openFiles(files)
     // this folder may come from the sidebar, so it needn't be in the current list
-    else if (folders[0]) this.go({ kind: 'folder', folderId: folders[0] })
+    else if (folders[0]) this.goToLocation({ kind: 'folder', folderId: folders[0] })
   }
 
   async openFiles(fileKeys: readonly string[], newTab = false): Promise<void> {
     if (fileKeys.length > MAX_FILES_TO_OPEN)
       return showError(t('Up to {n} files can be opened at once.', { n: MAX_FILES_TO_OPEN }))
     // in a plain browser the first file replaces this page, so the others are opened before it
-    const order = desktopAs.home() ? [...fileKeys] : [...fileKeys].reverse()
+    const order = bridgeFor.home() ? [...fileKeys] : [...fileKeys].reverse()
     for (const fileKey of order) {
-      const options = { title: this.known(fileKey)?.name, newTab: newTab || fileKey !== fileKeys[0] }
+      const options = { title: this.findShownFile(fileKey)?.name, newTab: newTab || fileKey !== fileKeys[0] }
       await guarded(() => openFile(fileKey, options, { workspace: this.workspace }))
     }
   }
@@ -360,7 +360,7 @@ export class Browser {
    * Trash is never used.
    */
   #folderForNewItems(): string | null {
-    const folderId = newFileFolder(this.location)
+    const folderId = folderForNewFiles(this.location)
     return folderId !== null && this.shown.index.hidden(folderId) ? null : folderId
   }
 
@@ -368,7 +368,7 @@ export class Browser {
     return this.#folderForNewItems()
   }
 
-  async reveal(fileKey: string): Promise<void> {
+  async revealFile(fileKey: string): Promise<void> {
     try {
       let file = await this.workspace.getFile(fileKey)
       // lists don't contain branches, so show the main file instead
@@ -384,7 +384,7 @@ export class Browser {
         : file.folderId === null
           ? { kind: 'drafts' }
           : { kind: 'folder', folderId: file.folderId }
-      this.go(place)
+      this.goToLocation(place)
       const id = fileItemId(file.fileKey)
       this.select([id])
       this.focusItem(id)
@@ -399,7 +399,7 @@ export class Browser {
       const folders = await this.workspace.listFolders()
       const folder = folders.find(({ id }) => id === folderId)
       if (!folder) return showError(t('This folder isn’t here any more'))
-      this.go(folder.trashedAt ? { kind: 'trash' } : { kind: 'folder', folderId })
+      this.goToLocation(folder.trashedAt ? { kind: 'trash' } : { kind: 'folder', folderId })
     } catch (error) {
       showError(error)
     }
@@ -409,16 +409,16 @@ export class Browser {
    * Opens the file on this device that a link leads to. If the file is in Trash, shows it there; if it no longer
    * exists, shows a message.
    */
-  async openLinked(fileKey: string, intent: OpenIntent): Promise<void> {
+  async openLinkedFile(fileKey: string, intent: OpenIntent): Promise<void> {
     const file = await this.workspace.getFile(fileKey).catch(() => null)
-    if (!file || file.trashedAt) return this.reveal(fileKey)
+    if (!file || file.trashedAt) return this.revealFile(fileKey)
     await guarded(() => openFile(fileKey, { title: file.name, intent }, { workspace: this.workspace }))
   }
 
   async openShared(key: string, intent: OpenIntent, server: string | null = null): Promise<void> {
     try {
       const opened = await openSharedFile(key, intent, { server })
-      if (opened) await this.openLinked(opened.fileKey, intent)
+      if (opened) await this.openLinkedFile(opened.fileKey, intent)
     } catch (error) {
       showError(t('Couldn’t open the shared file: {error}', { error: errorText(error) }))
     }
@@ -427,7 +427,7 @@ export class Browser {
   // display settings, which are saved
 
   async setSort(sort: BrowseSort): Promise<void> {
-    const view = viewOf(this.shown.location)
+    const view = sortViewOf(this.shown.location)
     if (view) await this.#saveDisplaySettings({ sorts: { ...this.#prefs?.browse.sorts, [view]: sort } })
   }
 
@@ -454,17 +454,17 @@ export class Browser {
   }
 }
 
-export const BrowserContext = createContext<Browser | null>(null)
+export const FileBrowserContext = createContext<FileBrowserModel | null>(null)
 
-export function useBrowser(): Browser {
-  const browser = useContext(BrowserContext)
+export function useFileBrowser(): FileBrowserModel {
+  const browser = useContext(FileBrowserContext)
   if (!browser) throw new Error('There is no file browser around this component')
   return browser
 }
 
 /** Returns a value from the browser's state. The component renders again only when this value changes. */
-export function useBrowserState<T>(pick: (browser: Browser) => T): T {
-  const browser = useBrowser()
+export function useFileBrowserState<T>(pick: (browser: FileBrowserModel) => T): T {
+  const browser = useFileBrowser()
   const latest = useRef(pick)
   latest.current = pick
   const read = () => latest.current(browser)

@@ -3,65 +3,69 @@ import type { MouseEvent } from 'react'
 import { outdatedCopiesMessage } from '../../shared/export/lacking.ts'
 import { t } from '../../shared/i18n/index.ts'
 import type { CopyAge, FileMeta, FolderRecord, ListedFile } from '../../shared/store/index.ts'
-import { desktopAs } from '../files/desktop.ts'
-import { downloadFig, savedCopyText } from '../files/download.ts'
+import { bridgeFor } from '../files/desktop.ts'
+import { downloadFig, savedCopyMessage } from '../files/download.ts'
 import { openFileTab } from '../files/open.ts'
-import type { Browser } from './browser.ts'
-import { doImport } from './imports.ts'
-import { fileItemId, folderItemId, type HomeItem, type HomeTargets, selectedTargets } from './items.ts'
-import { blankMenu, itemMenu } from './menus.ts'
-import { guarded, showError, tell, tellWhile } from './messages.ts'
-import { type ActionContext, moveTo, moveToTrash } from './moves.ts'
+import type { FileBrowserModel } from './browser.ts'
+import { chooseAndImportFiles } from './imports.ts'
+import { fileItemId, folderItemId, type HomeItem, type HomeTargets, targetsOfItemIds } from './items.ts'
+import { emptySpaceMenu, itemMenu } from './menus.ts'
+import { guarded, showError, showMessage, showMessageWhile } from './messages.ts'
+import { type ActionContext, moveToFolder, moveToTrash } from './moves.ts'
 import type { HomeLocation } from './places.ts'
-import { contextSelect } from './selection.ts'
-import { slots } from './slots.ts'
+import { selectionForContextMenu } from './selection.ts'
+import { homeSlots } from './slots.ts'
 
 const EXPORT_RESTRICTED_TEXT = 'The owner of this file doesn’t allow viewers to copy or export it.'
 
-const actionContext = (browser: Browser): ActionContext => ({
+const actionContext = (browser: FileBrowserModel): ActionContext => ({
   workspace: browser.workspace,
   files: browser.shown.live.data.files,
   folders: browser.shown.index,
 })
 
-const includesOrganisationFiles = (browser: Browser, { files }: HomeTargets): boolean =>
-  files.some((fileKey) => browser.known(fileKey)?.space)
+const includesOrganisationFiles = (browser: FileBrowserModel, { files }: HomeTargets): boolean =>
+  files.some((fileKey) => browser.findShownFile(fileKey)?.space)
 
-async function moveItemsToTrash(browser: Browser, targets: HomeTargets): Promise<void> {
-  const select = browser.selectLater()
+async function moveItemsToTrash(browser: FileBrowserModel, targets: HomeTargets): Promise<void> {
+  const select = browser.prepareSelection()
   if (await moveToTrash(actionContext(browser), targets)) select([])
 }
 
 /** Moves the selected items to Trash. If they are already there, asks the user whether to delete them forever. */
-export async function trashSelected(browser: Browser): Promise<void> {
-  const targets = browser.targets
+export async function trashSelected(browser: FileBrowserModel): Promise<void> {
+  const targets = browser.selectedItems
   if (targets.files.length + targets.folders.length === 0) return
   if (browser.shown.location.kind === 'trash') browser.set({ dialog: { kind: 'delete-forever', targets } })
   else await moveItemsToTrash(browser, targets)
 }
 
-export const move = (browser: Browser, targets: HomeTargets, destination: string | null) =>
-  moveTo(actionContext(browser), targets, destination)
+export const moveItems = (browser: FileBrowserModel, targets: HomeTargets, destination: string | null) =>
+  moveToFolder(actionContext(browser), targets, destination)
 
-async function copyLink(browser: Browser, { files, folders }: HomeTargets): Promise<void> {
+async function copyLink(browser: FileBrowserModel, { files, folders }: HomeTargets): Promise<void> {
   try {
     await navigator.clipboard.writeText(await linkOf(browser, files[0], folders[0]))
-    tell({ message: t('Link copied to clipboard') })
+    showMessage({ message: t('Link copied to clipboard') })
   } catch {
     showError(t('Couldn’t copy the link'))
   }
 }
 
-async function linkOf(browser: Browser, fileKey: string | undefined, folderId: string | undefined) {
+async function linkOf(browser: FileBrowserModel, fileKey: string | undefined, folderId: string | undefined) {
   if (fileKey === undefined) return `quorixv2://folder/${folderId}`
   // a local file key is useless on other devices, so copy the file's shared link if it has one
   const info = await browser.backend.fileSettings.info(fileKey).catch(() => null)
   return info?.link || `quorixv2://file/${fileKey}`
 }
 
-async function setStarred(browser: Browser, { files, folders }: HomeTargets, on: boolean): Promise<void> {
+async function setStarred(
+  browser: FileBrowserModel,
+  { files, folders }: HomeTargets,
+  on: boolean,
+): Promise<void> {
   const { live } = browser.shown
-  live.expect((data) => ({
+  live.showExpectedChange((data) => ({
     ...data,
     files: data.files.map((file) => (files.includes(file.fileKey) ? { ...file, starred: on } : file)),
   }))
@@ -72,20 +76,20 @@ async function setStarred(browser: Browser, { files, folders }: HomeTargets, on:
   live.reload()
 }
 
-async function canExportAll(browser: Browser, files: readonly string[]): Promise<boolean> {
+async function canExportAll(browser: FileBrowserModel, files: readonly string[]): Promise<boolean> {
   const allowed = await Promise.all(files.map((fileKey) => browser.backend.exportAccess(fileKey)))
   return allowed.every(Boolean)
 }
 
-async function duplicateFiles(browser: Browser, files: readonly string[]): Promise<void> {
+async function duplicateFiles(browser: FileBrowserModel, files: readonly string[]): Promise<void> {
   const { workspace, shown } = browser
-  const select = browser.selectLater()
+  const select = browser.prepareSelection()
   await guarded(async () => {
     if (!(await canExportAll(browser, files))) throw new Error(EXPORT_RESTRICTED_TEXT)
     const copies: (FileMeta & CopyAge)[] = []
     for (const fileKey of files) {
       // duplicating first gets recent changes by others, which can take a while
-      const copy = await tellWhile(t('Duplicating…'), workspace.duplicateFile(fileKey))
+      const copy = await showMessageWhile(t('Duplicating…'), workspace.duplicateFile(fileKey))
       // add the copy to Recents, where the user expects to see it, although it hasn't been opened yet
       if (shown.location.kind === 'recents') await workspace.recordViewed(copy.fileKey)
       copies.push(copy)
@@ -93,56 +97,60 @@ async function duplicateFiles(browser: Browser, files: readonly string[]): Promi
     if (shown.location.kind === 'recents') shown.live.reload()
     select(copies.map(({ fileKey }) => fileItemId(fileKey)))
     const message = outdatedCopiesMessage(copies)
-    if (message) tell({ message })
+    if (message) showMessage({ message })
   })
 }
 
-async function convertToSocial(browser: Browser, fileKey: string): Promise<void> {
+async function convertToSocial(browser: FileBrowserModel, fileKey: string): Promise<void> {
   const { convertOnOpen } = browser.backend
   await guarded(async () => {
-    const name = browser.known(fileKey)?.name ?? (await browser.workspace.getFile(fileKey)).name
+    const name = browser.findShownFile(fileKey)?.name ?? (await browser.workspace.getFile(fileKey)).name
     await convertOnOpen(fileKey, true)
     const opened = await openFileTab(fileKey, { title: name }, { workspace: browser.workspace })
     if (!opened?.existing) return
     // an editor that is already open doesn't read the mark, so remove it and tell the user where to find the command
     await convertOnOpen(fileKey, false)
     const message = t('“{name}” is open: choose File › Convert to Social file… in its tab', { name })
-    tell({ message })
+    showMessage({ message })
   })
 }
 
-function startRenaming(browser: Browser, { files, folders }: HomeTargets, from?: FolderRecord): void {
+function startRenaming(
+  browser: FileBrowserModel,
+  { files, folders }: HomeTargets,
+  from?: FolderRecord,
+): void {
   if (files.length + folders.length !== 1) return
   const id = files[0] ? fileItemId(files[0]) : folderItemId(folders[0] ?? '')
   // the sidebar's menus can rename items that the current list doesn't contain, so go to the item's folder first
   if (!browser.shown.ids.includes(id)) {
-    const inside = from ? from.parentId : browser.known(files[0] ?? '')?.folderId
+    const inside = from ? from.parentId : browser.findShownFile(files[0] ?? '')?.folderId
     const top: HomeLocation = { kind: from ? 'folders' : 'drafts' }
-    browser.go(inside ? { kind: 'folder', folderId: inside } : top)
+    browser.goToLocation(inside ? { kind: 'folder', folderId: inside } : top)
   }
   browser.select([id], null)
   browser.set({ renaming: id })
   browser.focusItem(id)
 }
 
-async function openFileSettings(browser: Browser, fileKey: string): Promise<void> {
+async function openFileSettings(browser: FileBrowserModel, fileKey: string): Promise<void> {
   const read = () => browser.workspace.getFile(fileKey).catch(() => null)
-  const file = browser.known(fileKey) ?? ((await read()) as ListedFile | null)
+  const file = browser.findShownFile(fileKey) ?? ((await read()) as ListedFile | null)
   if (file) browser.set({ dialog: { kind: 'file-settings', file } })
 }
 
 /**
  * Runs a command on files and folders. `sidebarFolder` is set if the command was chosen in the sidebar's menu of that folder.
  */
-export async function run(
-  browser: Browser,
+export async function runCommand(
+  browser: FileBrowserModel,
   commandId: string,
   targets: HomeTargets,
   sidebarFolder?: FolderRecord,
 ): Promise<void> {
   const { workspace } = browser
   const { files, folders } = targets
-  const select = browser.selectLater()
+  const select = browser.prepareSelection()
   const [fileKey] = files
   const [folderId] = folders
   if (commandId.startsWith('color:')) {
@@ -187,7 +195,7 @@ export async function run(
     case 'new-social-file':
       return browser.newFile('buzz')
     case 'import':
-      return doImport(browser.backend.importFigBytes, browser.newFolderParent)
+      return chooseAndImportFiles(browser.backend.importFigBytes, browser.newFolderParent)
     case 'empty-trash':
       return browser.set({ dialog: { kind: 'empty-trash' } })
     case 'file-settings':
@@ -195,7 +203,11 @@ export async function run(
   }
 }
 
-export async function createFolder(browser: Browser, name: string, parentId: string | null): Promise<void> {
+export async function createFolder(
+  browser: FileBrowserModel,
+  name: string,
+  parentId: string | null,
+): Promise<void> {
   browser.set({ dialog: null })
   const folder = await guarded(() => browser.workspace.createFolder({ name, parentId }))
   if (!folder) return
@@ -205,7 +217,11 @@ export async function createFolder(browser: Browser, name: string, parentId: str
   browser.focusItem(id)
 }
 
-export async function renameItem(browser: Browser, item: HomeItem, name: string | null): Promise<void> {
+export async function finishRenaming(
+  browser: FileBrowserModel,
+  item: HomeItem,
+  name: string | null,
+): Promise<void> {
   browser.set({ renaming: null })
   // return the focus to the item, unless the click that ended the editing has focused another field
   requestAnimationFrame(() => document.activeElement === document.body && browser.focusItem(item.id))
@@ -214,14 +230,14 @@ export async function renameItem(browser: Browser, item: HomeItem, name: string 
   // show the new name immediately, otherwise the old one would reappear until the store has saved the change
   if (item.kind === 'file') {
     const { fileKey } = item.file
-    live.expect((data) => ({
+    live.showExpectedChange((data) => ({
       ...data,
       files: data.files.map((file) => (file.fileKey === fileKey ? { ...file, name: name.trim() } : file)),
     }))
     if (!(await guarded(() => browser.workspace.renameFile(fileKey, name)))) live.reload()
   } else {
     const { id } = item.folder
-    live.expect((data) => ({
+    live.showExpectedChange((data) => ({
       ...data,
       folders: data.folders.map((folder) => (folder.id === id ? { ...folder, name: name.trim() } : folder)),
     }))
@@ -238,7 +254,7 @@ interface MenuPosition {
 }
 
 function openItemMenu(
-  browser: Browser,
+  browser: FileBrowserModel,
   event: MenuPosition,
   targets: HomeTargets,
   location: HomeLocation,
@@ -248,7 +264,7 @@ function openItemMenu(
   const { files, folders } = targets
   const { index, live } = browser.shown
   const starredFolders = live.data.prefs?.starred.folders ?? []
-  const records = files.map((fileKey) => browser.known(fileKey))
+  const records = files.map((fileKey) => browser.findShownFile(fileKey))
   // only files that belong to others can forbid copying, so their menu offers it only after the permission was checked
   const foreign = includesOrganisationFiles(browser, targets)
   const viewOnly = records.some((file) => file?.viewOnly)
@@ -261,8 +277,8 @@ function openItemMenu(
       allStarred:
         records.every((file) => file?.starred) && folders.every((id) => starredFolders.includes(id)),
       color: files.length === 0 && folders.length === 1 ? index.get(folders[0])?.color : undefined,
-      fileSettings: slots.FileSettings !== undefined,
-      convertToSocial: slots.convertToSocial === true && records[0]?.editorType !== 'buzz',
+      fileSettings: homeSlots.FileSettings !== undefined,
+      convertToSocial: homeSlots.convertToSocial === true && records[0]?.editorType !== 'buzz',
       canMove: !foreign,
       exportRestricted,
       viewOnly,
@@ -270,7 +286,7 @@ function openItemMenu(
   const menu = {
     at: { x: event.clientX, y: event.clientY },
     entries: entries(isUnknown),
-    onSelect: (id: string) => void run(browser, id, targets, from),
+    onSelect: (id: string) => void runCommand(browser, id, targets, from),
   }
   browser.set({ menu })
   if (!isUnknown) return
@@ -283,34 +299,38 @@ function openItemMenu(
 }
 
 /** Opens the context menu of an item in the list. If the item is selected, the menu applies to the whole selection. */
-export function itemsMenu(browser: Browser, event: MenuPosition, item: HomeItem): void {
-  const selection = contextSelect(browser.state.selection, browser.shown.ids, item.id)
+export function openListItemMenu(browser: FileBrowserModel, event: MenuPosition, item: HomeItem): void {
+  const selection = selectionForContextMenu(browser.state.selection, browser.shown.ids, item.id)
   browser.set({ selection })
-  openItemMenu(browser, event, selectedTargets(selection.ids), browser.shown.location)
+  openItemMenu(browser, event, targetsOfItemIds(selection.ids), browser.shown.location)
 }
 
-export function sidebarFileMenu(browser: Browser, event: MouseEvent, file: ListedFile): void {
+export function openSidebarFileMenu(browser: FileBrowserModel, event: MouseEvent, file: ListedFile): void {
   openItemMenu(browser, event, { files: [file.fileKey], folders: [] }, { kind: 'starred' })
 }
 
-export function sidebarFolderMenu(browser: Browser, event: MouseEvent, folder: FolderRecord): void {
+export function openSidebarFolderMenu(
+  browser: FileBrowserModel,
+  event: MouseEvent,
+  folder: FolderRecord,
+): void {
   openItemMenu(browser, event, { files: [], folders: [folder.id] }, { kind: 'folders' }, folder)
 }
 
 /** Opens the context menu of the empty space between the items. */
-export function placeMenu(browser: Browser, event: MenuPosition): void {
+export function openEmptySpaceMenu(browser: FileBrowserModel, event: MenuPosition): void {
   const { location, items } = browser.shown
-  const entries = blankMenu(location, items.length === 0)
+  const entries = emptySpaceMenu(location, items.length === 0)
   if (entries.length === 0) return
   event.preventDefault()
-  const onSelect = (id: string) => void run(browser, id, { files: [], folders: [] })
+  const onSelect = (id: string) => void runCommand(browser, id, { files: [], folders: [] })
   browser.set({ menu: { at: { x: event.clientX, y: event.clientY }, entries, onSelect } })
 }
 
 // commands of the application's menu bar
 
-async function saveLocalCopy(browser: Browser, fileKey: string): Promise<void> {
-  const desktop = desktopAs.home()
+async function saveLocalCopy(browser: FileBrowserModel, fileKey: string): Promise<void> {
+  const desktop = bridgeFor.home()
   try {
     if (!(await canExportAll(browser, [fileKey]))) return showError(t(EXPORT_RESTRICTED_TEXT))
     if (!desktop) return await downloadFig(fileKey)
@@ -319,52 +339,55 @@ async function saveLocalCopy(browser: Browser, fileKey: string): Promise<void> {
   }
   // the desktop application shows errors in its own dialog
   const answer = await desktop.files.saveLocalCopy({ fileKey }).catch(() => null)
-  if (answer && 'path' in answer) tell({ message: savedCopyText(answer) })
+  if (answer && 'path' in answer) showMessage({ message: savedCopyMessage(answer) })
 }
 
 /** Returns for each command of the menu bar whether it can be used with the current selection. */
-export function menuState(browser: Browser): Record<string, boolean> {
+export function enabledMenuCommands(browser: FileBrowserModel): Record<string, boolean> {
   const { ids } = browser.state.selection
   const live = browser.shown.location.kind !== 'trash'
-  const targets = selectedTargets(ids)
+  const targets = targetsOfItemIds(ids)
   const { files, folders } = targets
   const mayMove = live && ids.length > 0 && !includesOrganisationFiles(browser, targets)
   return {
     'file.save-local-copy': live && files.length === 1 && folders.length === 0,
     'file.duplicate': live && files.length > 0 && folders.length === 0,
-    'file.rename': live && ids.length === 1 && !files.some((fileKey) => browser.known(fileKey)?.viewOnly),
+    'file.rename':
+      live && ids.length === 1 && !files.some((fileKey) => browser.findShownFile(fileKey)?.viewOnly),
     'file.move': mayMove,
     'file.delete': mayMove,
     'edit.delete': live ? mayMove : ids.length > 0,
     'edit.select-all': true,
-    'prefs.settings': slots.openSettings !== undefined,
+    'prefs.settings': homeSlots.openSettings !== undefined,
   }
 }
 
-export async function runMenuCommand(browser: Browser, id: string): Promise<void> {
-  const { targets } = browser
-  const count = targets.files.length + targets.folders.length
+export async function runMenuCommand(browser: FileBrowserModel, id: string): Promise<void> {
+  const { selectedItems } = browser
+  const count = selectedItems.files.length + selectedItems.folders.length
   switch (id) {
     case 'edit.select-all':
       return browser.select(browser.shown.ids)
     case 'prefs.settings':
-      return slots.openSettings?.('account')
+      return homeSlots.openSettings?.('account')
     case 'edit.delete':
     case 'file.delete':
       return trashSelected(browser)
     case 'file.new':
       return browser.newFile()
     case 'file.import':
-      return run(browser, 'import', targets)
+      return runCommand(browser, 'import', selectedItems)
     case 'file.open-link':
       return browser.set({ dialog: { kind: 'open-link' } })
     case 'file.duplicate':
-      return targets.folders.length === 0 ? run(browser, 'duplicate', targets) : undefined
+      return selectedItems.folders.length === 0 ? runCommand(browser, 'duplicate', selectedItems) : undefined
     case 'file.rename':
-      return count === 1 ? run(browser, 'rename', targets) : undefined
+      return count === 1 ? runCommand(browser, 'rename', selectedItems) : undefined
     case 'file.move':
-      return count > 0 ? run(browser, 'move', targets) : undefined
+      return count > 0 ? runCommand(browser, 'move', selectedItems) : undefined
     case 'file.save-local-copy':
-      return targets.files.length === 1 && count === 1 ? saveLocalCopy(browser, targets.files[0]!) : undefined
+      return selectedItems.files.length === 1 && count === 1
+        ? saveLocalCopy(browser, selectedItems.files[0]!)
+        : undefined
   }
 }

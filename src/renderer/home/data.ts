@@ -10,7 +10,7 @@ import type {
 import type { FilesBackend } from '../files/backend.ts'
 import { FolderIndex } from './folders.ts'
 import { errorText } from './messages.ts'
-import { fileQuery, type HomeLocation, locationKey } from './places.ts'
+import { fileQueryFor, type HomeLocation, locationKey } from './places.ts'
 
 export type WorkspaceService = FilesBackend['workspace']
 
@@ -29,7 +29,7 @@ export interface WorkspaceData {
   loadedAt: number
 }
 
-export const EMPTY: WorkspaceData = {
+export const EMPTY_WORKSPACE: WorkspaceData = {
   ready: false,
   error: null,
   workspace: null,
@@ -47,7 +47,7 @@ export async function loadWorkspaceData(
   repo: Omit<WorkspaceService, 'watch'>,
   location: HomeLocation,
 ): Promise<WorkspaceData> {
-  const query = fileQuery(location)
+  const query = fileQueryFor(location)
   let error: string | null = null
   const placeFiles = async () => {
     if (!query) return []
@@ -91,7 +91,7 @@ const MAX_WAIT_MS = 250
  * Runs a task once `call` hasn't been called for `quietMs` ms. If the calls don't stop, the task runs every `maxWaitMs`
  * ms.
  */
-export function afterBursts(task: () => void, quietMs = QUIET_MS, maxWaitMs = MAX_WAIT_MS) {
+export function debounceWithLimit(task: () => void, quietMs = QUIET_MS, maxWaitMs = MAX_WAIT_MS) {
   let timer: ReturnType<typeof setTimeout> | undefined
   let since = 0
   const run = () => {
@@ -139,7 +139,7 @@ export interface LiveWorkspace {
   reload: () => void
   setPrefs: (prefs: WorkspacePrefs) => void
   /** Shows a change before the store has confirmed it; the next load replaces it. */
-  expect: (change: (data: WorkspaceData) => WorkspaceData) => void
+  showExpectedChange: (change: (data: WorkspaceData) => WorkspaceData) => void
 }
 
 export function useWorkspaceData(
@@ -147,7 +147,7 @@ export function useWorkspaceData(
   location: HomeLocation,
   onReconnect?: (listener: () => void) => () => void,
   /** Data to show until the hook has loaded its own, for example data that was loaded before the page was rendered. */
-  first = EMPTY,
+  first = EMPTY_WORKSPACE,
 ): LiveWorkspace {
   const [data, setData] = useState(first)
   const place = useRef(location)
@@ -176,7 +176,7 @@ export function useWorkspaceData(
 
   useEffect(() => {
     if (!repo) return
-    const events = afterBursts(reload)
+    const events = debounceWithLimit(reload)
     const stops = [repo.watch(events.call), onReconnect?.(events.call)]
     return () => {
       events.cancel()
@@ -185,5 +185,5 @@ export function useWorkspaceData(
   }, [repo, reload, onReconnect])
 
   const setPrefs = useCallback((prefs: WorkspacePrefs) => setData((old) => ({ ...old, prefs })), [])
-  return { data, reload, setPrefs, expect: setData }
+  return { data, reload, setPrefs, showExpectedChange: setData }
 }

@@ -1,11 +1,11 @@
 /** Drag and drop: moves items into folders, and imports files that are dropped from outside the application. */
 import { type DragEvent, type ReactNode, useState } from 'react'
 import { tp } from '../../shared/i18n/index.ts'
-import { type Browser, useBrowser } from './browser.ts'
-import { move } from './commands.ts'
+import { type FileBrowserModel, useFileBrowser } from './browser.ts'
+import { moveItems } from './commands.ts'
 import { importFiles } from './imports.ts'
-import { type HomeItem, selectedTargets } from './items.ts'
-import { droppable } from './moves.ts'
+import { type HomeItem, targetsOfItemIds } from './items.ts'
+import { filterDroppable } from './moves.ts'
 
 const DRAG_TYPE = 'application/x-mirelo-items'
 
@@ -13,7 +13,7 @@ const carriesItems = (event: DragEvent) => event.dataTransfer.types.includes(DRA
 const carriesFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files')
 
 /** Starts dragging an item. If it is selected, the whole selection is dragged. */
-export function startDrag(browser: Browser, event: DragEvent, item: HomeItem): void {
+export function startItemDrag(browser: FileBrowserModel, event: DragEvent, item: HomeItem): void {
   // items in Trash can't be dragged: moving them to another folder wouldn't restore them
   if (browser.shown.location.kind === 'trash') return event.preventDefault()
   const ids = browser.isSelected(item.id) ? browser.state.selection.ids : [item.id]
@@ -33,7 +33,11 @@ export function startDrag(browser: Browser, event: DragEvent, item: HomeItem): v
   setTimeout(() => label.remove())
 }
 
-async function handleDrop(browser: Browser, event: DragEvent, destination: string | null): Promise<void> {
+async function handleDrop(
+  browser: FileBrowserModel,
+  event: DragEvent,
+  destination: string | null,
+): Promise<void> {
   if (!carriesItems(event))
     return importFiles(browser.backend.importFigBytes, [...event.dataTransfer.files], destination)
   let ids: unknown
@@ -43,7 +47,11 @@ async function handleDrop(browser: Browser, event: DragEvent, destination: strin
     return
   }
   if (!Array.isArray(ids) || !ids.every((id) => typeof id === 'string')) return
-  await move(browser, droppable(selectedTargets(ids), destination, browser.shown.index), destination)
+  await moveItems(
+    browser,
+    filterDroppable(targetsOfItemIds(ids), destination, browser.shown.index),
+    destination,
+  )
 }
 
 interface DropTargetProps {
@@ -59,7 +67,7 @@ interface DropTargetProps {
 }
 
 export function DropTarget({ dest, filesOnly = false, className, children }: DropTargetProps) {
-  const browser = useBrowser()
+  const browser = useFileBrowser()
   const [over, setOver] = useState(false)
   const accepts = (event: DragEvent) => {
     const { index, location } = browser.shown

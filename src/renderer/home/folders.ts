@@ -10,7 +10,7 @@ const MAX_LEVELS = 32
 const collators = new Map<string, Intl.Collator>()
 
 /** Compares names by the rules of the interface's language. Numbers count by value: "Page 2" comes before "Page 10". */
-export function byName(a: { name: string }, b: { name: string }): number {
+export function compareByName(a: { name: string }, b: { name: string }): number {
   const locale = intlLocale()
   let collator = collators.get(locale)
   if (!collator) collators.set(locale, (collator = new Intl.Collator(locale, { numeric: true })))
@@ -26,7 +26,7 @@ export class FolderIndex {
   constructor(folders: readonly FolderRecord[]) {
     this.all = folders
     this.#byId = new Map(folders.map((folder) => [folder.id, folder]))
-    for (const folder of [...folders].sort(byName)) {
+    for (const folder of [...folders].sort(compareByName)) {
       const siblings = this.#inside.get(folder.parentId)
       if (siblings) siblings.push(folder)
       else this.#inside.set(folder.parentId, [folder])
@@ -65,7 +65,7 @@ export class FolderIndex {
   }
 
   /** Returns the ids of a folder and of all folders nested in it, including those in Trash. */
-  subtree(id: string): Set<string> {
+  subtreeIds(id: string): Set<string> {
     const found = new Set([id])
     for (const parent of found) for (const folder of this.#inside.get(parent) ?? []) found.add(folder.id)
     return found
@@ -77,7 +77,7 @@ export class FolderIndex {
   }
 
   /** Returns the folders that Trash lists. A folder inside another folder that is in Trash isn't listed separately. */
-  trashed(): FolderRecord[] {
+  foldersInTrash(): FolderRecord[] {
     return this.all.filter(
       ({ trashedAt, parentId }) => trashedAt !== null && (parentId === null || !this.hidden(parentId)),
     )
@@ -88,14 +88,14 @@ export class FolderIndex {
     if (!needle) return []
     return this.all
       .filter((folder) => searchKey(folder.name).includes(needle) && !this.hidden(folder.id))
-      .sort(byName)
+      .sort(compareByName)
   }
 
   /**
    * Returns all folders in the order of the tree, without those in Trash. Excluded folders are left out with everything
    * nested in them.
    */
-  flatten(exclude: ReadonlySet<string> = new Set()): { folder: FolderRecord; depth: number }[] {
+  listInTreeOrder(exclude: ReadonlySet<string> = new Set()): { folder: FolderRecord; depth: number }[] {
     const rows: { folder: FolderRecord; depth: number }[] = []
     const walk = (parentId: string | null, depth: number) => {
       for (const folder of this.children(parentId)) {

@@ -11,7 +11,7 @@ export const MARGIN = 32
  * Computes the number and size of cards per row for a list of this width, in px. Cards are as close as possible to
  * their standard width. Whole pixels keep their text sharp.
  */
-export function cardGrid(width: number) {
+export function computeCardGrid(width: number) {
   const room = Math.max(0, width - 2 * MARGIN)
   const widthOf = (columns: number) => Math.floor((room - GAP * (columns - 1)) / columns)
   const fewer = Math.max(1, Math.floor((room + GAP) / (CARD + GAP)))
@@ -46,7 +46,7 @@ export interface Box {
  * Returns the indices of all items that a selection box touches. This includes items that aren't rendered, because they
  * are outside the visible part.
  */
-export function itemsInBox(grid: ItemGrid, count: number, box: Box): number[] {
+export function itemIndicesInBox(grid: ItemGrid, count: number, box: Box): number[] {
   const span = (from: number, to: number, step: number, length: number) => {
     const first = Math.max(0, Math.ceil((from - length) / step))
     return { first, last: Math.floor(to / step) }

@@ -3,15 +3,15 @@ import { missingContentMessage } from '../../shared/export/lacking.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
 import { pickFiles } from '../boot/pick-files.ts'
 import type { FilesBackend } from '../files/backend.ts'
-import { desktopAs } from '../files/desktop.ts'
-import { errorText, showError, tell } from './messages.ts'
+import { bridgeFor } from '../files/desktop.ts'
+import { errorText, showError, showMessage } from './messages.ts'
 
 type ImportBytes = (file: File, folderId: string | null) => ReturnType<FilesBackend['importFigBytes']>
 
 function showImportedMessage(names: readonly string[]): void {
   if (names.length === 0) return
   const message = tp(names.length, 'Imported “{name}”', 'Imported {n} files', { name: names[0] })
-  tell({ kind: 'success', message })
+  showMessage({ kind: 'success', message })
 }
 
 /** Imports files one after another. If a file fails, shows the error and continues with the next one. */
@@ -39,12 +39,12 @@ export async function importFiles(
 }
 
 /** Lets the user choose files, and imports them into a folder, or into Drafts if `folderId` is null. */
-export async function doImport(
+export async function chooseAndImportFiles(
   importFigBytes: ImportBytes | undefined,
   folderId: string | null,
 ): Promise<void> {
   try {
-    const desktop = desktopAs.home()
+    const desktop = bridgeFor.home()
     if (!desktop) return await importFiles(importFigBytes, await pickFiles('.fig', true), folderId)
     // the desktop application shows errors in its own dialog
     const { files } = await desktop.files.import(folderId ? { folderId } : {})

@@ -4,31 +4,31 @@
  */
 import { type ComponentType, lazy, Suspense, useEffect, useState } from 'react'
 import { IdleWarning } from '../account/IdleWarning.tsx'
-import { readAccount } from '../account/use-account.ts'
-import { useLogInNote } from '../account/use-log-in-note.ts'
+import { loadAccount } from '../account/use-account.ts'
+import { useShortSessionNotice } from '../account/use-log-in-note.ts'
 import { isWebApp } from '../boot/web.ts'
 import { ToastHost, TooltipManager, useThemeRoot } from '../design/index.ts'
-import { type FilesBackend, filesBackend } from '../files/backend.ts'
-import { desktopAs } from '../files/desktop.ts'
+import { type FilesBackend, getFilesBackend } from '../files/backend.ts'
+import { bridgeFor } from '../files/desktop.ts'
 import { closeSettings, openSettings, useSettingsState } from '../settings/state.ts'
 import { Transfers } from '../transfers/Transfers.tsx'
-import { branchSwitcher } from './branch-switcher.tsx'
-import { START } from './browser.ts'
+import { createBranchSwitcher } from './branch-switcher.tsx'
+import { FIRST_LOCATION } from './browser.ts'
 import { loadWorkspaceData } from './data.ts'
-import { FileBrowser, Waiting } from './FileBrowser.tsx'
-import { later } from './later.tsx'
+import { FileBrowser, LoadingSpinner } from './FileBrowser.tsx'
+import { lazyComponent } from './later.tsx'
 import { errorText } from './messages.ts'
-import { slots } from './slots.ts'
+import { homeSlots } from './slots.ts'
 
-slots.openSettings = openSettings
-slots.convertToSocial = true
-slots.OrganizationSpace = lazy(() => import('./organizations/OrgSpace.tsx'))
+homeSlots.openSettings = openSettings
+homeSlots.convertToSocial = true
+homeSlots.OrganizationSpace = lazy(() => import('./organizations/OrgSpace.tsx'))
 
-const SettingsHost = later(
+const SettingsHost = lazyComponent(
   async () => (await import('../settings/SettingsHost.tsx')).SettingsHost,
   closeSettings,
 )
-const FileSettingsDialog = later(
+const FileSettingsDialog = lazyComponent(
   async () => (await import('../file-settings/FileSettingsDialog.tsx')).FileSettingsDialog,
   ({ onClose }) => onClose(),
 )
@@ -49,10 +49,10 @@ export default function FilesApp() {
 let BranchSwitcher: ComponentType = () => null
 
 // connects to the store while the page is still choosing its language
-const backendLoading = filesBackend().then((backend) => {
-  const { Switcher, ...branches } = branchSwitcher(backend)
-  Object.assign(slots, branches)
-  slots.FileSettings = (props) => <FileSettingsDialog backend={backend} {...props} />
+const backendLoading = getFilesBackend().then((backend) => {
+  const { Switcher, ...branches } = createBranchSwitcher(backend)
+  Object.assign(homeSlots, branches)
+  homeSlots.FileSettings = (props) => <FileSettingsDialog backend={backend} {...props} />
   BranchSwitcher = Switcher
   return backend
 })
@@ -67,8 +67,8 @@ const first = await Promise.race([
   backendLoading
     .then(async (backend) => {
       const [data] = await Promise.all([
-        loadWorkspaceData(backend.workspace, START),
-        readAccount().catch(() => {}),
+        loadWorkspaceData(backend.workspace, FIRST_LOCATION),
+        loadAccount().catch(() => {}),
       ])
       return { backend, data }
     })
@@ -77,7 +77,7 @@ const first = await Promise.race([
   new Promise<null>((done) => setTimeout(done, FIRST_RENDER_WAIT_MS, null)),
 ])
 
-const tellReady = () => desktopAs.home()?.ready()
+const tellReady = () => bridgeFor.home()?.ready()
 
 function Settings() {
   const { open } = useSettingsState()
@@ -87,7 +87,7 @@ function Settings() {
 function Home() {
   const [backend, setBackend] = useState<FilesBackend | null>(first?.backend ?? null)
   const [error, setError] = useState<string | null>(null)
-  useLogInNote(true)
+  useShortSessionNotice(true)
   useEffect(() => {
     backendLoading.then(setBackend, (reason) => setError(errorText(reason)))
   }, [])
@@ -103,7 +103,7 @@ function Home() {
       ) : error !== null ? (
         <p className="home-waiting">{error}</p>
       ) : (
-        <Waiting />
+        <LoadingSpinner />
       )}
       {backend && <BranchSwitcher />}
       <Settings />

@@ -1,6 +1,6 @@
 /** Determines which files and folders a location lists, and in which order. */
 import type { BrowseSort, FolderRecord, ListedFile } from '../../shared/store/index.ts'
-import { byName, type FolderIndex } from './folders.ts'
+import { compareByName, type FolderIndex } from './folders.ts'
 import type { HomeLocation, SortKey } from './places.ts'
 
 export type HomeItem =
@@ -15,7 +15,7 @@ export interface HomeTargets {
 export const folderItemId = (folderId: string): string => `folder:${folderId}`
 export const fileItemId = (fileKey: string): string => `file:${fileKey}`
 
-export function selectedTargets(ids: readonly string[]): HomeTargets {
+export function targetsOfItemIds(ids: readonly string[]): HomeTargets {
   const of = (kind: string) => ids.filter((id) => id.startsWith(kind)).map((id) => id.slice(kind.length))
   return { files: of('file:'), folders: of('folder:') }
 }
@@ -56,11 +56,13 @@ export function sortFiles(
   // a missing date counts as the oldest, for example if a file was never viewed
   const primary =
     sort === 'alphabetical'
-      ? byName
+      ? compareByName
       : (a: ListedFile, b: ListedFile) => (b[field] ?? 0) - (a[field] ?? 0) || b.updatedAt - a.updatedAt
   return [...files].sort(
     (a, b) =>
-      sign * primary(a, b) || byName(a, b) || (a.fileKey < b.fileKey ? -1 : a.fileKey > b.fileKey ? 1 : 0),
+      sign * primary(a, b) ||
+      compareByName(a, b) ||
+      (a.fileKey < b.fileKey ? -1 : a.fileKey > b.fileKey ? 1 : 0),
   )
 }
 
@@ -70,9 +72,9 @@ function sortFolders(folders: readonly FolderRecord[], sort: SortKey, order: Ord
   // there is no record of when a folder was last viewed, so folders are sorted by name instead
   const primary =
     sort === 'alphabetical' || field === 'lastViewedAt'
-      ? byName
+      ? compareByName
       : (a: FolderRecord, b: FolderRecord) => (b[field] ?? 0) - (a[field] ?? 0)
-  return [...folders].sort((a, b) => sign * primary(a, b) || byName(a, b) || (a.id < b.id ? -1 : 1))
+  return [...folders].sort((a, b) => sign * primary(a, b) || compareByName(a, b) || (a.id < b.id ? -1 : 1))
 }
 
 function foldersAtLocation(
@@ -90,7 +92,7 @@ function foldersAtLocation(
     case 'search':
       return index.search(location.text)
     case 'trash':
-      return index.trashed()
+      return index.foldersInTrash()
     default:
       return []
   }

@@ -1,12 +1,12 @@
 import { type FocusEvent, useEffect, useRef } from 'react'
-import type { Browser } from './browser.ts'
+import type { FileBrowserModel } from './browser.ts'
 import type { HomeItem } from './items.ts'
 
 /**
  * Keeps the keyboard focus in the list when the focused item is removed: the next item gets the focus, but isn't
  * selected.
  */
-export function useKeptFocus(browser: Browser, items: readonly HomeItem[]) {
+export function useFocusAfterRemoval(browser: FileBrowserModel, items: readonly HomeItem[]) {
   const holder = useRef<string | null>(null)
   const before = useRef(items)
   useEffect(() => {

@@ -1,13 +1,13 @@
 import { Component, type ComponentType, type ReactNode, Suspense, useEffect, useState } from 'react'
 import { t } from '../../shared/i18n/index.ts'
-import { Failed } from './Empty.tsx'
+import { LoadFailed } from './Empty.tsx'
 import { showError } from './messages.ts'
 
 /**
  * Returns a component whose code is loaded when it is first shown, so that the page appears sooner. React's `lazy`
  * would show such a component a third of a second late, and crash the page if its code can't be loaded.
  */
-export function later<Props extends object>(
+export function lazyComponent<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
   /**
    * Called if the code can't be loaded. It should reset the state that showed the component, so that the user can try
@@ -51,7 +51,7 @@ interface ArrivingProps {
  * Shows a page whose code is loaded when it is needed, or an error message if that fails. The code can be missing after
  * an update, which changes its URL.
  */
-export class Arriving extends Component<ArrivingProps, { hasFailed: boolean }> {
+export class LazyPage extends Component<ArrivingProps, { hasFailed: boolean }> {
   override state = { hasFailed: false }
 
   static getDerivedStateFromError() {
@@ -66,7 +66,7 @@ export class Arriving extends Component<ArrivingProps, { hasFailed: boolean }> {
     const { fallback, children } = this.props
     if (!this.state.hasFailed) return <Suspense fallback={fallback}>{children}</Suspense>
     return (
-      <Failed
+      <LoadFailed
         title={t('Couldn’t load this page')}
         body={t('Something went wrong. Try again.')}
         onRetry={() => location.reload()}

@@ -1,14 +1,14 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { FolderRecord, ListedFile } from '../../shared/store/index.ts'
 import { branchSwitchMenu } from './branches.ts'
-import { afterBursts, loadWorkspaceData } from './data.ts'
+import { debounceWithLimit, loadWorkspaceData } from './data.ts'
 import { FolderIndex } from './folders.ts'
-import { cardGrid, itemsInBox } from './grid.ts'
-import { listItems, selectedTargets, sortFiles } from './items.ts'
+import { computeCardGrid, itemIndicesInBox } from './grid.ts'
+import { listItems, sortFiles, targetsOfItemIds } from './items.ts'
 import { itemMenu } from './menus.ts'
-import { columnSort, fileQuery, locationTitle } from './places.ts'
-import { createPrefetcher } from './prefetch.ts'
-import { clickSelect, EMPTY_SELECTION, focusStart, moveFocus } from './selection.ts'
+import { fileQueryFor, locationTitle, sortAfterHeaderClick } from './places.ts'
+import { createPagePrefetcher } from './prefetch.ts'
+import { EMPTY_SELECTION, itemAfterKey, itemBeforeKey, selectionAfterClick } from './selection.ts'
 
 const folder = (id: string, parentId: string | null = null, more: Partial<FolderRecord> = {}) =>
   ({
@@ -44,19 +44,19 @@ test('a folder inside a deleted folder is hidden, and Trash lists only the outer
   ])
   expect(index.children(null).map(({ id }) => id)).toEqual(['Page 2', 'Page 10'])
   expect(['inside', 'lost', 'Çizim'].map((id) => index.hidden(id))).toEqual([true, true, false])
-  expect(index.trashed().map(({ id }) => id)).toEqual(['old'])
+  expect(index.foldersInTrash().map(({ id }) => id)).toEqual(['old'])
   expect(index.search(' cizi').map(({ id }) => id)).toEqual(['Çizim'])
   expect([index.search('inside'), index.search('  ')]).toEqual([[], []])
-  expect(index.flatten(new Set(['Page 10'])).map((row) => [row.folder.id, row.depth])).toEqual([
+  expect(index.listInTreeOrder(new Set(['Page 10'])).map((row) => [row.folder.id, row.depth])).toEqual([
     ['Page 2', 1],
     ['Çizim', 2],
   ])
-  expect([...index.subtree('old')]).toEqual(['old', 'inside', 'older'])
+  expect([...index.subtreeIds('old')]).toEqual(['old', 'inside', 'older'])
 })
 
 test('folders that contain each other don’t cause an endless loop', () => {
   const index = new FolderIndex([folder('a', 'b'), folder('b', 'a')])
-  expect([index.hidden('a'), index.path('a').length, index.subtree('a').size]).toEqual([false, 32, 2])
+  expect([index.hidden('a'), index.path('a').length, index.subtreeIds('a').size]).toEqual([false, 32, 2])
 })
 
 test('files with equal dates and names have the same order in both sort directions', () => {
@@ -78,36 +78,41 @@ test('folders are listed before files, and a filter limits the list to one kind'
     sort: 'alphabetical' as const,
   }
   const items = listItems(listing)
-  expect(selectedTargets(items.map(({ id }) => id))).toEqual({ files: ['one', 'two'], folders: ['b'] })
+  expect(targetsOfItemIds(items.map(({ id }) => id))).toEqual({ files: ['one', 'two'], folders: ['b'] })
   expect(items[0]).toMatchObject({ fileCount: 3 })
   expect(listItems({ ...listing, filter: 'social' })).toMatchObject([{ file: { fileKey: 'two' } }])
-  expect(fileQuery({ kind: 'search', text: '  ' })).toBeNull()
+  expect(fileQueryFor({ kind: 'search', text: '  ' })).toBeNull()
   expect(locationTitle({ kind: 'folder', folderId: 'gone' }, [])).toBe('Folder')
 })
 
 test('clicking the sorted column reverses the order, and clicking another one sorts by it', () => {
   const sort = { key: 'alphabetical', order: 'default' } as const
-  expect(columnSort('drafts', sort, 'name')).toEqual({ key: 'alphabetical', order: 'reversed' })
-  expect(columnSort('drafts', sort, 'date')).toEqual({ key: 'last-modified', order: 'default' })
-  expect(columnSort('trash', { key: 'date-trashed', order: 'default' }, 'date')?.order).toBe('reversed')
+  expect(sortAfterHeaderClick('drafts', sort, 'name')).toEqual({ key: 'alphabetical', order: 'reversed' })
+  expect(sortAfterHeaderClick('drafts', sort, 'date')).toEqual({ key: 'last-modified', order: 'default' })
+  expect(sortAfterHeaderClick('trash', { key: 'date-trashed', order: 'default' }, 'date')?.order).toBe(
+    'reversed',
+  )
 })
 
 test('Shift extends the selection from its anchor, with mouse clicks and with arrow keys', () => {
   const ids = ['a', 'b', 'c', 'd', 'e']
-  const c = clickSelect(EMPTY_SELECTION, ids, 'c')
+  const c = selectionAfterClick(EMPTY_SELECTION, ids, 'c')
   const step = (from: typeof c, key: 'ArrowDown' | 'ArrowUp') =>
-    clickSelect(from, ids, moveFocus(ids, focusStart(from, true), key, 1)!, { shift: true })
+    selectionAfterClick(from, ids, itemAfterKey(ids, itemBeforeKey(from, true), key, 1)!, { shift: true })
   expect(step(step(c, 'ArrowDown'), 'ArrowDown').ids).toEqual(['c', 'd', 'e'])
   expect(step(step(c, 'ArrowUp'), 'ArrowUp').ids).toEqual(['a', 'b', 'c'])
   expect(step(step(c, 'ArrowDown'), 'ArrowUp').ids).toEqual(['c'])
-  expect(clickSelect(c, ids, 'c', { meta: true })).toEqual({ ids: [], anchor: 'c' })
-  expect(clickSelect({ ids: ['a'], anchor: 'gone' }, ids, 'd', { shift: true })).toEqual({
+  expect(selectionAfterClick(c, ids, 'c', { meta: true })).toEqual({ ids: [], anchor: 'c' })
+  expect(selectionAfterClick({ ids: ['a'], anchor: 'gone' }, ids, 'd', { shift: true })).toEqual({
     ids: ['d'],
     anchor: 'd',
   })
   // in a grid with four columns there is nothing below item 4, so the last item gets the focus
-  expect(moveFocus(['1', '2', '3', '4', '5'], '4', 'ArrowDown', 4)).toBe('5')
-  expect([moveFocus(ids, null, 'ArrowLeft', 1), moveFocus(ids, null, 'ArrowRight', 1)]).toEqual(['e', 'a'])
+  expect(itemAfterKey(['1', '2', '3', '4', '5'], '4', 'ArrowDown', 4)).toBe('5')
+  expect([itemAfterKey(ids, null, 'ArrowLeft', 1), itemAfterKey(ids, null, 'ArrowRight', 1)]).toEqual([
+    'e',
+    'a',
+  ])
 })
 
 test('the menu of several items disables commands that don’t work for all of them', () => {
@@ -141,7 +146,7 @@ test('a burst of events causes one reload, and endless events can’t delay it f
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   let runs = 0
-  const events = afterBursts(() => runs++, 30, 100)
+  const events = debounceWithLimit(() => runs++, 30, 100)
   for (let n = 0; n < 10; n++) events.call()
   vi.advanceTimersByTime(80)
   expect(runs).toBe(1)
@@ -155,7 +160,7 @@ test('a burst of events causes one reload, and endless events can’t delay it f
 
 test('cards stay close to their standard width at every window size', () => {
   for (const width of [500, 613, 1040, 1440, 2320, 3000]) {
-    const { columns, cardWidth } = cardGrid(width)
+    const { columns, cardWidth } = computeCardGrid(width)
     expect(cardWidth).toBeGreaterThan(200)
     expect(cardWidth).toBeLessThan(440)
     expect(columns * cardWidth + (columns - 1) * 32).toBeLessThanOrEqual(width - 64)
@@ -165,7 +170,7 @@ test('cards stay close to their standard width at every window size', () => {
 test('a page is loaded in advance when the pointer rests on its card, with one request at a time', async () => {
   let answer = () => {}
   const page = () => new Promise<void>((done) => (answer = done))
-  const prefetcher = createPrefetcher({ teams: { page } }, 5)
+  const prefetcher = createPagePrefetcher({ teams: { page } }, 5)
   const team = { kind: 'team', teamId: 'a' } as const
   const rest = () => new Promise((done) => setTimeout(done, 20))
   prefetcher.intent(team)
@@ -188,7 +193,7 @@ test('a page is loaded in advance when the pointer rests on its card, with one r
 test('a selection box selects the items that it touches, and nothing in a gap between them', () => {
   const grid = { columns: 3, step: 30, width: 20, left: 10, top: 0, rowHeight: 50, height: 40 }
   const caught = (left: number, top: number, right: number, bottom: number) =>
-    itemsInBox(grid, 7, { left, top, right, bottom })
+    itemIndicesInBox(grid, 7, { left, top, right, bottom })
   expect(caught(0, 0, 45, 60)).toEqual([0, 1, 3, 4])
   expect(caught(32, 5, 38, 30)).toEqual([])
   expect(caught(0, 42, 200, 48)).toEqual([])

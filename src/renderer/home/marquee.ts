@@ -1,8 +1,8 @@
 import type { PointerEvent as ReactPointerEvent } from 'react'
 import { isToggleModifier } from '../../shared/design/interaction.ts'
-import type { Browser } from './browser.ts'
-import { type ItemGrid, itemsInBox } from './grid.ts'
-import { inOrder } from './selection.ts'
+import type { FileBrowserModel } from './browser.ts'
+import { type ItemGrid, itemIndicesInBox } from './grid.ts'
+import { sortInListOrder } from './selection.ts'
 
 /** If the pointer moves less than this while the button is pressed, it counts as a click. In px. */
 const MIN_DRAG_PX = 3
@@ -19,7 +19,7 @@ const MAX_SCROLL_STEP_PX = 24
  * scrolls. `onEnd` receives false if it was only a click.
  */
 export function startMarquee(
-  browser: Browser,
+  browser: FileBrowserModel,
   event: ReactPointerEvent<HTMLElement>,
   view: HTMLElement,
   grid: ItemGrid,
@@ -46,8 +46,8 @@ export function startMarquee(
       bottom: Math.max(start.y, end.y),
     }
     const { ids } = browser.shown
-    const touched = itemsInBox(grid, ids.length, caught).flatMap((index) => ids[index] ?? [])
-    const selected = before.length > 0 ? inOrder(ids, [...before, ...touched]) : touched
+    const touched = itemIndicesInBox(grid, ids.length, caught).flatMap((index) => ids[index] ?? [])
+    const selected = before.length > 0 ? sortInListOrder(ids, [...before, ...touched]) : touched
     const now = browser.state.selection.ids
     if (selected.length !== now.length || selected.some((id, index) => id !== now[index]))
       browser.set({ selection: { ids: selected, anchor: selected[0] ?? null } })

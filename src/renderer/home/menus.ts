@@ -90,7 +90,7 @@ export function itemMenu(context: ItemMenuContext): MenuEntry[] {
 }
 
 /** Returns the context menu of the empty space in a location's list. */
-export function blankMenu(location: HomeLocation, isTrashEmpty: boolean): MenuEntry[] {
+export function emptySpaceMenu(location: HomeLocation, isTrashEmpty: boolean): MenuEntry[] {
   const newFile = menuItem('new-file', 'New design file')
   const newSocial = menuItem('new-social-file', 'New Social file')
   const newFolder = menuItem('new-folder', 'New folder')

@@ -1,7 +1,7 @@
 import { t } from '../../shared/i18n/index.ts'
 import { errorMessageForUsers, isStoreError } from '../../shared/store/index.ts'
 import { currentToast, dismissToast, showToast, type ToastOptions, updateToast } from '../design/index.ts'
-import { attempt } from '../reads.ts'
+import { runOrShowError } from '../reads.ts'
 
 /** Messages within this time count as results of the same action, in ms. */
 const SAME_ACTION_MS = 700
@@ -17,7 +17,7 @@ let toldAt = 0
  * Shows the result of an action as a toast. Messages of earlier actions are removed, while messages of the same action
  * are shown one after another.
  */
-export function tell(options: ToastOptions): void {
+export function showMessage(options: ToastOptions): void {
   const now = Date.now()
   const current = currentToast()
   const isError = current?.kind === 'error'
@@ -31,7 +31,7 @@ export function tell(options: ToastOptions): void {
 /** A progress message appears only if a task takes longer than this, in ms. */
 const PROGRESS_DELAY_MS = 500
 /** Shows a message with a spinner while a task is running. */
-export async function tellWhile<T>(message: string, task: Promise<T>): Promise<T> {
+export async function showMessageWhile<T>(message: string, task: Promise<T>): Promise<T> {
   const toast = showToast({ message, spinner: true, delay: PROGRESS_DELAY_MS, duration: 0 })
   return task.finally(() => dismissToast(toast))
 }
@@ -45,16 +45,16 @@ export function errorText(error: unknown): string {
  * Shows an error message. If there is no connection, the message disappears by itself, because the connection may soon
  * be back.
  */
-export const tellFailure = (error: unknown, message: string): void =>
-  tell({
+export const showFailure = (error: unknown, message: string): void =>
+  showMessage({
     kind: 'error',
     message,
     ...(isStoreError(error) && error.code === 'offline' && { duration: OFFLINE_MESSAGE_MS }),
   })
 
 export const showError = (error: unknown): void =>
-  tellFailure(error, typeof error === 'string' ? error : errorText(error))
+  showFailure(error, typeof error === 'string' ? error : errorText(error))
 
 /** Runs an action that may fail. If it fails, shows the error and returns undefined. */
 export const guarded = async <T>(step: () => Promise<T>): Promise<T | undefined> =>
-  (await attempt(step, { tell: (_, reason) => showError(reason) }))?.value
+  (await runOrShowError(step, { tell: (_, reason) => showError(reason) }))?.value

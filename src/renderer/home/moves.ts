@@ -4,7 +4,7 @@ import type { ListedFile } from '../../shared/store/index.ts'
 import type { WorkspaceService } from './data.ts'
 import type { FolderIndex } from './folders.ts'
 import type { HomeTargets } from './items.ts'
-import { guarded, tell } from './messages.ts'
+import { guarded, showMessage } from './messages.ts'
 
 export interface ActionContext {
   workspace: Pick<WorkspaceService, 'trash' | 'restore' | 'getFile' | 'moveFiles' | 'updateFolder'>
@@ -21,7 +21,7 @@ const hasSucceeded = async (step: () => Promise<unknown>): Promise<boolean> =>
 export async function moveToTrash({ workspace }: ActionContext, targets: HomeTargets): Promise<boolean> {
   const count = targets.files.length + targets.folders.length
   if (count === 0 || !(await hasSucceeded(() => workspace.trash(targets)))) return false
-  tell({
+  showMessage({
     message: tp(count, 'Moved to Trash', '{n} items moved to Trash'),
     action: { label: t('Undo'), onAction: () => void hasSucceeded(() => workspace.restore(targets)) },
   })
@@ -32,7 +32,7 @@ export async function moveToTrash({ workspace }: ActionContext, targets: HomeTar
  * Moves files and folders into a folder. If `destination` is null, files go to Drafts and folders to the top level.
  * Returns whether anything was moved.
  */
-export async function moveTo(
+export async function moveToFolder(
   context: ActionContext,
   targets: HomeTargets,
   destination: string | null,
@@ -63,7 +63,7 @@ export async function moveTo(
   })
   if (!complete || (!movedFiles && moved.length === 0)) return false
   const root = movedFiles ? t('Drafts') : t('All folders')
-  tell({
+  showMessage({
     message: t('Moved to {place}', { place: folders.get(destination)?.name ?? root }),
     action: {
       label: t('Undo'),
@@ -81,7 +81,7 @@ export async function moveTo(
  * Leaves out what can't be dropped on a folder: a folder can't be moved into itself or one of its subfolders, nor into
  * Drafts.
  */
-export function droppable(
+export function filterDroppable(
   targets: HomeTargets,
   destination: string | null,
   folders: FolderIndex,
@@ -89,6 +89,6 @@ export function droppable(
   return {
     files: targets.files,
     folders:
-      destination === null ? [] : targets.folders.filter((id) => !folders.subtree(id).has(destination)),
+      destination === null ? [] : targets.folders.filter((id) => !folders.subtreeIds(id).has(destination)),
   }
 }

@@ -38,7 +38,7 @@ const TITLES: Record<Exclude<HomeLocation['kind'], 'search'>, string> = {
 }
 
 /** Returns the query with which the store lists a location's files, or null if the location has no files of its own. */
-export function fileQuery(location: HomeLocation): FileQuery | null {
+export function fileQueryFor(location: HomeLocation): FileQuery | null {
   switch (location.kind) {
     case 'recents':
     case 'drafts':
@@ -67,7 +67,7 @@ export const locationKey = (location: HomeLocation): string => JSON.stringify(lo
  * Returns the name under which a location's sort order is saved. Pages of an organisation have none here and return
  * null.
  */
-export const viewOf = (location: HomeLocation): BrowseView | null =>
+export const sortViewOf = (location: HomeLocation): BrowseView | null =>
   Object.hasOwn(VIEW_SORTS, location.kind) ? (location.kind as BrowseView) : null
 
 export type SortKey = BrowseSort['key']
@@ -77,8 +77,8 @@ export const offeredSorts = (view: BrowseView): readonly SortKey[] => VIEW_SORTS
  * Returns the sort order of a location: the one that the user has chosen, or the default if there is none or it is no
  * longer offered.
  */
-export function sortOf(location: HomeLocation, prefs: WorkspacePrefs | null): BrowseSort {
-  const view = viewOf(location) ?? 'drafts'
+export function sortOrderOf(location: HomeLocation, prefs: WorkspacePrefs | null): BrowseSort {
+  const view = sortViewOf(location) ?? 'drafts'
   const chosen = prefs?.browse.sorts?.[view]
   if (chosen && offeredSorts(view).includes(chosen.key)) return chosen
   return { key: VIEW_SORTS[view][0], order: 'default' }
@@ -87,7 +87,7 @@ export function sortOf(location: HomeLocation, prefs: WorkspacePrefs | null): Br
 /**
  * Returns the sort order after a click on a column's heading, or null if the location can't be sorted by this column.
  */
-export function columnSort(view: BrowseView, sort: BrowseSort, column: string): BrowseSort | null {
+export function sortAfterHeaderClick(view: BrowseView, sort: BrowseSort, column: string): BrowseSort | null {
   const isName = column === 'name'
   if (isName === (sort.key === 'alphabetical'))
     return { key: sort.key, order: sort.order === 'default' ? 'reversed' : 'default' }
@@ -97,7 +97,7 @@ export function columnSort(view: BrowseView, sort: BrowseSort, column: string): 
 }
 
 /** Returns the id of the folder in which new files are created, or null for Drafts. */
-export const newFileFolder = (location: HomeLocation): string | null =>
+export const folderForNewFiles = (location: HomeLocation): string | null =>
   location.kind === 'folder' ? location.folderId : null
 /** Returns the id of the folder in which new folders are created, or null for the top level. */
-export const newFolderParent = newFileFolder
+export const newFolderParent = folderForNewFiles

@@ -15,7 +15,7 @@ const PREFETCH_DELAY_MS = 120
 const keyOf = (target: PrefetchTarget) =>
   target.kind === 'team' ? `team:${target.teamId}` : `project:${target.projectId}`
 
-export function createPrefetcher(org: OrgPages | undefined, delayMs = PREFETCH_DELAY_MS) {
+export function createPagePrefetcher(org: OrgPages | undefined, delayMs = PREFETCH_DELAY_MS) {
   const waiting = new Map<string, ReturnType<typeof setTimeout>>()
   const reading = new Set<string>()
   let sent = 0

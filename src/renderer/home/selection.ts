@@ -11,12 +11,12 @@ export interface HomeSelection {
 }
 export const EMPTY_SELECTION: HomeSelection = { ids: [], anchor: null }
 
-export const inOrder = (order: readonly string[], ids: Iterable<string>): string[] => {
+export const sortInListOrder = (order: readonly string[], ids: Iterable<string>): string[] => {
   const wanted = new Set(ids)
   return wanted.size === 0 ? [] : order.filter((id) => wanted.has(id))
 }
 
-export function clickSelect(
+export function selectionAfterClick(
   selection: HomeSelection,
   order: readonly string[],
   id: string,
@@ -28,12 +28,15 @@ export function clickSelect(
     const kept = selection.anchor === null ? -1 : order.indexOf(selection.anchor)
     const from = kept < 0 ? clicked : kept
     const range = order.slice(Math.min(from, clicked), Math.max(from, clicked) + 1)
-    return { ids: meta ? inOrder(order, [...selection.ids, ...range]) : range, anchor: order[from] ?? id }
+    return {
+      ids: meta ? sortInListOrder(order, [...selection.ids, ...range]) : range,
+      anchor: order[from] ?? id,
+    }
   }
   if (meta) {
     const others = selection.ids.filter((each) => each !== id)
     const ids = others.length < selection.ids.length ? others : [...others, id]
-    return { ids: inOrder(order, ids), anchor: id }
+    return { ids: sortInListOrder(order, ids), anchor: id }
   }
   return { ids: [id], anchor: id }
 }
@@ -42,11 +45,11 @@ export function clickSelect(
  * Returns the selection that a context menu applies to: the current one if it contains the clicked item, otherwise only
  * that item.
  */
-export const contextSelect = (
+export const selectionForContextMenu = (
   selection: HomeSelection,
   order: readonly string[],
   id: string,
-): HomeSelection => (selection.ids.includes(id) ? selection : clickSelect(selection, order, id))
+): HomeSelection => (selection.ids.includes(id) ? selection : selectionAfterClick(selection, order, id))
 
 const MOVE_KEYS = ['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End'] as const
 export type MoveKey = (typeof MOVE_KEYS)[number]
@@ -55,7 +58,7 @@ export const isMoveKey = (key: string): key is MoveKey => (MOVE_KEYS as readonly
 /**
  * Returns the id of the item that gets the focus after an arrow key, Home or End. Returns null if the list is empty.
  */
-export function moveFocus(
+export function itemAfterKey(
   order: readonly string[],
   current: string | null,
   key: MoveKey,
@@ -78,7 +81,7 @@ export function moveFocus(
 }
 
 /** Returns the item from which an arrow key moves on. With Shift, this is the end of the selection that moves. */
-export function focusStart({ ids, anchor }: HomeSelection, shift: boolean): string | null {
+export function itemBeforeKey({ ids, anchor }: HomeSelection, shift: boolean): string | null {
   if (ids.length === 0) return null
   const last = ids.at(-1) ?? null
   if (shift && anchor !== null && ids.includes(anchor)) return anchor === last ? (ids[0] ?? null) : last

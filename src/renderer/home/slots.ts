@@ -33,4 +33,4 @@ interface HomeSlots {
   openSettings?: (page: 'account' | 'notifications') => void
 }
 
-export const slots: HomeSlots = {}
+export const homeSlots: HomeSlots = {}

@@ -1,9 +1,9 @@
-import { bridge } from '../files/desktop.ts'
-import type { Browser, Places } from './browser.ts'
+import { getBridge } from '../files/desktop.ts'
+import type { FileBrowserModel, LocationHistory } from './browser.ts'
 import { locationKey } from './places.ts'
 
 /** The file browser's state in one entry of the browser tab's history. */
-interface HistoryEntry extends Places {
+interface HistoryEntry extends LocationHistory {
   /** Later entries have higher numbers, which shows whether the user went back or forward. */
   number: number
 }
@@ -11,14 +11,15 @@ interface HistoryEntry extends Places {
 const historyEntryOf = (state: unknown): HistoryEntry | undefined =>
   (state as { home?: HistoryEntry } | null)?.home
 
-const spaceAndLocationKey = ({ space, history, at }: Places) => `${space} ${locationKey(history[at]!)}`
+const spaceAndLocationKey = ({ space, history, at }: LocationHistory) =>
+  `${space} ${locationKey(history[at]!)}`
 
 /**
  * Makes the Back and Forward buttons of a plain browser lead through the file browser's locations, and from a file back
  * to the location where it was opened. Returns a function that ends this.
  */
-export function followTabHistory(browser: Browser): () => void {
-  if (bridge()) return () => {}
+export function connectTabHistory(browser: FileBrowserModel): () => void {
+  if (getBridge()) return () => {}
   const before = historyEntryOf(history.state)
   let number = before?.number ?? 0
   if (before) browser.show(before)
@@ -29,7 +30,7 @@ export function followTabHistory(browser: Browser): () => void {
     if (isNew) history.pushState({ home }, '')
     else history.replaceState({ ...history.state, home }, '')
   }
-  browser.tab = { note, go: (by) => history.go(by) }
+  browser.tab = { saveLocation: note, go: (by) => history.go(by) }
   note(false)
   const onPop = ({ state }: PopStateEvent) => {
     const entry = historyEntryOf(state)
@@ -40,7 +41,7 @@ export function followTabHistory(browser: Browser): () => void {
     if (spaceAndLocationKey(entry) === spaceAndLocationKey(browser.state)) return history.go(Math.sign(by))
     const isOther = entry.space !== browser.state.space
     browser.show(entry)
-    if (isOther) void browser.keepSpace()
+    if (isOther) void browser.saveSpace()
   }
   addEventListener('popstate', onPop)
   return () => {

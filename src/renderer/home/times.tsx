@@ -8,7 +8,7 @@ import { dateColumn, type HomeItem } from './items.ts'
  * Returns the date by which the list is sorted, or the date of the last edit if it is sorted by name. Folders have no
  * date of their last view.
  */
-export function itemTime(item: HomeItem, { key }: BrowseSort): number | undefined {
+export function sortDateOf(item: HomeItem, { key }: BrowseSort): number | undefined {
   const field = dateColumn(key).value
   if (item.kind === 'file') return item.file[field] ?? undefined
   return field === 'lastViewedAt' ? undefined : (item.folder[field] ?? undefined)
@@ -35,7 +35,7 @@ interface ItemTimeProps {
 export function ItemTime({ item, sort, place, bare = false }: ItemTimeProps) {
   const t = useT()
   const field = dateColumn(sort.key).value
-  const own = itemTime(item, sort)
+  const own = sortDateOf(item, sort)
   const at = own ?? (item.kind === 'file' ? item.file : item.folder).updatedAt
   const time = timeAgo(at, Math.max(useNow(at), at))
   if (bare) return capitalise(time)

@@ -4,7 +4,7 @@ import type { KeyboardEvent } from 'react'
  * Handles the arrow keys in the sidebar. Up and Down move between entries, Right and Left open and close folders. Right
  * moves to the file list if there is no folder to open.
  */
-export function walk(event: KeyboardEvent<HTMLElement>, focusFileList: () => void): void {
+export function handleSidebarArrowKey(event: KeyboardEvent<HTMLElement>, focusFileList: () => void): void {
   // browsers go back and forward with Alt and the arrow keys
   if (event.altKey) return
   const focused = event.target as HTMLElement

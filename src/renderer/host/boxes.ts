@@ -12,7 +12,7 @@ interface OpenDialog {
  */
 const openDialogs: OpenDialog[] = []
 
-export const hasBox = () => openDialogs.length > 0
+export const isDialogOpen = () => openDialogs.length > 0
 
 function createElement<K extends keyof HTMLElementTagNameMap>(
   tag: K,
@@ -41,7 +41,7 @@ function openDialog(id: number, panel: HTMLElement, label: string) {
   window.focus()
 }
 
-export function withdrawBox(id: number) {
+export function closeDialog(id: number) {
   const index = openDialogs.findIndex((box) => box.id === id)
   const [box] = index === -1 ? [] : openDialogs.splice(index, 1)
   if (!box) return
@@ -73,9 +73,9 @@ function handleDialogKeys(panel: HTMLElement, escape: () => void) {
   })
 }
 
-export function showBox(id: number, box: MessageBoxData, answer: (button: number) => void) {
+export function showMessageDialog(id: number, box: MessageBoxData, answer: (button: number) => void) {
   const choose = (button: number) => {
-    withdrawBox(id)
+    closeDialog(id)
     answer(button)
   }
   const buttons = box.buttons.map((label, index) => {
@@ -111,7 +111,11 @@ let wentUp = false
  * Shows a dialog to choose a folder. The main process lists the subfolders. When it calls this again with the same id,
  * the dialog shows another folder.
  */
-export function showFolders(id: number, data: FolderChooserData, answer: (answer: FolderAnswer) => void) {
+export function showFolderDialog(
+  id: number,
+  data: FolderChooserData,
+  answer: (answer: FolderAnswer) => void,
+) {
   const known = openDialogs.find((box) => box.id === id)
   // keep the name that the user has typed, so that they can correct it if it was refused
   const before = known?.scrim.querySelector('input')?.value
@@ -130,7 +134,7 @@ export function showFolders(id: number, data: FolderChooserData, answer: (answer
     ...data.folders.map((name) => row(name, `${data.path}/${name}`)),
   ])
   const finish = (path: string | null) => {
-    withdrawBox(id)
+    closeDialog(id)
     answer({ path, open: false })
   }
   const name = createElement('input', 'field')

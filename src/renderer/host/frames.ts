@@ -10,7 +10,7 @@ const frames = new Map<string, { element: HTMLIFrameElement; load: number }>()
 const FRAME_PERMISSIONS =
   'clipboard-read; clipboard-write; fullscreen; microphone; autoplay; local-fonts; keyboard-map; cross-origin-isolated'
 
-export function placeFrame(frame: FrameState) {
+export function updateFrame(frame: FrameState) {
   let own = frames.get(frame.id)
   if (own?.load !== frame.load) {
     // create a new frame instead of loading the page again: the old page has ended, and its history isn't needed
@@ -63,7 +63,7 @@ addEventListener('message', ({ source, timeStamp }) => {
 /** An empty frame that is kept ready for the next page. Until it has loaded, it would ignore a new URL. */
 let emptyFrame: { element: HTMLIFrameElement; url: string; loaded: boolean } | null = null
 
-export function keepBlank(url: string | null) {
+export function prepareEmptyFrame(url: string | null) {
   emptyFrame?.element.remove()
   emptyFrame = null
   if (url === null) return
@@ -124,7 +124,7 @@ export function focusFrame(id: string, removeFocusFirst = false) {
  * Moves the keyboard focus from a frame to the window's own page. The frame must not stay the active element, because
  * it couldn't be focused again later.
  */
-export function takeFocus() {
+export function focusWindow() {
   // `window.focus` would bring the window to the front while the user is working in another program
   const isOurs = document.hasFocus()
   if (document.activeElement instanceof HTMLIFrameElement) document.activeElement.blur()

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { UserInputEvent } from '../../shared/hands.ts'
-import { hearForPages } from './hands.ts'
+import { forwardPageInput } from './hands.ts'
 
 afterEach(() => void vi.unstubAllGlobals())
 
@@ -15,7 +15,7 @@ test('a paste key that reaches the window pastes once, in the page that opens', 
   vi.stubGlobal('Element', Page)
   vi.stubGlobal('KeyboardEvent', Key)
   const sent: UserInputEvent[] = []
-  hearForPages((events) => sent.push(...events))
+  forwardPageInput((events) => sent.push(...events))
   const press = (type: 'keydown' | 'keyup', key: string, altKey = false) => {
     const preventDefault = vi.fn()
     const fields = { type, key, code: `Key${key.toUpperCase()}`, ctrlKey: true, altKey, timeStamp: 1 }

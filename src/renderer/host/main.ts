@@ -7,12 +7,12 @@ import { findPressedAccelerator } from '../../shared/accelerator.ts'
 import { isBrowserKey } from '../../shared/browser-keys.ts'
 import { SocketChannel } from '../../shared/socket-line.ts'
 import type { HostStart, HostState, MessageFromHost, MessageToHost } from '../../shared/wire.ts'
-import { keepCompositions } from '../compositions.ts'
-import { hasBox, showBox, showFolders, withdrawBox } from './boxes.ts'
-import { focusFrame, keepBlank, placeFrame, removeFrame, takeFocus } from './frames.ts'
-import { hearForPages } from './hands.ts'
-import { menuKey, showMenu } from './menu.ts'
-import { showNotice } from './notice.ts'
+import { hideCompositionKeys } from '../compositions.ts'
+import { closeDialog, isDialogOpen, showFolderDialog, showMessageDialog } from './boxes.ts'
+import { focusFrame, focusWindow, prepareEmptyFrame, removeFrame, updateFrame } from './frames.ts'
+import { forwardPageInput } from './hands.ts'
+import { handleMenuKey, showMenu } from './menu.ts'
+import { showNotification } from './notice.ts'
 import { openPreview } from './previews.ts'
 
 declare global {
@@ -28,7 +28,7 @@ let { keys } = start
 
 document.title = start.title
 applyTheme(start.dark, start.background)
-for (const frame of start.frames) placeFrame(frame)
+for (const frame of start.frames) updateFrame(frame)
 
 const line = new SocketChannel(new WebSocket(`ws://${location.host}/_host?token=${start.token}`))
 const send = (message: MessageFromHost) => line.post(message)
@@ -38,15 +38,15 @@ line.listen((value) => {
   const message = value as MessageToHost
   switch (message.t) {
     case 'frame':
-      return placeFrame(message.frame)
+      return updateFrame(message.frame)
     case 'remove':
       return removeFrame(message.id)
     case 'blank':
-      return keepBlank(message.url)
+      return prepareEmptyFrame(message.url)
     case 'focus':
       return focusFrame(message.id, message.anew)
     case 'take':
-      return takeFocus()
+      return focusWindow()
     case 'state':
       return sendWindowState()
     case 'reload':
@@ -62,15 +62,19 @@ line.listen((value) => {
     case 'menu':
       return showMenu(message, (pick) => send({ t: 'picked', id: message.id, pick }))
     case 'notice':
-      return showNotice(message.title, message.body, (pick) => send({ t: 'picked', id: message.id, pick }))
+      return showNotification(message.title, message.body, (pick) =>
+        send({ t: 'picked', id: message.id, pick }),
+      )
     case 'menukey':
-      return menuKey(message.key)
+      return handleMenuKey(message.key)
     case 'box':
-      return showBox(message.id, message.box, (button) => send({ t: 'answered', id: message.id, button }))
+      return showMessageDialog(message.id, message.box, (button) =>
+        send({ t: 'answered', id: message.id, button }),
+      )
     case 'unbox':
-      return withdrawBox(message.id)
+      return closeDialog(message.id)
     case 'folder':
-      return showFolders(message.id, message.data, (answer) =>
+      return showFolderDialog(message.id, message.data, (answer) =>
         send({ t: 'folder', id: message.id, ...answer }),
       )
   }
@@ -121,13 +125,13 @@ addEventListener(
   { passive: false },
 )
 
-keepCompositions()
+hideCompositionKeys()
 addEventListener('keydown', (event) => {
-  if (menuKey(event.key)) return event.preventDefault()
+  if (handleMenuKey(event.key)) return event.preventDefault()
   if (event.defaultPrevented) return
   // while a dialog is open, its text field handles the keys, and no shortcut reaches the pages behind it
-  const accelerator = hasBox() ? null : findPressedAccelerator(keys, event, mac)
+  const accelerator = isDialogOpen() ? null : findPressedAccelerator(keys, event, mac)
   if (accelerator || isBrowserKey(event)) event.preventDefault()
   if (accelerator) send({ t: 'key', accelerator })
 })
-hearForPages((events) => send({ t: 'hands', events }))
+forwardPageInput((events) => send({ t: 'hands', events }))

@@ -180,7 +180,7 @@ function chooseItem(list: OpenList, index: number) {
 }
 
 /** Handles a key press for the open menu. Returns false if no menu is open. */
-export function menuKey(key: string): boolean {
+export function handleMenuKey(key: string): boolean {
   const list = lists.at(-1)
   if (!veil || !list) return false
   const step = (by: number) => {
@@ -194,7 +194,7 @@ export function menuKey(key: string): boolean {
   if (key === 'ArrowDown') step(1)
   else if (key === 'ArrowUp') step(-1)
   else if (key === 'ArrowRight' || ((key === 'Enter' || key === ' ') && list.items[list.at]?.submenu)) {
-    if (openSubmenu(list, list.at)) menuKey('ArrowDown')
+    if (openSubmenu(list, list.at)) handleMenuKey('ArrowDown')
   } else if (key === 'ArrowLeft' && lists.length > 1) closeSubmenu()
   else if (key === 'Enter' || key === ' ') chooseItem(list, list.at)
   else if (key === 'Escape' || key === 'Tab') {

@@ -3,19 +3,19 @@ import type { LibraryAssetFigures, LibraryTeam } from '../../shared/cloud/analyt
 import { ASSET_TYPES, type AssetType, RANGES, type Range } from '../../shared/library-usage/usage.ts'
 import { downloadBytes, safeFileName } from '../boot/download.ts'
 import { Button, Select, Tabs, useT } from '../design/index.ts'
-import { attempt, useRead } from '../reads.ts'
+import { runOrShowError, useLoadedData } from '../reads.ts'
 import type { FiguresStore } from './context.ts'
 import {
   formatShare,
+  hasOwnRow,
   insertionsText,
-  isListed,
   RANGE_LABEL,
   TYPE_LABEL,
-  teamText,
+  teamNameOf,
   topTeamsOf,
 } from './figures.ts'
 import { InsertionsGraph } from './InsertionsGraph.tsx'
-import { Freshness, Loading, Share } from './parts.tsx'
+import { DataDateNote, LoadingOrError, ShareBar } from './parts.tsx'
 import { ModesTable, StatsTable } from './StatsTable.tsx'
 
 /**
@@ -45,8 +45,8 @@ export function AnalyticsTab({ store, library, name, orgId, today, onOpen }: Ana
   const [part, setPart] = useState<'variables' | 'modes'>('variables')
   const [collection, setCollection] = useState('')
   const [saving, setSaving] = useState(false)
-  const others = useRead(() => otherLibrariesIn(store, orgId, library), [orgId, library]).data ?? []
-  const { data, error } = useRead(
+  const others = useLoadedData(() => otherLibrariesIn(store, orgId, library), [orgId, library]).data ?? []
+  const { data, error } = useLoadedData(
     async () => ({
       type,
       beside: comparedLibrary,
@@ -61,7 +61,7 @@ export function AnalyticsTab({ store, library, name, orgId, today, onOpen }: Ana
 
   const download = async () => {
     setSaving(true)
-    await attempt(async () => {
+    await runOrShowError(async () => {
       const text = await analytics.csv(library, { type, range })
       const file = `${safeFileName(`${name} ${t(TYPE_LABEL[type])}`)}.csv`
       downloadBytes(new TextEncoder().encode(text), file, 'text/csv')
@@ -102,7 +102,7 @@ export function AnalyticsTab({ store, library, name, orgId, today, onOpen }: Ana
         )}
       </div>
       {!data ? (
-        <Loading error={error} />
+        <LoadingOrError error={error} />
       ) : (
         <>
           <InsertionsGraph
@@ -139,12 +139,12 @@ export function AnalyticsTab({ store, library, name, orgId, today, onOpen }: Ana
               key={data.type}
               type={data.type}
               rows={data.rows.filter(
-                (row) => isListed(row) && (!collection || (row.collectionKey ?? '') === collection),
+                (row) => hasOwnRow(row) && (!collection || (row.collectionKey ?? '') === collection),
               )}
               onOpen={onOpen}
             />
           )}
-          <Freshness throughDay={data.throughDay} />
+          <DataDateNote throughDay={data.throughDay} />
         </>
       )}
     </div>
@@ -170,8 +170,8 @@ function TopTeams({ rows }: { rows: readonly LibraryTeam[] }) {
         <ul className="figures-teams">
           {teams.map((team) => (
             <li key={team.teamId ?? ''}>
-              <span>{teamText(team)}</span>
-              <Share share={team.share} />
+              <span>{teamNameOf(team)}</span>
+              <ShareBar share={team.share} />
               <small>
                 {insertionsText(team.insertions)} · {formatShare(team.share)}
               </small>

@@ -4,7 +4,7 @@ import type { AssetType } from '../../shared/library-usage/usage.ts'
 import { DAY, formatDay, nextWeek, parseDay } from '../../shared/library-usage/weeks.ts'
 import { useT } from '../design/index.ts'
 import { dayText, formatCount, insertionsText } from './figures.ts'
-import { type GraphWeek, graphWeeks, segments } from './weeks.ts'
+import { type GraphWeek, graphSegments, weeksOfGraph } from './weeks.ts'
 
 /** Height of the graph, in px. */
 const HEIGHT = 200
@@ -18,7 +18,7 @@ const GRID_LINES = 4
  * Returns the highest value of the vertical axis. It is at least `highestValue`, and a round number that the grid lines divide
  * evenly.
  */
-export function roundTop(highestValue: number): number {
+export function axisMaximum(highestValue: number): number {
   const step = Math.max(1, highestValue / GRID_LINES)
   const power = 10 ** Math.floor(Math.log10(step))
   const round = [1, 2, 2.5, 5, 10].find((each) => each * power >= step && Number.isInteger(each * power))
@@ -47,8 +47,8 @@ export function InsertionsGraph({ type, data, name, beside, today }: InsertionsG
     return () => sizes.disconnect()
   }, [])
 
-  const weeks = graphWeeks(type, data.series, data.compare, data.throughDay, today)
-  const top = roundTop(Math.max(...weeks.flatMap((week) => [week.insertions ?? 0, week.compare ?? 0])))
+  const weeks = weeksOfGraph(type, data.series, data.compare, data.throughDay, today)
+  const top = axisMaximum(Math.max(...weeks.flatMap((week) => [week.insertions ?? 0, week.compare ?? 0])))
   const room = Math.max(0, width - MARGINS.left - MARGINS.right)
   const step = weeks.length > 1 ? room / (weeks.length - 1) : 0
   const round = (value: number) => Math.round(value * 10) / 10
@@ -121,7 +121,7 @@ export function InsertionsGraph({ type, data, name, beside, today }: InsertionsG
             {shown && <line className="figures-at" x1={x(at!)} x2={x(at!)} y1={MARGINS.top} y2={y(0)} />}
             {lines.map(({ of, value }) => (
               <g key={of} className="figures-line" data-of={of}>
-                {segments(weeks, value, x, y).map(({ d, kind }) => (
+                {graphSegments(weeks, value, x, y).map(({ d, kind }) => (
                   <path key={d} d={d} data-kind={kind} />
                 ))}
                 {weeks.map((week, index) => {

@@ -1,16 +1,16 @@
 import type { LibraryAssetFigures } from '../../shared/cloud/analytics-routes.ts'
 import { EmptyState, Icon, useT } from '../design/index.ts'
-import { useRead } from '../reads.ts'
+import { useLoadedData } from '../reads.ts'
 import type { FiguresStore } from './context.ts'
 import {
   detachmentsText,
   formatCount,
+  hasOwnRow,
   insertionsText,
   instancesText,
-  isListed,
   variablesText,
 } from './figures.ts'
-import { Freshness, Loading, Stat } from './parts.tsx'
+import { DataDateNote, LoadingOrError, Stat } from './parts.tsx'
 
 interface OverviewProps {
   analytics: FiguresStore['analytics']
@@ -21,11 +21,11 @@ interface OverviewProps {
 /** Lists what the library contains, and how often each component, style and variable collection is used. */
 export function Overview({ analytics, library, onOpen }: OverviewProps) {
   const t = useT()
-  const { data, error } = useRead(() => analytics.overview(library), [library])
-  if (!data) return <Loading error={error} />
+  const { data, error } = useLoadedData(() => analytics.overview(library), [library])
+  if (!data) return <LoadingOrError error={error} />
   const { rows, counts, thisWeek } = data
   const named = (type: string) =>
-    rows.filter((row) => row.type === type && isListed(row)).toSorted((a, b) => a.name.localeCompare(b.name))
+    rows.filter((row) => row.type === type && hasOwnRow(row)).toSorted((a, b) => a.name.localeCompare(b.name))
   const collections = collectionsOf(rows)
   return (
     <div className="figures-page">
@@ -70,7 +70,7 @@ export function Overview({ analytics, library, onOpen }: OverviewProps) {
           </div>
         </div>
       )}
-      <Freshness throughDay={data.throughDay} />
+      <DataDateNote throughDay={data.throughDay} />
     </div>
   )
 }

@@ -2,10 +2,10 @@ import { useState } from 'react'
 import type { LibraryAssetFigures, LibraryMode } from '../../shared/cloud/analytics-routes.ts'
 import type { AssetType } from '../../shared/library-usage/usage.ts'
 import { Button, useT } from '../design/index.ts'
-import { useRead } from '../reads.ts'
+import { useLoadedData } from '../reads.ts'
 import type { FiguresStore } from './context.ts'
 import { COLUMNS, type Column, type Direction, formatCount, MODE_COLUMNS, sortRows } from './figures.ts'
-import { Loading } from './parts.tsx'
+import { LoadingOrError } from './parts.tsx'
 
 /** Number of rows to render at first. A button shows more. */
 const FIRST_ROWS = 100
@@ -135,11 +135,11 @@ interface ModesTableProps {
 
 export function ModesTable({ analytics, library, collection }: ModesTableProps) {
   const t = useT()
-  const { data, error } = useRead(
+  const { data, error } = useLoadedData(
     () => analytics.modes(library, collection || undefined),
     [library, collection],
   )
-  if (!data) return <Loading error={error} />
+  if (!data) return <LoadingOrError error={error} />
   return (
     <SortedTable<LibraryMode>
       label={t('Modes')}

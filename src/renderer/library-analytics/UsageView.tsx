@@ -1,10 +1,10 @@
 import type { LibraryAssetFigures } from '../../shared/cloud/analytics-routes.ts'
 import { IconButton, useT } from '../design/index.ts'
-import { useRead } from '../reads.ts'
+import { useLoadedData } from '../reads.ts'
 import type { FiguresStore } from './context.ts'
-import { filesText, formatCount, instancesText, TYPE_LABEL, teamText, variantsFromCsv } from './figures.ts'
+import { filesText, formatCount, instancesText, TYPE_LABEL, teamNameOf, variantsFromCsv } from './figures.ts'
 import { InsertionsGraph } from './InsertionsGraph.tsx'
-import { Freshness, Loading, Share, Stat } from './parts.tsx'
+import { DataDateNote, LoadingOrError, ShareBar, Stat } from './parts.tsx'
 import { StatsTable } from './StatsTable.tsx'
 
 interface UsageViewProps {
@@ -22,9 +22,9 @@ interface UsageViewProps {
 export function UsageView({ analytics, library, asset, today, onOpen, onBack }: UsageViewProps) {
   const t = useT()
   const { key, type } = asset
-  const { data, error } = useRead(() => analytics.usage(library, key), [library, key])
+  const { data, error } = useLoadedData(() => analytics.usage(library, key), [library, key])
   const isSet = type === 'component' && !asset.componentSetKey
-  const variants = useRead(
+  const variants = useLoadedData(
     async () => (isSet ? variantsFromCsv(await analytics.csv(library, { type, range: 90 }), key) : []),
     [library, key],
   )
@@ -37,7 +37,7 @@ export function UsageView({ analytics, library, asset, today, onOpen, onBack }: 
         <small>{asset.collectionName ?? t(TYPE_LABEL[type])}</small>
       </header>
       {!data || !shown ? (
-        <Loading error={error} />
+        <LoadingOrError error={error} />
       ) : (
         <>
           {shown.description && <p>{shown.description}</p>}
@@ -57,8 +57,8 @@ export function UsageView({ analytics, library, asset, today, onOpen, onBack }: 
               <ul className="figures-teams">
                 {data.teams.map((team) => (
                   <li key={team.teamId ?? ''}>
-                    <span>{teamText(team)}</span>
-                    <Share share={team.instances / Math.max(1, shown.instances)} />
+                    <span>{teamNameOf(team)}</span>
+                    <ShareBar share={team.instances / Math.max(1, shown.instances)} />
                     <small>
                       {instancesText(team.instances)} · {filesText(team.files)}
                     </small>
@@ -73,7 +73,7 @@ export function UsageView({ analytics, library, asset, today, onOpen, onBack }: 
               <StatsTable type="component" rows={variants.data} onOpen={onOpen} />
             </section>
           )}
-          <Freshness throughDay={data.throughDay} />
+          <DataDateNote throughDay={data.throughDay} />
         </>
       )}
     </div>

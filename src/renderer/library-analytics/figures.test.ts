@@ -2,14 +2,14 @@ import { expect, test } from 'vitest'
 import type { LibraryAssetFigures } from '../../shared/cloud/analytics-routes.ts'
 import { formatCsv } from '../../shared/library-usage/csv.ts'
 import { COLUMNS, sortRows, variantsFromCsv } from './figures.ts'
-import { roundTop } from './InsertionsGraph.tsx'
-import { graphWeeks, segments } from './weeks.ts'
+import { axisMaximum } from './InsertionsGraph.tsx'
+import { graphSegments, weeksOfGraph } from './weeks.ts'
 
 const series = ['2026-03-01', '2026-03-08', '2026-03-15'].map((week, i) => ({ week, insertions: i + 1 }))
 
 test('the graph continues up to today, marks the incomplete week, and has gaps where data is missing', () => {
   const beside = [{ week: '2026-03-08', insertions: 7 }]
-  const weeks = graphWeeks('component', series, beside, '2026-03-18', '2026-03-30', {
+  const weeks = weeksOfGraph('component', series, beside, '2026-03-18', '2026-03-30', {
     component: '2026-03-08',
   })
   expect(weeks.map(({ week, insertions, compare }) => [week, insertions, compare])).toEqual([
@@ -19,7 +19,7 @@ test('the graph continues up to today, marks the incomplete week, and has gaps w
     ['2026-03-22', null, null],
     ['2026-03-29', null, null],
   ])
-  const lines = segments(
+  const lines = graphSegments(
     weeks,
     ({ insertions }) => insertions,
     (index) => index * 10,
@@ -29,13 +29,13 @@ test('the graph continues up to today, marks the incomplete week, and has gaps w
     { d: 'M0,1L10,2', kind: 'unavailable' },
     { d: 'M10,2L20,3', kind: 'incomplete' },
   ])
-  const whole = graphWeeks('component', series, null, '2026-03-21', '2026-03-21')
+  const whole = weeksOfGraph('component', series, null, '2026-03-21', '2026-03-21')
   expect(whole.some(({ incomplete, unavailable }) => incomplete || unavailable)).toBe(false)
-  expect(graphWeeks('style', [], null, '2020-01-01', '2026-03-21')).toHaveLength(60)
+  expect(weeksOfGraph('style', [], null, '2020-01-01', '2026-03-21')).toHaveLength(60)
 })
 
 test('the axis ends at a round number that its grid lines divide evenly', () => {
-  expect([0, 3, 5, 9, 41, 101, 1999, 12_345].map(roundTop)).toEqual([4, 4, 8, 20, 80, 200, 2000, 20_000])
+  expect([0, 3, 5, 9, 41, 101, 1999, 12_345].map(axisMaximum)).toEqual([4, 4, 8, 20, 80, 200, 2000, 20_000])
 })
 
 test('rows with equal values are sorted by name in both directions', () => {

@@ -70,7 +70,7 @@ export function sortRows<Row>(
 }
 
 /** Whether tables list the asset in a row of its own. Variants are counted in the row of their component set. */
-export const isListed = (row: LibraryAssetFigures): boolean => !row.componentSetKey
+export const hasOwnRow = (row: LibraryAssetFigures): boolean => !row.componentSetKey
 
 const TOP_TEAM_COUNT = 5
 
@@ -134,5 +134,5 @@ export const filesText = (count: number): string =>
   tp(count, '{count} file', '{count} files', { count: formatCount(count) })
 
 /** Returns the name of a team. Figures without a team come from drafts and from teams that the user may not see. */
-export const teamText = ({ teamId, teamName }: Pick<LibraryTeam, 'teamId' | 'teamName'>): string =>
+export const teamNameOf = ({ teamId, teamName }: Pick<LibraryTeam, 'teamId' | 'teamName'>): string =>
   teamId === null ? t('Drafts and other teams') : teamName

@@ -2,7 +2,7 @@ import type { CSSProperties, ReactNode } from 'react'
 import { EmptyState, Icon, Spinner, useT } from '../design/index.ts'
 import { dayText } from './figures.ts'
 
-export function Loading({ error }: { error: string | null }) {
+export function LoadingOrError({ error }: { error: string | null }) {
   const t = useT()
   return (
     <div className="figures-wait">
@@ -26,7 +26,7 @@ export const Stat = ({ id, label, value }: { id: string; label: string; value: R
 )
 
 /** Says up to which day the figures are complete. */
-export function Freshness({ throughDay }: { throughDay: string }) {
+export function DataDateNote({ throughDay }: { throughDay: string }) {
   const t = useT()
   return (
     <p className="figures-fresh">
@@ -39,6 +39,6 @@ export function Freshness({ throughDay }: { throughDay: string }) {
 }
 
 /** A bar that shows one team's share of the total, from 0 to 1. */
-export const Share = ({ share }: { share: number }) => (
+export const ShareBar = ({ share }: { share: number }) => (
   <span className="figures-share" style={{ '--share': share } as CSSProperties} />
 )

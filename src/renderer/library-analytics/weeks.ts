@@ -23,7 +23,7 @@ export interface GraphWeek {
 const MAX_EMPTY_WEEKS = 60
 
 /** Returns the weeks that the graph shows, up to the current one. */
-export function graphWeeks(
+export function weeksOfGraph(
   type: AssetType,
   series: readonly LibraryWeek[],
   compare: readonly LibraryWeek[] | null | undefined,
@@ -59,7 +59,7 @@ export interface Segment {
 }
 
 /** Returns a line between every two neighbouring weeks. Where a week has no value, the graph has a gap. */
-export function segments(
+export function graphSegments(
   weeks: readonly GraphWeek[],
   value: (week: GraphWeek) => number | null,
   x: (index: number) => number,

@@ -2,13 +2,13 @@ import variant from '@jitl/quickjs-wasmfile-release-sync'
 import compiled from '@jitl/quickjs-wasmfile-release-sync/wasm?url&inline'
 import { newQuickJSWASMModuleFromVariant, newVariant, type QuickJSWASMModule } from 'quickjs-emscripten-core'
 import { base64ToBytes } from '../../shared/schema/base64.ts'
-import { interruptible, TABLE } from './interruptible.ts'
+import { makeLoopsInterruptible, TABLE_EXPORT } from './interruptible.ts'
 
 let compiledInterpreter: Promise<{ module: WebAssembly.Module; clock: string }> | null = null
 
 /** Compiles the interpreter once for the page. Each virtual machine then gets its own instance. */
 async function compileInterpreter() {
-  const { module, clock } = interruptible(base64ToBytes(compiled.slice(compiled.indexOf(',') + 1)))
+  const { module, clock } = makeLoopsInterruptible(base64ToBytes(compiled.slice(compiled.indexOf(',') + 1)))
   return { module: await WebAssembly.compile(module), clock }
 }
 
@@ -16,7 +16,7 @@ async function compileInterpreter() {
  * Creates a new instance of the interpreter, and returns it with its function table. The interpreter calls `check` very
  * often while it works. If `check` throws an error, the interpreter stops.
  */
-export async function newInterpreter(
+export async function createInterpreter(
   check: () => void,
 ): Promise<{ module: QuickJSWASMModule; table: WebAssembly.Table }> {
   compiledInterpreter ??= compileInterpreter()
@@ -33,7 +33,7 @@ export async function newInterpreter(
       },
     }
     void WebAssembly.instantiate(code, { [name]: watched }).then((instance) => {
-      table = instance.exports[TABLE] as WebAssembly.Table
+      table = instance.exports[TABLE_EXPORT] as WebAssembly.Table
       ready(instance)
     })
     return {}

@@ -16,7 +16,7 @@ const BYTES_PER_ITERATION_LOG2 = 8
 const MAIN_LOOP_TARGETS = 200
 
 /** The name under which the changed module exports its function table. */
-export const TABLE = 'table'
+export const TABLE_EXPORT = 'table'
 
 const I32 = 0x7f
 const F64 = 0x7c
@@ -27,7 +27,7 @@ class ByteReader {
   constructor(bytes: Uint8Array) {
     this.bytes = bytes
   }
-  byte(): number {
+  readByte(): number {
     return this.bytes[this.at++]
   }
   /** Reads an unsigned integer in LEB128, the variable-length encoding of WebAssembly. */
@@ -35,14 +35,14 @@ class ByteReader {
     let value = 0
     let shift = 1
     for (;;) {
-      const byte = this.byte()
+      const byte = this.readByte()
       value += (byte & 127) * shift
       shift *= 128
       if (byte < 128) return value
     }
   }
-  skip(numbers: number) {
-    for (let left = numbers; left > 0; left--) while (this.byte() >= 128);
+  skipNumbers(numbers: number) {
+    for (let left = numbers; left > 0; left--) while (this.readByte() >= 128);
   }
   take(length: number): Uint8Array {
     this.at += length
@@ -71,7 +71,7 @@ class ByteWriter {
   constructor(size: number) {
     this.bytes = new Uint8Array(size)
   }
-  put(part: Uint8Array | readonly number[]) {
+  append(part: Uint8Array | readonly number[]) {
     if (this.length + part.length > this.bytes.length) {
       const grown = new Uint8Array((this.length + part.length) * 2)
       grown.set(this.bytes)
@@ -89,23 +89,26 @@ class ByteWriter {
  * Returns the interpreter's module with loops that can be stopped, and with its function table exported. `clock` is the
  * name of the imported function that the loops call. It has no parameters.
  */
-export function interruptible(module: Uint8Array): { module: Uint8Array<ArrayBuffer>; clock: string } {
+export function makeLoopsInterruptible(module: Uint8Array): {
+  module: Uint8Array<ArrayBuffer>
+  clock: string
+} {
   const reader = new ByteReader(module)
   const out = new ByteWriter(module.length * 1.2)
-  out.put(reader.take(8))
+  out.append(reader.take(8))
   const types: { parameters: number; clock: boolean }[] = []
   const typeOf: number[] = []
   let clock = { name: '', index: -1 }
   let globals = 0
   while (reader.at < module.length) {
-    const id = reader.byte()
+    const id = reader.readByte()
     const size = reader.number()
     const section = new ByteReader(reader.take(size))
     const { bytes } = section
     let changed: Uint8Array | null = null
     if (id === 1) {
       for (let left = section.number(); left > 0; left--) {
-        section.byte()
+        section.readByte()
         const parameters = section.number()
         section.take(parameters)
         const results = section.take(section.number())
@@ -116,42 +119,42 @@ export function interruptible(module: Uint8Array): { module: Uint8Array<ArrayBuf
       for (let left = section.number(); left > 0; left--) {
         section.take(section.number())
         const name = new TextDecoder().decode(section.take(section.number()))
-        if (section.byte() === 0) {
+        if (section.readByte() === 0) {
           if (types[section.number()].clock) clock = { name, index: functions }
           functions++
-        } else section.skip(section.byte() & 1 ? 2 : 1)
+        } else section.skipNumbers(section.readByte() & 1 ? 2 : 1)
       }
     } else if (id === 3) {
       for (let left = section.number(); left > 0; left--) typeOf.push(section.number())
     } else if (id === 6) {
       globals = section.number()
       const more = new ByteWriter(bytes.length + 16)
-      more.put(encodeUnsigned(globals + 1))
-      more.put(bytes.subarray(section.at))
-      more.put([I32, 1, 0x41, ...encodeSigned(ITERATIONS_PER_CHECK), 0x0b])
+      more.append(encodeUnsigned(globals + 1))
+      more.append(bytes.subarray(section.at))
+      more.append([I32, 1, 0x41, ...encodeSigned(ITERATIONS_PER_CHECK), 0x0b])
       changed = more.done()
     } else if (id === 7) {
       const more = new ByteWriter(bytes.length + 16)
-      more.put(encodeUnsigned(section.number() + 1))
-      more.put(bytes.subarray(section.at))
-      const name = new TextEncoder().encode(TABLE)
-      more.put([name.length, ...name, 1, 0])
+      more.append(encodeUnsigned(section.number() + 1))
+      more.append(bytes.subarray(section.at))
+      const name = new TextEncoder().encode(TABLE_EXPORT)
+      more.append([name.length, ...name, 1, 0])
       changed = more.done()
     } else if (id === 10) {
       if (clock.index < 0) throw new Error('The interpreter asks for no clock')
       const count = section.number()
       const code = new ByteWriter(bytes.length * 1.2)
-      code.put(encodeUnsigned(count))
+      code.append(encodeUnsigned(count))
       for (let i = 0; i < count; i++) {
         const body = section.take(section.number())
         const counted = addLoopCounters(body, types[typeOf[i]].parameters, globals, clock.index)
-        code.put(encodeUnsigned(counted.length))
-        code.put(counted)
+        code.append(encodeUnsigned(counted.length))
+        code.append(counted)
       }
       changed = code.done()
     }
-    out.put([id, ...encodeUnsigned((changed ?? bytes).length)])
-    out.put(changed ?? bytes)
+    out.append([id, ...encodeUnsigned((changed ?? bytes).length)])
+    out.append(changed ?? bytes)
   }
   return { module: out.done(), clock: clock.name }
 }
@@ -188,22 +191,22 @@ function addLoopCounters(body: Uint8Array, parameters: number, left: number, clo
   let locals = parameters
   for (let i = 0; i < groups; i++) {
     locals += reader.number()
-    reader.byte()
+    reader.readByte()
   }
   const codeAt = reader.at
   const places: number[] = []
   let copies = false
   while (reader.at < body.length) {
     const at = reader.at
-    const instruction = reader.byte()
+    const instruction = reader.readByte()
     const operands = OPERANDS[instruction]
     if (operands > 0) {
-      reader.skip(operands)
+      reader.skipNumbers(operands)
       if (instruction === LOOP) places.push(reader.at)
     } else if (instruction === SWITCH) {
       const targets = reader.number()
       if (targets > MAIN_LOOP_TARGETS) return body
-      reader.skip(targets + 1)
+      reader.skipNumbers(targets + 1)
     } else if (instruction === F32_CONST) reader.at += 4
     else if (instruction === F64_CONST) reader.at += 8
     else if (instruction === TYPED_SELECT) reader.at += reader.number()
@@ -230,16 +233,16 @@ function addLoopCounters(body: Uint8Array, parameters: number, left: number, clo
   const copy = new Uint8Array([0x22, ...length, ...counted, ...look])
 
   const out = new ByteWriter(body.length + places.length * copy.length + 8)
-  out.put(encodeUnsigned(groups + (copies ? 1 : 0)))
-  out.put(body.subarray(groupsAt, codeAt))
-  if (copies) out.put([1, I32])
+  out.append(encodeUnsigned(groups + (copies ? 1 : 0)))
+  out.append(body.subarray(groupsAt, codeAt))
+  if (copies) out.append([1, I32])
   let from = codeAt
   for (const place of places) {
     const at = Math.abs(place)
-    out.put(body.subarray(from, at))
-    out.put(place > 0 ? pass : copy)
+    out.append(body.subarray(from, at))
+    out.append(place > 0 ? pass : copy)
     from = at
   }
-  out.put(body.subarray(from))
+  out.append(body.subarray(from))
   return out.done()
 }

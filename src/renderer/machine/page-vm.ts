@@ -1,5 +1,5 @@
 import type { QuickJSContext, QuickJSHandle, QuickJSRuntime, VmCallResult } from 'quickjs-emscripten-core'
-import { Rejections } from './rejections.ts'
+import { UnhandledRejections } from './rejections.ts'
 
 export interface VmOptions {
   /** Handles a script's call of `__hostCall` and returns the result as JSON. `args` is a list in JSON. */
@@ -38,9 +38,9 @@ export class VmError extends Error {
   }
 }
 
-export const CLOSED = 'The plugin was closed'
-export const STOPPED = 'The plugin was stopped'
-export const TOO_LONG = 'The plugin took too long and was stopped'
+export const CLOSED_MESSAGE = 'The plugin was closed'
+export const STOPPED_MESSAGE = 'The plugin was stopped'
+export const TIMEOUT_MESSAGE = 'The plugin took too long and was stopped'
 
 /** Size of a page of WebAssembly memory. */
 const PAGE_BYTES = 65536
@@ -78,21 +78,21 @@ export class PageVm implements Vm {
   private readonly runtime: QuickJSRuntime
   private readonly context: QuickJSContext
   private readonly options: VmOptions
-  private readonly rejections: Rejections
+  private readonly rejections: UnhandledRejections
   private deadline = Number.POSITIVE_INFINITY
   private stopped = false
   private disposed = false
   ranOut = false
   /** Whether a script is running, which includes waiting for a host function. */
-  private inside = false
+  private isRunning = false
   /** Whether the interpreter itself has failed. Nothing of it may be used after that. */
-  private broken = false
+  private hasFailed = false
 
   static async create(options: VmOptions): Promise<PageVm> {
     const { memoryMb = 256, stackKb = 1024 } = options
-    const { newInterpreter } = await import('./interpreter.ts')
+    const { createInterpreter } = await import('./interpreter.ts')
     let vm: PageVm | undefined
-    const { module, table } = await newInterpreter(() => vm?.breakOff())
+    const { module, table } = await createInterpreter(() => vm?.abortIfOverdue())
     const memory = module.getWasmMemory()
     limitMemory(memory, memoryMb * 2 ** 20)
     const runtime = module.newRuntime()
@@ -111,7 +111,7 @@ export class PageVm implements Vm {
     this.options = options
     this.context = runtime.newContext()
     const { context } = this
-    this.rejections = new Rejections(memory, table, runtime, context, () =>
+    this.rejections = new UnhandledRejections(memory, table, runtime, context, () =>
       runtime.setInterruptHandler(() => {
         if (performance.now() > this.deadline) this.ranOut = true
         return this.stopped || this.ranOut
@@ -125,11 +125,11 @@ export class PageVm implements Vm {
   }
 
   /** Aborts a step of a script that the interpreter can't interrupt, such as a search in an endless list. */
-  private breakOff() {
-    if (!this.inside || performance.now() < this.deadline + ABORT_DELAY_MS) return
+  private abortIfOverdue() {
+    if (!this.isRunning || performance.now() < this.deadline + ABORT_DELAY_MS) return
     this.ranOut = true
-    this.broken = true
-    throw new VmError(TOO_LONG)
+    this.hasFailed = true
+    throw new VmError(TIMEOUT_MESSAGE)
   }
 
   private answer(op: string, args: string): string {
@@ -142,11 +142,11 @@ export class PageVm implements Vm {
   }
 
   async evaluate(code: string, file: string): Promise<void> {
-    await this.slice(() => this.context.evalCode(code, file, { type: 'global' }))
+    await this.runWithLimits(() => this.context.evalCode(code, file, { type: 'global' }))
   }
 
   call(name: string, ...args: (string | number)[]): Promise<string> {
-    return this.slice(() => {
+    return this.runWithLimits(() => {
       const { context } = this
       const given = args.map((each) =>
         typeof each === 'number' ? context.newNumber(each) : context.newString(String(each)),
@@ -161,33 +161,33 @@ export class PageVm implements Vm {
     })
   }
 
-  private async slice(run: () => VmCallResult<QuickJSHandle> | undefined): Promise<string> {
+  private async runWithLimits(run: () => VmCallResult<QuickJSHandle> | undefined): Promise<string> {
     // a host function may call this while the script is still waiting for the function's result
-    while (this.inside) await null
-    if (this.disposed) throw new VmError(CLOSED)
-    if (this.stopped) throw new VmError(STOPPED)
+    while (this.isRunning) await null
+    if (this.disposed) throw new VmError(CLOSED_MESSAGE)
+    if (this.stopped) throw new VmError(STOPPED_MESSAGE)
     this.deadline = performance.now() + (this.options.sliceTimeoutMs ?? Number.POSITIVE_INFINITY)
     this.ranOut = false
-    this.inside = true
+    this.isRunning = true
     try {
       const result = run()
       const failed = result?.error && this.errorOf(result.error)
       const value = result && !result.error ? this.textOf(result.value) : ''
-      this.runJobs()
+      this.runPromiseJobs()
       const unheard = this.rejections.take().map((reason) => this.errorOf(reason))
       // if the script was stopped, its unhandled rejections aren't its own fault
       if (!this.ranOut) for (const error of unheard) this.options.onError?.(error)
       if (failed) throw failed
       return value
     } catch (error) {
-      if (error instanceof VmError && !this.broken) throw error
-      const message = this.broken ? TOO_LONG : messageOf(error)
-      this.broken = true
+      if (error instanceof VmError && !this.hasFailed) throw error
+      const message = this.hasFailed ? TIMEOUT_MESSAGE : messageOf(error)
+      this.hasFailed = true
       this.stopped = true
       throw Object.assign(new VmError(message), { fatal: true })
     } finally {
-      this.inside = false
-      if (this.disposed) this.free()
+      this.isRunning = false
+      if (this.disposed) this.freeInterpreter()
     }
   }
 
@@ -197,7 +197,7 @@ export class PageVm implements Vm {
     return text
   }
 
-  private runJobs() {
+  private runPromiseJobs() {
     for (let pass = 0; pass < MAX_JOB_PASSES && !this.disposed; pass++) {
       const ran = this.runtime.executePendingJobs()
       if (ran.error) {
@@ -218,8 +218,8 @@ export class PageVm implements Vm {
       if (context.typeof(thrown) !== 'object') return new VmError(String(context.dump(thrown)))
       const message = read('message') ?? context.getString(thrown)
       if (message === 'interrupted') {
-        if (this.stopped) return new VmError(STOPPED)
-        if (this.ranOut) return new VmError(TOO_LONG)
+        if (this.stopped) return new VmError(STOPPED_MESSAGE)
+        if (this.ranOut) return new VmError(TIMEOUT_MESSAGE)
       }
       const name = read('name')
       const stack = read('stack')?.slice(0, MAX_STACK_TEXT)
@@ -237,11 +237,11 @@ export class PageVm implements Vm {
     if (this.disposed) return
     this.disposed = true
     this.stopped = true
-    if (!this.inside) this.free()
+    if (!this.isRunning) this.freeInterpreter()
   }
 
-  private free() {
-    if (this.broken) return
+  private freeInterpreter() {
+    if (this.hasFailed) return
     try {
       this.rejections.dispose()
       this.context.dispose()

@@ -5,7 +5,7 @@ import { afterEach, expect, test } from 'vitest'
 import bridge from './bridge.js?raw'
 import { decodeValue, encodeValue } from './codec.ts'
 import type { VmOptions } from './page-vm.ts'
-import { BUFFER, type WorkerLike, WorkerVm } from './worker-vm.ts'
+import { MAX_PART_BYTES, type WorkerLike, WorkerVm } from './worker-vm.ts'
 
 /** Runs the code of the browser's worker in a thread of Node.js. */
 function startThread(): WorkerLike {
@@ -44,7 +44,7 @@ test('results of any length arrive complete, and the script can’t reach the ne
   await vm.evaluate(bridge, 'bridge.js')
   // each character takes two bytes, and the seven bytes of {"ok":" come first, so a character is split between two
   // parts
-  const letters = [1, BUFFER]
+  const letters = [1, MAX_PART_BYTES]
   await vm.evaluate(
     `const lengths = ${JSON.stringify(letters)}.map((count) => __bridge.call('text', count))
     __bridge.call('put', lengths.map((text) => text.length), lengths.every((text) => /^ş+$/.test(text)), typeof fetch)

@@ -1,4 +1,4 @@
-import { STOPPED, type Vm, VmError, type VmOptions } from './page-vm.ts'
+import { STOPPED_MESSAGE, type Vm, VmError, type VmOptions } from './page-vm.ts'
 
 export type ToWorker =
   | { t: 'init'; sab: SharedArrayBuffer }
@@ -20,7 +20,7 @@ export interface WorkerLike {
 }
 
 /** Maximum number of bytes of a result that are sent to the worker at once. */
-export const BUFFER = 2 ** 20
+export const MAX_PART_BYTES = 2 ** 20
 /**
  * Size of the header in the shared memory. It contains two numbers: the state (1 for the last part of a result, 2 if
  * more parts follow, otherwise 0) and the length of the part.
@@ -58,10 +58,10 @@ export class WorkerVm implements Vm {
   private constructor(options: VmOptions, worker: WorkerLike) {
     this.options = options
     this.worker = worker
-    const sab = new SharedArrayBuffer(HEADER_BYTES + BUFFER)
+    const sab = new SharedArrayBuffer(HEADER_BYTES + MAX_PART_BYTES)
     this.header = new Int32Array(sab, 0, 2)
     this.data = new Uint8Array(sab, HEADER_BYTES)
-    worker.onmessage = ({ data }) => this.hear(data)
+    worker.onmessage = ({ data }) => this.handleMessage(data)
     worker.onerror = ({ message }) => this.options.onError?.(new VmError(message))
     worker.postMessage({ t: 'init', sab })
   }
@@ -75,7 +75,7 @@ export class WorkerVm implements Vm {
   }
 
   private ask(message: (id: number) => ToWorker): Promise<string> {
-    if (this.ended) return Promise.reject(new VmError(STOPPED))
+    if (this.ended) return Promise.reject(new VmError(STOPPED_MESSAGE))
     const id = ++this.lastId
     return new Promise((resolve, reject) => {
       this.waiting.set(id, { resolve, reject })
@@ -83,10 +83,10 @@ export class WorkerVm implements Vm {
     })
   }
 
-  private hear(message: FromWorker) {
+  private handleMessage(message: FromWorker) {
     if (this.ended) return
     if (message.t === 'host') {
-      this.answer = new TextEncoder().encode(this.answerOf(message.op, message.args ?? '[]'))
+      this.answer = new TextEncoder().encode(this.callHost(message.op, message.args ?? '[]'))
       this.send()
     } else if (message.t === 'more') this.send()
     else if (message.t === 'error') this.options.onError?.(new VmError(message.message, message.stack))
@@ -98,7 +98,7 @@ export class WorkerVm implements Vm {
     }
   }
 
-  private answerOf(op: string, args: string): string {
+  private callHost(op: string, args: string): string {
     try {
       return this.options.host(op, args)
     } catch (error) {
@@ -107,8 +107,8 @@ export class WorkerVm implements Vm {
   }
 
   private send() {
-    const piece = this.answer.subarray(0, BUFFER)
-    this.answer = this.answer.subarray(BUFFER)
+    const piece = this.answer.subarray(0, MAX_PART_BYTES)
+    this.answer = this.answer.subarray(MAX_PART_BYTES)
     this.data.set(piece)
     Atomics.store(this.header, 1, piece.length)
     Atomics.store(this.header, 0, this.answer.length > 0 ? 2 : 1)
@@ -123,7 +123,7 @@ export class WorkerVm implements Vm {
     if (this.ended) return
     this.ended = true
     this.worker.terminate()
-    for (const { reject } of this.waiting.values()) reject(new VmError(STOPPED))
+    for (const { reject } of this.waiting.values()) reject(new VmError(STOPPED_MESSAGE))
     this.waiting.clear()
   }
 }

@@ -3,7 +3,7 @@
  */
 import { resize } from '../editor/image-tools/pixels/resize.ts'
 import type { FloatTensor, Tensor } from './onnx.ts'
-import { type Tokenizer, type TokenizerFile, tokenizerOf } from './tokenizer.ts'
+import { createTokenizer, type Tokenizer, type TokenizerFile } from './tokenizer.ts'
 
 /** Converts images and short texts to vectors that can be compared with each other. */
 export const IMAGE_TEXT_MODEL = 'clip-vit-b32'
@@ -67,7 +67,7 @@ function meanTokenVector({ data, dims }: FloatTensor): Float32Array<ArrayBuffer>
   return length > 0 ? mean.map((value) => value / length) : mean
 }
 
-export function embedder({ settings, run }: ModelHost) {
+export function createEmbedder({ settings, run }: ModelHost) {
   const kept = new Map<string, Promise<unknown>>()
   /** Creates a value once per key. If that fails, the next call tries again. */
   const createOnce = <Value>(key: string, make: () => Promise<Value>): Promise<Value> => {
@@ -85,7 +85,7 @@ export function embedder({ settings, run }: ModelHost) {
         settings(model, 'tokenizer_config.json'),
       ])
       const { model_max_length } = about as { model_max_length: number }
-      return tokenizerOf(file as TokenizerFile, model_max_length)
+      return createTokenizer(file as TokenizerFile, model_max_length)
     })
   /** Returns the vector for the whole input. Some models also return one for each token. */
   const vectorOfWholeInput = (outputs: FloatTensor[]) => {

@@ -48,7 +48,7 @@ test('the worker ends 30 s after its last response, and the next request starts 
 test('after a change of its files, the worker ends as soon as it has responded', async () => {
   const { line, workers } = lineOf()
   const asked = line.ask('a')
-  line.renew()
+  line.restartAfterRequests()
   expect(workers[0]!.ended).toBe(false)
   workers[0]!.answer(1, { ok: true, output: 'A' })
   expect([await asked, workers[0]!.ended]).toEqual(['A', true])

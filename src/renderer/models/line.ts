@@ -123,7 +123,7 @@ export class WorkerLine<Ask, Answer> {
    * Ends the worker after its current requests, because the files that it has loaded have changed. The next request
    * starts a new worker.
    */
-  renew(): void {
+  restartAfterRequests(): void {
     if (this.#waiting.size > 0) this.#stale = true
     else this.stop()
   }
@@ -145,7 +145,7 @@ export interface Work {
  * Handles the requests of a `WorkerLine` inside the worker. `run` returns the output, and in `transfer` the objects to
  * move instead of copying them.
  */
-export function answerLine<Ask, Answer>(
+export function handleLineRequests<Ask, Answer>(
   run: (ask: Ask, work: Work) => Promise<{ output: Answer; transfer?: Transferable[] }>,
 ): void {
   const running = new Map<number, AbortController>()

@@ -42,7 +42,7 @@ export interface OnnxOptions {
 }
 
 /** Runs models, which are identified by the paths of their files. Only one of them is loaded at a time. */
-export function onnxModels({ address, cpuOnly }: OnnxOptions) {
+export function createModelRunner({ address, cpuOnly }: OnnxOptions) {
   let runtime: Promise<Runtime> | null = null
   /**
    * The file of the last loaded model. It is kept while the model runs on the graphics card: if that fails, the model

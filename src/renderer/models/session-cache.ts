@@ -46,7 +46,7 @@ export class SessionCache<Session> {
       const reason = String((error as Error)?.message ?? error).slice(0, 160)
       this.#backend.log(`${key} failed on WebGPU (${reason}), so it runs again on wasm`)
       this.#gpuFailed.add(key)
-      await this.drop()
+      await this.releaseModel()
       return work((await this.#open(key)).session)
     }
   }
@@ -55,7 +55,7 @@ export class SessionCache<Session> {
     return (await this.#open(key)).session
   }
 
-  async drop(): Promise<void> {
+  async releaseModel(): Promise<void> {
     const live = this.#live
     this.#live = null
     if (live) await this.#backend.release(live.session).catch(() => {})
@@ -63,7 +63,7 @@ export class SessionCache<Session> {
 
   async #open(key: string): Promise<Live<Session>> {
     if (this.#live?.key === key) return this.#live
-    await this.drop()
+    await this.releaseModel()
     if (!this.#gpuFailed.has(key) && !this.#cpuOnly(key) && (await this.#hasGpu())) {
       try {
         const session = await this.#backend.open(key, ['webgpu', 'wasm'])

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type TokenizerFile, tokenizerOf } from './tokenizer.ts'
+import { createTokenizer, type TokenizerFile } from './tokenizer.ts'
 
 const numbered = (...tokens: string[]) => Object.fromEntries(tokens.map((token, i) => [token, i]))
 
@@ -45,7 +45,7 @@ test.each([
   ['nothing', [1, 0, 2]],
   ['', [1, 2]],
 ])('the sentence model converts %j to %j', (text, ids) => {
-  expect(tokenizerOf(sentences, 512)(text)).toEqual(ids)
+  expect(createTokenizer(sentences, 512)(text)).toEqual(ids)
 })
 
 test.each([
@@ -54,9 +54,9 @@ test.each([
   // each of this character's two bytes is a token of its own
   ['Ń', [1, 10, 11, 0]],
 ])('the image-text model converts %j to %j', (text, ids) => {
-  expect(tokenizerOf(labels, 77)(text)).toEqual(ids)
+  expect(createTokenizer(labels, 77)(text)).toEqual(ids)
 })
 
 test('a long text is cut off, but keeps the closing token', () => {
-  expect(tokenizerOf(sentences, 4)('log log log log')).toEqual([1, 3, 3, 2])
+  expect(createTokenizer(sentences, 4)('log log log log')).toEqual([1, 3, 3, 2])
 })

@@ -29,7 +29,7 @@ export type Tokenizer = (text: string) => number[]
  * Returns a function that converts texts to tokens. `maxTokens` is the maximum number of tokens, including the special
  * ones before and after each text, which are kept when a long text is cut off.
  */
-export function tokenizerOf(file: TokenizerFile, maxTokens: number): Tokenizer {
+export function createTokenizer(file: TokenizerFile, maxTokens: number): Tokenizer {
   const { type } = file.model
   const cut =
     type === 'BPE'

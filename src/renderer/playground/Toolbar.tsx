@@ -1,7 +1,7 @@
 import type { EngineToolName } from '../../../engine/index.ts'
 import type { EngineStore } from '../editor/controller/engine-store.ts'
 import { useCamera, useEngineSelection, useTopic, useUndoState } from '../editor/controller/hooks.ts'
-import { useNode } from './use-node.ts'
+import { useNodeRecord } from './use-node.ts'
 
 const TOOL_BUTTONS: readonly [EngineToolName, label: string, key: string][] = [
   ['MOVE', 'Move', 'V'],
@@ -84,13 +84,13 @@ function ZoomButton({ store }: { store: EngineStore }) {
 
 function SelectionInfo({ store }: { store: EngineStore }) {
   const { refs } = useEngineSelection(store)
-  const node = useNode(store, refs[0] ?? null)
+  const node = useNodeRecord(store, refs[0] ?? null)
   return <span className="playground-selection">{selectionText(refs.length, node)}</span>
 }
 
 const rounded = (value = 0) => Math.round(value * 100) / 100
 
-function selectionText(count: number, node: ReturnType<typeof useNode>): string {
+function selectionText(count: number, node: ReturnType<typeof useNodeRecord>): string {
   if (!count) return 'Nothing selected'
   if (count > 1) return `${count} layers`
   return node ? `${node.name} · ${rounded(node.size?.x)} × ${rounded(node.size?.y)}` : ''

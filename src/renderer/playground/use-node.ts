@@ -3,7 +3,7 @@ import type { NodeRecord } from '../../../engine/index.ts'
 import type { EngineStore } from '../editor/controller/engine-store.ts'
 
 /** Returns a layer's record, and updates it when the layer changes. */
-export function useNode(store: EngineStore, ref: string | null): NodeRecord | null {
+export function useNodeRecord(store: EngineStore, ref: string | null): NodeRecord | null {
   const subscribe = useCallback(
     (listener: () => void) => (ref ? store.subscribeNode(ref, listener) : () => {}),
     [store, ref],

@@ -34,7 +34,7 @@ function listFlows(engine: Engine, page: string): Flow[] {
 }
 
 /** Lists the page's flows. Clicking one starts the prototype there. */
-export function Flows({ engine, page = engine.pages()[0]?.guid ?? '', current, onChoose }: Props) {
+export function FlowList({ engine, page = engine.pages()[0]?.guid ?? '', current, onChoose }: Props) {
   const t = useT()
   // reads the flows again when the prototype is started elsewhere, because they may have been edited in the meantime
   const flows = useMemo(() => (current === undefined ? [] : listFlows(engine, page)), [engine, page, current])

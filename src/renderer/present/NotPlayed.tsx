@@ -6,7 +6,7 @@ import { Button, useT } from '../design/index.ts'
  * Shown instead of a prototype that can't be played. In the web app, users who aren't logged in get a button for that,
  * because they may have been invited by name.
  */
-export function NotPlayed({ error }: { error: string }) {
+export function PlayerError({ error }: { error: string }) {
   const t = useT()
   const { state, run } = useAccount()
   const isOut = isWebApp() && state && !state.user

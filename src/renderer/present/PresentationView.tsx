@@ -1,27 +1,21 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { Engine, FontSupply, PresentState } from '../../../engine/index.ts'
 import { Dialog, Icon, IconButton, MenuButton, Spinner, showToast, useT } from '../design/index.ts'
-import { Device } from './device/Device.tsx'
-import { siteOf } from './device/site.ts'
-import { useEdgeToEdge } from './edge-to-edge.ts'
-import { Flows } from './Flows.tsx'
-import { isSidebarOpen, keepSidebar } from './kept.ts'
-import { type KeyActions, onPresentKey } from './keys.ts'
+import { SimulatedDevice } from './device/Device.tsx'
+import { inventUrl } from './device/site.ts'
+import { usePageScroll } from './edge-to-edge.ts'
+import { FlowList } from './Flows.tsx'
+import { isSidebarOpen, saveSidebarOpen } from './kept.ts'
+import { handlePlayerKey, type KeyActions } from './keys.ts'
 import { copyPrototypeLink } from './link.ts'
-import { NotPlayed } from './NotPlayed.tsx'
-import {
-  applyPresentOption,
-  deviceOptions,
-  HIDE_UI_SHORTCUT,
-  PRESENT_SHORTCUTS,
-  presentOptions,
-} from './options.ts'
+import { PlayerError } from './NotPlayed.tsx'
+import { deviceMenu, HIDE_UI_SHORTCUT, optionsMenu, PRESENT_SHORTCUTS, runMenuEntry } from './options.ts'
 import { forwardPointers, onTwoFingerHold } from './pointers.ts'
 import './present.css'
 import type { PresentationSource } from './source.ts'
 import { TextEntry } from './TextEntry.tsx'
-import { useEngine } from './use-engine.ts'
-import { type PresentUrlOptions, useRun } from './use-run.ts'
+import { usePlayerEngine } from './use-engine.ts'
+import { type PresentUrlOptions, useRunningPrototype } from './use-run.ts'
 
 interface Props {
   source: PresentationSource
@@ -50,7 +44,7 @@ export function PresentationView(props: Props) {
   const canvas = useRef<HTMLCanvasElement>(null)
   const films = useRef<HTMLDivElement>(null)
   const hear = useRef<{ presenting(): boolean; changed(): void }>({ presenting: () => false, changed() {} })
-  const ready = useEngine({
+  const ready = usePlayerEngine({
     canvas,
     source,
     page,
@@ -59,7 +53,7 @@ export function PresentationView(props: Props) {
     changed: () => hear.current.changed(),
   })
   const engine = ready && 'engine' in ready ? ready.engine : null
-  const run = useRun({
+  const run = useRunningPrototype({
     ...props,
     engine,
     canvas,
@@ -79,7 +73,7 @@ export function PresentationView(props: Props) {
   const touch = matchMedia('(pointer: coarse)').matches
   // in a phone's browser, a prototype without controls fills the whole page and scrolls with it
   const edge = hideUi && touch && !inline && !onClose && typeof window.quorix !== 'object'
-  const place = useEdgeToEdge({ on: edge, engine, canvas, state })
+  const place = usePageScroll({ on: edge, engine, canvas, state })
   const toggleUi = () => {
     if (!hideUi)
       showToast({
@@ -92,7 +86,7 @@ export function PresentationView(props: Props) {
     setHideUi(!hideUi)
   }
   const toggleSidebar = () => {
-    keepSidebar(!sidebar)
+    saveSidebarOpen(!sidebar)
     setSidebar(!sidebar)
   }
 
@@ -122,7 +116,7 @@ export function PresentationView(props: Props) {
     if (hidden) return
     const element = canvas.current!
     const target: EventTarget = inline ? element : (element.ownerDocument.defaultView ?? window)
-    const onKey = (event: Event) => onPresentKey(event as KeyboardEvent, engine, element, actions.current!)
+    const onKey = (event: Event) => handlePlayerKey(event as KeyboardEvent, engine, element, actions.current!)
     const onBlur = () => {
       if (engine && !engine.destroyed) engine.presentKey('up', 0, 0)
     }
@@ -141,7 +135,7 @@ export function PresentationView(props: Props) {
     if (id === 'sidebar') toggleSidebar()
     else if (id === 'hide-ui') toggleUi()
     else if (id === 'keys') setShortcuts(true)
-    else if (engine && state) applyPresentOption(engine, state, id, run.keyOf)
+    else if (engine && state) runMenuEntry(engine, state, id, run.keyOf)
     read()
     back()
   }
@@ -162,7 +156,7 @@ export function PresentationView(props: Props) {
   const [index, count] = state?.step ?? [0, 0]
   // a link may name only a screen, which can be on any page
   const shownPage = page ?? (state && engine && !engine.destroyed ? engine.getSelection().pageId : undefined)
-  const options = () => (state ? presentOptions(state, { shortcuts: state.shortcuts, hideUi }) : [])
+  const options = () => (state ? optionsMenu(state, { shortcuts: state.shortcuts, hideUi }) : [])
   return (
     <section
       className="present"
@@ -194,7 +188,7 @@ export function PresentationView(props: Props) {
             <MenuButton
               label={t('Device')}
               align="end"
-              entries={() => deviceOptions(state)}
+              entries={() => deviceMenu(state)}
               onSelect={choose}
               tooltip
             >
@@ -227,7 +221,7 @@ export function PresentationView(props: Props) {
         </header>
       )}
       {bar && sidebar && engine && !error && (
-        <Flows
+        <FlowList
           engine={engine}
           page={shownPage}
           current={state?.start ?? null}
@@ -248,16 +242,16 @@ export function PresentationView(props: Props) {
           aria-label={t('Prototype')}
         />
         {engine && state?.device && (
-          <Device
+          <SimulatedDevice
             engine={engine}
             state={state}
             canvas={canvas.current!}
             page={shownPage}
-            site={siteOf(source.fileName)}
+            site={inventUrl(source.fileName)}
           />
         )}
         {engine && state?.field && <TextEntry engine={engine} field={state.field} read={read} leave={back} />}
-        {error ? <NotPlayed error={error} /> : !state && <Spinner className="present-wait" />}
+        {error ? <PlayerError error={error} /> : !state && <Spinner className="present-wait" />}
       </div>
       {bar && count > 1 && !error && (
         <footer className="present-steps">

@@ -5,9 +5,9 @@ import { addIntentToLink } from '../../shared/shared-link.ts'
 import type { PrototypeMember } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { Button, Dialog, Select, Spinner, showToast, TextInput, useT } from '../design/index.ts'
-import { messageOf } from '../reads.ts'
-import { invitedText } from '../sharing/invited.ts'
-import { AUDIENCES, type Audience, audiencePatch, audiencesOf } from './sharing.ts'
+import { errorMessageOf } from '../reads.ts'
+import { invitationText } from '../sharing/invited.ts'
+import { AUDIENCES, type Audience, audienceSettings, audiencesOf } from './sharing.ts'
 
 interface Props {
   fileKey: string
@@ -61,9 +61,9 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
         if (noLetter) untold.push(email)
         left = left.slice(1)
       }
-      showToast({ message: invitedText(emails, untold) })
+      showToast({ message: invitationText(emails, untold) })
     } catch (error) {
-      showToast({ kind: 'error', message: t('Couldn’t invite: {error}', { error: messageOf(error) }) })
+      showToast({ kind: 'error', message: t('Couldn’t invite: {error}', { error: errorMessageOf(error) }) })
     }
     // addresses that couldn't be invited stay in the text field
     setTyped([...left, ...written.filter((part) => !isEmail(part))].join(', '))
@@ -72,10 +72,10 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
   }
   const choose = async (audience: Audience, shared: FileInfo) => {
     try {
-      await multiplayer.updateLink(fileKey, audiencePatch(audience, isInOrganisation(shared)))
-      setInfo({ ...shared, ...audiencePatch(audience, isInOrganisation(shared)) })
+      await multiplayer.updateLink(fileKey, audienceSettings(audience, isInOrganisation(shared)))
+      setInfo({ ...shared, ...audienceSettings(audience, isInOrganisation(shared)) })
     } catch (error) {
-      showToast({ kind: 'error', message: messageOf(error) })
+      showToast({ kind: 'error', message: errorMessageOf(error) })
     }
   }
   const copy = async (shared: FileInfo) => {
@@ -86,7 +86,7 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
     } catch (error) {
       showToast({
         kind: 'error',
-        message: t('Couldn’t copy the link: {error}', { error: messageOf(error) }),
+        message: t('Couldn’t copy the link: {error}', { error: errorMessageOf(error) }),
       })
     }
   }

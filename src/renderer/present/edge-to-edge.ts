@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef } from 'react'
 import type { Engine, PresentState } from '../../../engine/index.ts'
-import { keep, kept } from '../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../kept.ts'
 
 /**
  * On phones, a prototype fills the page like a website. The page scrolls, and the canvas, which is only slightly higher
@@ -19,9 +19,9 @@ const MAX_BAND_RESOLUTION = 1.5
 const [SOON_MS, AFTER_SCROLL_MS, AFTER_CHANGE_MS, OVERLAY_MS] = [50, 200, 300, 500]
 
 const colorKey = () => `quorix-present-bg:${new URLSearchParams(location.search).get('file') ?? ''}`
-const readPresentBg = (): string | null => kept(colorKey())
+const readPresentBg = (): string | null => readDeviceValue(colorKey())
 function writePresentBg(color: string) {
-  if (readPresentBg() !== color) keep(colorKey(), color)
+  if (readPresentBg() !== color) writeDeviceValue(colorKey(), color)
 }
 
 /**
@@ -239,7 +239,7 @@ interface Inputs {
  * Lets the page scroll the prototype while `on` is set. Returns a function that moves the canvas to the visible part of
  * the page. Call it before a touch is passed to the prototype.
  */
-export function useEdgeToEdge({ on, engine, canvas, state }: Inputs): () => void {
+export function usePageScroll({ on, engine, canvas, state }: Inputs): () => void {
   const scroll = useRef<PageScroll | null>(null)
   const color = state?.active ? state.screenColor : null
   useEffect(() => {

@@ -1,19 +1,19 @@
 /** The page that plays one prototype: `?present&file=KEY&page=…&node=…`. */
 import { useState } from 'react'
 import { FileBlocked } from '../account/FileBlocked.tsx'
-import { useClosed } from '../account/use-closed.ts'
+import { useFileBlock } from '../account/use-closed.ts'
 import { isWebVisitor } from '../account/web-session.ts'
 import { EmptyState, showToast, ToastHost, TooltipManager, useT, useThemeRoot } from '../design/index.ts'
 import { fonts } from '../editor/fonts/index.ts'
 import { usePrototypeOnly } from '../editor/route/PrototypeOnly.tsx'
 import { editorUrl } from '../files/open.ts'
-import { messageOf } from '../reads.ts'
-import { openBeside } from './link.ts'
+import { errorMessageOf } from '../reads.ts'
+import { openInNewTab } from './link.ts'
 import { PresentationView } from './PresentationView.tsx'
 import { SharePrototypeDialog } from './SharePrototypeDialog.tsx'
-import { useSharedNews } from './shared-news.ts'
+import { useAccessMessages } from './shared-news.ts'
 import { storePresentationSource } from './store-source.ts'
-import { presentUrlOptions } from './url-options.ts'
+import { parsePlayerUrlOptions } from './url-options.ts'
 
 /**
  * Opens the file in the editor. `linked` is the file's key from this page's URL, which also works in another browser
@@ -22,8 +22,8 @@ import { presentUrlOptions } from './url-options.ts'
 function openEditor(fileKey: string, linked: string, page: string | undefined) {
   const bridge = window.quorix
   if (bridge?.role === 'editor') return void bridge.nav.openFile({ fileKey, pageId: page })
-  openBeside(async () => editorUrl(linked)).catch((error) =>
-    showToast({ kind: 'error', message: messageOf(error) }),
+  openInNewTab(async () => editorUrl(linked)).catch((error) =>
+    showToast({ kind: 'error', message: errorMessageOf(error) }),
   )
 }
 
@@ -31,8 +31,8 @@ export default function PresentRoute() {
   useThemeRoot()
   const t = useT()
   const [opened, setOpened] = useState<string | null>(null)
-  useSharedNews(opened)
-  const closed = useClosed(opened)
+  useAccessMessages(opened)
+  const closed = useFileBlock(opened)
   // users who may only play the prototype get no button for the editor
   const mayOpenFile = usePrototypeOnly(opened) === false && opened !== null
   const [given] = useState(() => {
@@ -44,7 +44,7 @@ export default function PresentRoute() {
       source: file ? storePresentationSource(file, setOpened) : null,
       page: query.get('page') ?? undefined,
       node: query.get('node') ?? undefined,
-      options: { ...(startsBare && { hideUi: true }), ...presentUrlOptions(query) },
+      options: { ...(startsBare && { hideUi: true }), ...parsePlayerUrlOptions(query) },
     }
   })
   const { file, source, page, node, options } = given

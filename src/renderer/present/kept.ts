@@ -44,31 +44,30 @@ export function readWebOptions(): WebOptions {
 export const writeWebOptions = (patch: Partial<WebOptions>) =>
   writeStored(WEB_OPTIONS, JSON.stringify({ ...readWebOptions(), ...patch }))
 
-export interface KeptScale {
+export interface SavedScale {
   scale?: PresentationScale
   responsive?: boolean
 }
 
 const scaleKey = (file: string) => `quorix.present.scale:${file}`
-export function readKeptScale(file: string): KeptScale {
+export function readSavedScale(file: string): SavedScale {
   const { scale, responsive } = asRecord(readStored(scaleKey(file)))
   return {
     ...(scaleOrder({}).includes(scale as PresentationScale) && { scale: scale as PresentationScale }),
     ...(typeof responsive === 'boolean' && { responsive }),
   }
 }
-export const writeKeptScale = (file: string, kept: KeptScale) =>
-  writeStored(scaleKey(file), JSON.stringify(kept))
+export const saveScale = (file: string, kept: SavedScale) => writeStored(scaleKey(file), JSON.stringify(kept))
 
 export const isSidebarOpen = () => readStored(SIDEBAR) === 1
-export const keepSidebar = (open: boolean) => writeStored(SIDEBAR, open ? '1' : null)
+export const saveSidebarOpen = (open: boolean) => writeStored(SIDEBAR, open ? '1' : null)
 
-export const keptStateKey = (file: string, page = '', start = '') =>
+export const progressKey = (file: string, page = '', start = '') =>
   `quorix.present.state:${[file, page, start].map(encodeURIComponent).join(':')}`
 
-export const saveKeptState = (engine: Engine, key: string) => writeStored(key, engine.presentSave())
-export const forgetKeptState = (key: string) => writeStored(key, null)
-export function restoreKeptState(engine: Engine, key: string) {
+export const saveProgress = (engine: Engine, key: string) => writeStored(key, engine.presentSave())
+export const forgetProgress = (key: string) => writeStored(key, null)
+export function restoreProgress(engine: Engine, key: string) {
   try {
     const text = localStorage.getItem(key)
     if (text) engine.presentRestore(text)

@@ -38,7 +38,7 @@ function isForPlayerControls({ target, key }: KeyboardEvent, canvas: HTMLCanvasE
   return target.matches('input, textarea') || !!target.closest('[role="menu"], [role="dialog"]')
 }
 
-export function onPresentKey(
+export function handlePlayerKey(
   event: KeyboardEvent,
   engine: Engine | null,
   canvas: HTMLCanvasElement,

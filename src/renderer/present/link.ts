@@ -2,8 +2,8 @@ import { t } from '../../shared/i18n/index.ts'
 import { addIntentToLink } from '../../shared/shared-link.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { showToast } from '../design/index.ts'
-import { requireReachable } from '../files/open.ts'
-import { messageOf } from '../reads.ts'
+import { requireServerReachable } from '../files/open.ts'
+import { errorMessageOf } from '../reads.ts'
 
 /**
  * Returns the link with which other people can play a file's prototype. If `screen` is set, the prototype starts there.
@@ -23,7 +23,7 @@ export async function copyPrototypeLink(fileKey: string, screen: string | null):
   } catch (error) {
     showToast({
       kind: 'error',
-      message: t('Couldn’t copy the link: {error}', { error: messageOf(error) }),
+      message: t('Couldn’t copy the link: {error}', { error: errorMessageOf(error) }),
     })
   }
 }
@@ -32,10 +32,7 @@ export async function copyPrototypeLink(fileKey: string, screen: string | null):
  * Returns the URL that plays a prototype in the browser. For a shared file it contains the shared key, so that it also
  * works for other people.
  */
-export async function playerAddress(
-  fileKey: string,
-  query: Record<string, string | undefined>,
-): Promise<string> {
+export async function playerUrl(fileKey: string, query: Record<string, string | undefined>): Promise<string> {
   const { key } = await getStoreClient().multiplayer.fileState(fileKey)
   const rest = Object.entries(query).flatMap(([name, value]) =>
     value ? [`&${name}=${encodeURIComponent(value)}`] : [],
@@ -48,12 +45,12 @@ export async function playerAddress(
  * Browsers allow this only directly after a click. So an empty tab opens first, and loads its page when `findUrl`
  * has returned the URL.
  */
-export async function openBeside(findUrl: () => Promise<string>): Promise<void> {
+export async function openInNewTab(findUrl: () => Promise<string>): Promise<void> {
   const opened = window.open('', '_blank')
   if (!opened) throw new Error(t('The browser let no window open.'))
   try {
     const address = await findUrl()
-    await requireReachable()
+    await requireServerReachable()
     if (opened.closed) return
     opened.opener = null
     opened.location.href = address

@@ -4,9 +4,9 @@ import { t } from '../../shared/i18n/index.ts'
 import { deviceBarsKind } from '../../shared/prototype/device-ui/layout.ts'
 import { type PresentationScale, scaleOrder } from '../../shared/prototype/screens.ts'
 import type { IconName, MenuEntry } from '../design/index.ts'
-import { frameOf } from './device/frames.ts'
+import { deviceImageOf } from './device/frames.ts'
 import { applyDeviceUiOption, deviceUiEntries } from './device/settings.ts'
-import { forgetKeptState, readWebOptions, saveKeptState, writeWebOptions } from './kept.ts'
+import { forgetProgress, readWebOptions, saveProgress, writeWebOptions } from './kept.ts'
 
 /** The entries of the player's menus, and the functions that run them. */
 
@@ -39,7 +39,7 @@ export const webMenuEntries = (state: PresentState): MenuEntry[] => [
   { id: 'keep-state', label: t('Remember where I left off'), checked: readWebOptions().keepState },
 ]
 
-export function presentOptions(
+export function optionsMenu(
   state: PresentState,
   { shortcuts = true, hideUi = false }: { shortcuts?: boolean; hideUi?: boolean } = {},
 ): MenuEntry[] {
@@ -89,7 +89,7 @@ export function scaleEntries(state: PresentState): MenuEntry[] {
   ]
 }
 
-export function deviceOptions(state: PresentState): MenuEntry[] {
+export function deviceMenu(state: PresentState): MenuEntry[] {
   const fits = state.scale === 'FIT_WIDTH' || state.scale === 'RESPONSIVE' ? 'FIT' : state.scale
   return [
     ...DEVICE_SCALES.map(
@@ -100,7 +100,7 @@ export function deviceOptions(state: PresentState): MenuEntry[] {
         radio: true,
       }),
     ),
-    ...(state.hasDeviceFrame && frameOf(state.devicePreset)
+    ...(state.hasDeviceFrame && deviceImageOf(state.devicePreset)
       ? (['-', { id: 'frame', label: t('Show device frame'), checked: state.deviceFrame }] as const)
       : []),
     '-',
@@ -111,7 +111,7 @@ export function deviceOptions(state: PresentState): MenuEntry[] {
 type KeyOf = () => string | null
 
 /** Runs an entry of `webMenuEntries`. Returns false if the entry belongs to another menu. */
-export function applyWebOption(engine: Engine, state: PresentState, id: string, keyOf: KeyOf): boolean {
+export function runWebMenuEntry(engine: Engine, state: PresentState, id: string, keyOf: KeyOf): boolean {
   if (id === 'web') {
     const websiteBehaviours = !state.websiteBehaviours
     writeWebOptions({ websiteBehaviours })
@@ -122,12 +122,12 @@ export function applyWebOption(engine: Engine, state: PresentState, id: string, 
   const keepState = !readWebOptions().keepState
   writeWebOptions({ keepState })
   const key = keyOf()
-  if (key) keepState ? saveKeptState(engine, key) : forgetKeptState(key)
+  if (key) keepState ? saveProgress(engine, key) : forgetProgress(key)
   return true
 }
 
-export function applyPresentOption(engine: Engine, state: PresentState, id: string, keyOf: KeyOf) {
-  if (applyWebOption(engine, state, id, keyOf) || applyDeviceUiOption(id)) return
+export function runMenuEntry(engine: Engine, state: PresentState, id: string, keyOf: KeyOf) {
+  if (runWebMenuEntry(engine, state, id, keyOf) || applyDeviceUiOption(id)) return
   const [kind, value] = id.split(':')
   if (kind === 'hints') engine.presentSetOptions({ hints: !state.hints })
   else if (kind === 'shortcuts') engine.presentSetOptions({ shortcuts: !state.shortcuts })

@@ -14,7 +14,7 @@ const TYPES: Readonly<Record<string, PointerType>> = {
 /** How long two fingers must stay on the screen to show the player's hidden controls again, in ms. */
 const RESTORE_HOLD_MS = 800
 
-export interface Hears {
+export interface PointerCallbacks {
   /** Called after an event that may have changed the prototype. */
   after(): void
   /** Called before a press is passed to the prototype. */
@@ -27,7 +27,7 @@ export interface Hears {
 export function forwardPointers(
   canvas: HTMLCanvasElement,
   engine: Engine,
-  { after, before, pageScrolls }: Hears,
+  { after, before, pageScrolls }: PointerCallbacks,
 ): () => void {
   let touch: { x: number; y: number; at: [x: number, y: number]; moved: boolean } | null = null
   let isDown = false

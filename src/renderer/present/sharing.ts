@@ -1,5 +1,5 @@
 import type { FileInfo } from '../../shared/cloud/records.ts'
-import { reachOf } from '../sharing/people.ts'
+import { generalAccessOf } from '../sharing/people.ts'
 
 type ProtoAccess = Pick<FileInfo, 'protoLinkAccess' | 'protoOrgLinkAccess'>
 
@@ -15,7 +15,7 @@ export const AUDIENCES: readonly Audience[] = ['invited', 'org', 'anyone']
  */
 export function audiencesOf(info: FileInfo): { own: Audience; byFile: Audience | null } {
   const own = prototypeAudience(info)
-  const { audience } = reachOf(info)
+  const { audience } = generalAccessOf(info)
   return { own, byFile: AUDIENCES.indexOf(audience) > AUDIENCES.indexOf(own) ? audience : null }
 }
 
@@ -28,7 +28,7 @@ function prototypeAudience(info: ProtoAccess): Audience {
  * Returns the changes to a file's settings that open its prototype to an audience. `inOrg` says whether the file
  * belongs to an organisation.
  */
-export const audiencePatch = (audience: Audience, inOrg: boolean): Partial<ProtoAccess> => ({
+export const audienceSettings = (audience: Audience, inOrg: boolean): Partial<ProtoAccess> => ({
   protoLinkAccess: audience === 'anyone' ? 'viewer' : 'none',
   ...(inOrg && { protoOrgLinkAccess: audience === 'org' ? 'viewer' : 'none' }),
 })

@@ -29,7 +29,7 @@ export interface PresentationSource {
 }
 
 /** Loads the page of a source into an engine. */
-export async function fill(engine: Engine, source: PresentationSource, page?: string): Promise<void> {
+export async function loadSource(engine: Engine, source: PresentationSource, page?: string): Promise<void> {
   if (source.loadInto) return source.loadInto(engine)
   const loaded = await source.load?.()
   if (!loaded || engine.destroyed) return
@@ -60,7 +60,7 @@ const lacksLayers = (engine: Engine, { partial }: PresentationSource) =>
   !!partial && engine.takeLacking().some((id) => partial.has(id))
 
 /** Applies all missed changes to an engine. Call it before a prototype starts to run on the engine. */
-export function catchUp(engine: Engine, source: PresentationSource) {
+export function applyMissedChanges(engine: Engine, source: PresentationSource) {
   const own = missedChanges.get(engine)
   if (!own) return
   missedChanges.delete(engine)
@@ -84,7 +84,7 @@ export function followSource(
     const screen = engine.presentState({ peek: true })?.screen
     engine.presentStop()
     // if loading fails, continue with the layers that the engine has
-    await fill(engine, source, page).catch(() => {})
+    await loadSource(engine, source, page).catch(() => {})
     if (engine.destroyed) return
     // start again at the screen that the viewer was on
     const start = { ...(page && { page }), ...(screen && { node: screen }) }

@@ -1,6 +1,6 @@
 import { t } from '../../shared/i18n/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
-import { localKey } from './local-key.ts'
+import { ensureLocalFile } from './local-key.ts'
 import type { PresentationSource } from './source.ts'
 
 /**
@@ -18,7 +18,7 @@ export function storePresentationSource(
     stateKey: key,
     fileKey: key,
     async load() {
-      const fileKey = (source.fileKey = await localKey(key))
+      const fileKey = (source.fileKey = await ensureLocalFile(key))
       onFound?.(fileKey)
       const {
         meta,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { presentUrlOptions } from './url-options.ts'
+import { parsePlayerUrlOptions } from './url-options.ts'
 
 test.each([
   ['node-id=12-34&hide-ui=2&scaling=huge', { node: '12:34' }],
@@ -10,5 +10,5 @@ test.each([
   ['scaling=contain&content-scaling=responsive&hide-ui=1', { scale: 'RESPONSIVE', hideUi: true }],
   ['scaling=toString&node-id=x-1&device-frame=0&hotspot-hints=0', { deviceFrame: false, hints: false }],
 ])('%s', (query, options) => {
-  expect(presentUrlOptions(new URLSearchParams(query))).toEqual(options)
+  expect(parsePlayerUrlOptions(new URLSearchParams(query))).toEqual(options)
 })

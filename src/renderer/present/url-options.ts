@@ -13,7 +13,7 @@ const parseSwitch = (value: string | null) => (value === '1' ? true : value === 
  * Reads the player's settings from the parameters of a link. Missing and invalid parameters are left out, so that the
  * player uses its defaults.
  */
-export function presentUrlOptions(query: URLSearchParams): PresentUrlOptions {
+export function parsePlayerUrlOptions(query: URLSearchParams): PresentUrlOptions {
   const scaling = query.get('scaling') ?? ''
   const responsive = scaling === 'contain' && query.get('content-scaling') === 'responsive'
   const scale = responsive ? 'RESPONSIVE' : Object.hasOwn(SCALINGS, scaling) ? SCALINGS[scaling] : undefined

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef, useState } from 'react'
 import { createEngine, type Engine, type FontSupply } from '../../../engine/index.ts'
-import { fill, followSource, type PresentationSource } from './source.ts'
+import { followSource, loadSource, type PresentationSource } from './source.ts'
 
 interface Inputs {
   canvas: RefObject<HTMLCanvasElement | null>
@@ -14,7 +14,7 @@ interface Inputs {
 }
 
 /** Tells an engine the size of its canvas and the resolution of the window that contains it. */
-export function measure(engine: Engine, canvas: HTMLCanvasElement) {
+export function updateViewport(engine: Engine, canvas: HTMLCanvasElement) {
   const { clientWidth, clientHeight, ownerDocument } = canvas
   const ratio = ownerDocument.defaultView?.devicePixelRatio || 1
   const [width, height] = [Math.max(1, clientWidth), Math.max(1, clientHeight)]
@@ -31,7 +31,7 @@ export function measure(engine: Engine, canvas: HTMLCanvasElement) {
  * Returns the engine for a player's canvas. If the previous player has handed its engine on, that one is used.
  * Otherwise a new one is created and the page is loaded into it.
  */
-export function useEngine({ canvas, source, page, fonts, presenting, changed }: Inputs) {
+export function usePlayerEngine({ canvas, source, page, fonts, presenting, changed }: Inputs) {
   const [ready, setReady] = useState<{ engine: Engine } | { error: string } | null>(null)
   const hear = useRef({ presenting, changed })
   hear.current = { presenting, changed }
@@ -53,13 +53,13 @@ export function useEngine({ canvas, source, page, fonts, presenting, changed }: 
         // until the prototype runs, the engine would draw the whole page with all its screens
         engine.setPaused(true)
         engine.setPartial({ subset: !!source.partial, screens: true })
-        await fill(engine, source, page)
+        await loadSource(engine, source, page)
         if (gone) return engine.destroy()
       }
       const own = engine
       const watch = new (element.ownerDocument.defaultView ?? window).ResizeObserver(() => {
         if (own.destroyed || !element.clientWidth || !element.clientHeight) return
-        measure(own, element)
+        updateViewport(own, element)
         if (hear.current.presenting()) own.frameNow()
         hear.current.changed()
       })

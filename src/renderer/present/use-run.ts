@@ -3,16 +3,16 @@ import { type Engine, OK, type PresentState } from '../../../engine/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import type { PresentationScale } from '../../shared/prototype/screens.ts'
 import {
-  forgetKeptState,
-  keptStateKey,
-  readKeptScale,
+  forgetProgress,
+  progressKey,
+  readSavedScale,
   readWebOptions,
-  restoreKeptState,
-  saveKeptState,
-  writeKeptScale,
+  restoreProgress,
+  saveProgress,
+  saveScale,
 } from './kept.ts'
-import { catchUp, type PresentationSource } from './source.ts'
-import { measure } from './use-engine.ts'
+import { applyMissedChanges, type PresentationSource } from './source.ts'
+import { updateViewport } from './use-engine.ts'
 import { PresentationVideos } from './videos.ts'
 
 /** Settings of the player that a link can contain. */
@@ -60,7 +60,7 @@ const operatingSystem = (platform = navigator.platform || navigator.userAgent) =
 const isMobileBrowser = (agent = navigator.userAgent) => /Mobi|Android|iPhone|iPad|iPod/i.test(agent)
 
 /** Runs the prototype while the player is visible, and returns its current state. */
-export function useRun(inputs: Inputs) {
+export function useRunningPrototype(inputs: Inputs) {
   const { engine, source, canvas, films, file, page, node, url, inline, embedded, hidden, onReady, onState } =
     inputs
   const [state, setState] = useState<PresentState | null>(null)
@@ -85,12 +85,12 @@ export function useRun(inputs: Inputs) {
     for (const event of events)
       if (event.type === 'OPEN_URL')
         window.open(event.url, event.newTab || embedded ? '_blank' : '_self', 'noopener')
-      else if (current.key) forgetKeptState(current.key)
+      else if (current.key) forgetProgress(current.key)
     const { active, scale, responsive, websiteBehaviours } = answer
     if (!inline && active) {
       const text = JSON.stringify({ scale, responsive })
       // the first value was set when the prototype started, so it isn't saved as the viewer's choice
-      if (current.scale !== null && current.scale !== text) writeKeptScale(file, { scale, responsive })
+      if (current.scale !== null && current.scale !== text) saveScale(file, { scale, responsive })
       current.scale = text
     }
     if (canvas.current) canvas.current.style.cursor = cursorOf(answer)
@@ -101,7 +101,7 @@ export function useRun(inputs: Inputs) {
     hear.current.onState?.(answer)
     current.wake()
     if (current.key && active && websiteBehaviours && readWebOptions().keepState)
-      saveKeptState(engine, current.key)
+      saveProgress(engine, current.key)
   }, [engine, canvas, file, inline, embedded])
 
   const start = url?.node && !node ? url.node : node
@@ -111,10 +111,10 @@ export function useRun(inputs: Inputs) {
     if (!engine || engine.destroyed || isEmpty) return
     const { key } = run.current
     const keeps = key && readWebOptions().keepState && engine.presentState({ peek: true })?.websiteBehaviours
-    if (keeps) saveKeptState(engine, key)
+    if (keeps) saveProgress(engine, key)
     engine.presentStop()
     engine.presentStart({ ...(page && { page }), ...(start && { node: start }) })
-    if (keeps) restoreKeptState(engine, key)
+    if (keeps) restoreProgress(engine, key)
     read()
   }, [engine, page, start, read, isEmpty])
 
@@ -123,7 +123,7 @@ export function useRun(inputs: Inputs) {
     if (hidden) return engine.setPaused(true)
     const element = canvas.current
     engine.setPaused(false)
-    measure(engine, element)
+    updateViewport(engine, element)
     const { websiteBehaviours, keepState } = readWebOptions()
     const mobile = !inline && isMobileBrowser()
     engine.presentSetOptions({
@@ -131,14 +131,14 @@ export function useRun(inputs: Inputs) {
       websiteBehaviours: url?.websiteBehaviours ?? websiteBehaviours,
     })
     const where = { ...(page && { page }), ...(start && { node: start }) }
-    catchUp(engine, source)
+    applyMissedChanges(engine, source)
     // continue the prototype if the previous player has handed it on
     if (engine.presentStart({ ...where, resume: true }) !== OK) {
       setError(t('This page has no frames to present'))
       // try again regularly, until the page has a frame
       const timer = setInterval(() => {
         if (engine.destroyed) return
-        catchUp(engine, source)
+        applyMissedChanges(engine, source)
         if (engine.presentStart(where) !== OK) return
         engine.presentStop()
         again()
@@ -146,9 +146,9 @@ export function useRun(inputs: Inputs) {
       return () => clearInterval(timer)
     }
     setError('')
-    const key = keptStateKey(file, page, start)
+    const key = progressKey(file, page, start)
     Object.assign(run.current, { on: true, key, scale: null, text: '' })
-    if (keepState && (url?.websiteBehaviours ?? websiteBehaviours)) restoreKeptState(engine, key)
+    if (keepState && (url?.websiteBehaviours ?? websiteBehaviours)) restoreProgress(engine, key)
 
     if (mobile) engine.presentSetOptions({ ignoreDevice: true })
     const scale = url?.scale ?? (mobile ? 'FIT_WIDTH' : undefined)
@@ -158,7 +158,7 @@ export function useRun(inputs: Inputs) {
       ...(deviceFrame !== undefined && { deviceFrame }),
       ...(url?.hints !== undefined && { hints: url.hints }),
       // a preview in the editor may have used this engine with another scale, so reset it
-      ...(!inline && !scale && { scale: null, responsive: false, ...readKeptScale(file) }),
+      ...(!inline && !scale && { scale: null, responsive: false, ...readSavedScale(file) }),
     })
 
     const save = () => {
@@ -167,7 +167,7 @@ export function useRun(inputs: Inputs) {
         readWebOptions().keepState &&
         engine.presentState({ peek: true })?.websiteBehaviours
       )
-        saveKeptState(engine, key)
+        saveProgress(engine, key)
     }
     window.addEventListener('pagehide', save)
     const videos = new PresentationVideos(engine, source.images, films.current!)

@@ -32,7 +32,10 @@ function devModeDataOf({ manifest }: LoadedPreview): DevModeAccess | undefined {
 }
 
 /** Creates an editor for a document that can only be read, because the panels of Dev Mode need one. */
-export function previewEditor(engine: Engine, preview: LoadedPreview): { ed: EditorController; end(): void } {
+export function createPreviewEditor(
+  engine: Engine,
+  preview: LoadedPreview,
+): { ed: EditorController; end(): void } {
   const { fileName, options, devMode } = preview.manifest
   answerForModes({ viewOnly: () => true })
   const access = devModeDataOf(preview)

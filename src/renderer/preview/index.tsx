@@ -22,16 +22,17 @@ import { EditorContext, type EditorController } from '../editor/controller/contr
 import { Measurements } from '../editor/features/dev-mode/Measurements.tsx'
 import { EditorLayers } from '../editor/features/left-panel/Layers.tsx'
 import { CanvasController } from '../editor/input/canvas-controller.ts'
-import { kept } from '../kept.ts'
-import { measure } from '../present/use-engine.ts'
-import { previewEditor } from './editor.ts'
+import { readDeviceValue } from '../kept.ts'
+import { updateViewport } from '../present/use-engine.ts'
+import { createPreviewEditor } from './editor.ts'
 import { Inspector } from './Inspector.tsx'
 import { type LoadedPreview, loadPreview } from './load.ts'
 import './preview.css'
 
 /** Loads the preview. Viewers have no settings here, so its texts are in the language of their browser. */
 async function loadInViewerLanguage(): Promise<LoadedPreview> {
-  if (kept(LOCALE_STORAGE_KEY) === null) await applyLocale(navigator.language.slice(0, 2)).catch(() => {})
+  if (readDeviceValue(LOCALE_STORAGE_KEY) === null)
+    await applyLocale(navigator.language.slice(0, 2)).catch(() => {})
   return loadPreview()
 }
 
@@ -77,10 +78,10 @@ function usePreviewEditor(preview: LoadedPreview, page: string) {
         made.setImageSource(image)
         made.loadKiwi(document)
         made.setViewerMode(true, { inspect })
-        const watch = new ResizeObserver(() => element.clientWidth && measure(made, element))
+        const watch = new ResizeObserver(() => element.clientWidth && updateViewport(made, element))
         watch.observe(element)
-        measure(made, element)
-        const { ed, end } = previewEditor(made, preview)
+        updateViewport(made, element)
+        const { ed, end } = createPreviewEditor(made, preview)
         ends.unshift(new CanvasController(element, made).attach(), () => watch.disconnect(), end)
         setEditor(ed)
       })
@@ -95,7 +96,7 @@ function usePreviewEditor(preview: LoadedPreview, page: string) {
     if (!engine || engine.destroyed) return
     engine.setCurrentPage(page)
     // the inspector has appeared together with the editor and made the canvas narrower
-    measure(engine, canvas.current!)
+    updateViewport(engine, canvas.current!)
     engine.command('ZOOM_TO_FIT')
   }, [engine, page])
   return { canvas, ed, engine, error }

@@ -1,19 +1,19 @@
 import { useState } from 'react'
-import { Button, Icon, showToast, unlessDouble, useT } from '../design/index.ts'
-import { bridge } from '../files/desktop.ts'
-import { useRead } from '../reads.ts'
+import { Button, Icon, ignoreDoubleClick, showToast, useT } from '../design/index.ts'
+import { getBridge } from '../files/desktop.ts'
+import { useLoadedData } from '../reads.ts'
 import { SettingsSection } from './SettingsSection.tsx'
-import { Waiting } from './Waiting.tsx'
+import { LoadingOrError } from './Waiting.tsx'
 
 function agentsCalls() {
-  const desktop = bridge()
+  const desktop = getBridge()
   return desktop && 'agents' in desktop ? desktop.agents : undefined
 }
 
 export function ConnectedApps() {
   const t = useT()
   const [agents] = useState(agentsCalls)
-  const { data, error, load } = useRead(async () => {
+  const { data, error, load } = useLoadedData(async () => {
     const [clients, server] = agents ? await Promise.all([agents.clients(), agents.mcp()]) : [[], null]
     return { apps: clients.filter(({ connected }) => connected), url: server?.url ?? '' }
   })
@@ -31,12 +31,12 @@ export function ConnectedApps() {
           "The following apps have been given permission to access your files on your behalf. If you see any apps you're not expecting here, remove their permissions below.",
         )}
       </p>
-      {!data && <Waiting error={error} onRetry={load} />}
+      {!data && <LoadingOrError error={error} onRetry={load} />}
       {data?.apps.length === 0 && (
         <p>
           {agents
             ? t('No apps are connected. Connect them in Agents › Connect other apps.')
-            : bridge()
+            : getBridge()
               ? t('No apps are connected.')
               : t('Apps connect to the desktop app’s agents’ server.')}
         </p>
@@ -52,7 +52,7 @@ export function ConnectedApps() {
               </div>
               <Button
                 aria-label={`${t('Revoke access')}: ${label}`}
-                onClick={unlessDouble(() => void revoke(id))}
+                onClick={ignoreDoubleClick(() => void revoke(id))}
               >
                 {t('Revoke access')}
               </Button>

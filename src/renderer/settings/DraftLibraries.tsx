@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import { getStoreClient } from '../../store/page/index.ts'
 import { Button, Dialog, Switch, useT } from '../design/index.ts'
-import { attempt, useRead } from '../reads.ts'
+import { runOrShowError, useLoadedData } from '../reads.ts'
 import { SettingsSection } from './SettingsSection.tsx'
-import { Waiting } from './Waiting.tsx'
+import { LoadingOrError } from './Waiting.tsx'
 
 /** Lets the user choose which libraries are enabled in all drafts, new ones included. */
 export function DraftLibraries() {
@@ -44,13 +44,13 @@ async function readLibraries() {
 
 function DraftLibrariesDialog({ onClose }: { onClose: () => void }) {
   const t = useT()
-  const { data, error, setData, load } = useRead(readLibraries)
+  const { data, error, setData, load } = useLoadedData(readLibraries)
   const show = (key: string, isOn: boolean) =>
     setData((last) => last && { ...last, on: withLibraryKey(last.on, key, isOn) })
 
   const apply = async (key: string, isOn: boolean) => {
     const { workspace, libraries } = getStoreClient()
-    const done = await attempt(async () => {
+    const done = await runOrShowError(async () => {
       const { defaultLibraries } = await workspace.getWorkspace()
       await workspace.updateWorkspace({ defaultLibraries: withLibraryKey(defaultLibraries, key, isOn) })
       const drafts = await workspace.listFiles({ in: 'drafts' })
@@ -78,7 +78,7 @@ function DraftLibrariesDialog({ onClose }: { onClose: () => void }) {
     >
       <div className="settings-form">
         <p>{t('Enabled libraries are available in every file in your drafts, and in new files.')}</p>
-        {!data && error !== null && <Waiting error={error} onRetry={load} />}
+        {!data && error !== null && <LoadingOrError error={error} onRetry={load} />}
         {data?.libraries.length === 0 && (
           <p>{t('No libraries yet. Publish one from a file in a folder (Assets › Libraries › Publish).')}</p>
         )}

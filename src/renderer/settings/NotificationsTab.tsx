@@ -3,11 +3,11 @@ import type { NotificationPrefs } from '../../shared/notifications/records.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { useAccount } from '../account/use-account.ts'
 import { Select, Switch, useT } from '../design/index.ts'
-import { attempt, useRead } from '../reads.ts'
-import { LogInFirst } from './LogInFirst.tsx'
+import { runOrShowError, useLoadedData } from '../reads.ts'
+import { LoginRequired } from './LogInFirst.tsx'
 import { SettingsRow } from './SettingsRow.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
-import { Waiting } from './Waiting.tsx'
+import { LoadingOrError } from './Waiting.tsx'
 
 export function NotificationsTab() {
   const t = useT()
@@ -16,7 +16,7 @@ export function NotificationsTab() {
   return user ? (
     <NotificationPreferences key={user.id} email={user.email} />
   ) : (
-    <LogInFirst title={t('Notifications')} text={t('Log in to choose what you’re told about.')} />
+    <LoginRequired title={t('Notifications')} text={t('Log in to choose what you’re told about.')} />
   )
 }
 
@@ -40,14 +40,14 @@ function NotificationPreferences({ email }: { email: string }) {
   const [{ notifications }] = useState(getStoreClient)
   const saved = useRef<NotificationPrefs>(undefined)
   const saving = useRef(Promise.resolve())
-  const { data, error, setData, load } = useRead(async () => {
+  const { data, error, setData, load } = useLoadedData(async () => {
     saved.current = await notifications.prefs()
     return saved.current
   })
   if (!data)
     return (
       <SettingsSection title={t('Notifications')}>
-        <Waiting error={error} onRetry={load} />
+        <LoadingOrError error={error} onRetry={load} />
       </SettingsSection>
     )
 
@@ -56,7 +56,7 @@ function NotificationPreferences({ email }: { email: string }) {
     const send = async () => {
       // read the saved preferences again before writing, so that changes made on another device aren't
       // overwritten
-      const done = await attempt(async () =>
+      const done = await runOrShowError(async () =>
         notifications.setPrefs(mergePrefs(await notifications.prefs(), patch)),
       )
       if (done) saved.current = done.value

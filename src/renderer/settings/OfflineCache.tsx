@@ -4,12 +4,12 @@ import { timeAgo } from '../../shared/i18n/times.ts'
 import type { CacheInfo, DraftsStatus } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { Button, Select, showToast, useNow, useT } from '../design/index.ts'
-import { attempt, useRead } from '../reads.ts'
+import { runOrShowError, useLoadedData } from '../reads.ts'
 import { formatBytes } from '../transfers/texts.ts'
 import { SettingsRow } from './SettingsRow.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
-import { useCloud } from './use-cloud.ts'
-import { Waiting } from './Waiting.tsx'
+import { useDraftsStatus } from './use-cloud.ts'
+import { LoadingOrError } from './Waiting.tsx'
 
 const GB = 1024 ** 3
 const CACHE_LIMIT_CHOICES = [GB / 2, GB, 2 * GB, 5 * GB, 10 * GB, 20 * GB, 50 * GB]
@@ -39,8 +39,8 @@ function CloudSyncRow({ status: { online, checked, syncedAt } }: { status: Draft
 export function OfflineCache() {
   const t = useT()
   const [{ cloud }] = useState(getStoreClient)
-  const { data: info, error, setData: setInfo, load } = useRead(() => cloud.cacheInfo())
-  const status = useCloud(cloud)
+  const { data: info, error, setData: setInfo, load } = useLoadedData(() => cloud.cacheInfo())
+  const status = useDraftsStatus(cloud)
   const [busy, setBusy] = useState(false)
   useEffect(
     () =>
@@ -52,7 +52,7 @@ export function OfflineCache() {
   )
 
   const applyCacheInfo = async (asked: Promise<CacheInfo>) => {
-    const done = await attempt(() => asked)
+    const done = await runOrShowError(() => asked)
     if (done) setInfo(done.value)
     return done?.value
   }
@@ -77,7 +77,7 @@ export function OfflineCache() {
         )}
       </p>
       {status?.uid && <CloudSyncRow status={status} />}
-      {error !== null && !info && <Waiting error={error} onRetry={load} />}
+      {error !== null && !info && <LoadingOrError error={error} onRetry={load} />}
       <div className="settings-actions">
         <Select
           label={t('Cache size')}

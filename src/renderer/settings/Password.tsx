@@ -1,10 +1,10 @@
 import { useAccount } from '../account/use-account.ts'
 import { Button, useT } from '../design/index.ts'
-import { bridge, openOutside } from '../files/desktop.ts'
+import { getBridge, openInBrowser } from '../files/desktop.ts'
 import { SettingsSection } from './SettingsSection.tsx'
 import { TwoFactor } from './TwoFactor.tsx'
 import { useProfile } from './use-profile.ts'
-import { Waiting } from './Waiting.tsx'
+import { LoadingOrError } from './Waiting.tsx'
 
 const GOOGLE_PASSWORD_URL = 'https://myaccount.google.com/signinoptions/password'
 
@@ -14,7 +14,7 @@ const GOOGLE_PASSWORD_URL = 'https://myaccount.google.com/signinoptions/password
  */
 function forgotPasswordUrl(server: string): string {
   const page = new URL('/auth/login', server)
-  const back: Record<string, string> = bridge() ? { callback: 'quorix' } : { return: location.href }
+  const back: Record<string, string> = getBridge() ? { callback: 'quorix' } : { return: location.href }
   const flow = { ...back, state: 'settings', challenge: '0'.repeat(43), show: 'forgot' }
   page.search = new URLSearchParams(flow).toString()
   return page.href
@@ -28,7 +28,7 @@ export function Password() {
   if (!profile)
     return (
       <SettingsSection title={t('Password')} name="password">
-        <Waiting error={error} onRetry={load} />
+        <LoadingOrError error={error} onRetry={load} />
       </SettingsSection>
     )
   const { provider } = profile
@@ -44,7 +44,7 @@ export function Password() {
     <SettingsSection title={t('Password')} name="password">
       {(provider === 'google' || provider === 'password') && (
         <div className="settings-actions">
-          <Button onClick={() => openOutside(page)}>{t('Change password')}</Button>
+          <Button onClick={() => openInBrowser(page)}>{t('Change password')}</Button>
         </div>
       )}
       <p>{note}</p>

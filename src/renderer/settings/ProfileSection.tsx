@@ -1,8 +1,8 @@
 import { type ChangeEvent, useRef, useState } from 'react'
 import { tx } from '../../shared/i18n/index.ts'
 import { Avatar, Button, showToast, useT } from '../design/index.ts'
-import { LogInFirst } from './LogInFirst.tsx'
-import { squarePhoto } from './photo.ts'
+import { LoginRequired } from './LogInFirst.tsx'
+import { cropProfilePhoto } from './photo.ts'
 import {
   ChangeEmailDialog,
   ChangeNameDialog,
@@ -15,7 +15,7 @@ import { SettingsRow } from './SettingsRow.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
 import { closeSettings } from './state.ts'
 import { useProfile } from './use-profile.ts'
-import { Waiting } from './Waiting.tsx'
+import { LoadingOrError } from './Waiting.tsx'
 
 type Asking = 'name' | 'email' | 'role' | 'history' | 'delete'
 
@@ -28,7 +28,7 @@ export function ProfileSection() {
   const user = account.state?.user
   if (!user)
     return (
-      <LogInFirst
+      <LoginRequired
         title={t('Profile')}
         text={t('Log in to set the name and the picture that others see beside your work.')}
       />
@@ -36,7 +36,7 @@ export function ProfileSection() {
   if (!profile)
     return (
       <SettingsSection title={t('Profile')}>
-        <Waiting error={error} onRetry={load} />
+        <LoadingOrError error={error} onRetry={load} />
       </SettingsSection>
     )
 
@@ -46,7 +46,7 @@ export function ProfileSection() {
     currentTarget.value = ''
     if (!file) return
     setSending(true)
-    const picture = await squarePhoto(file).catch(() => null)
+    const picture = await cropProfilePhoto(file).catch(() => null)
     if (picture === null) showToast({ kind: 'error', message: t('Couldn’t read that image') })
     else await save({ picture })
     setSending(false)

@@ -1,4 +1,4 @@
-import { Button, copyText, Dialog, useT } from '../design/index.ts'
+import { Button, copyTextWithToast, Dialog, useT } from '../design/index.ts'
 
 interface RecoveryCodesDialogProps {
   title: string
@@ -42,7 +42,7 @@ export function RecoveryCodesDialog({ title, codes, onClose }: RecoveryCodesDial
           ))}
         </ul>
         <div className="settings-actions">
-          <Button data-recovery-copy="" onClick={() => void copyText(text)}>
+          <Button data-recovery-copy="" onClick={() => void copyTextWithToast(text)}>
             {t('Copy')}
           </Button>
           <Button data-recovery-download="" onClick={download}>

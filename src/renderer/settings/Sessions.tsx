@@ -1,24 +1,24 @@
 import { useState } from 'react'
 import type { Answer } from '../../shared/cloud/routes.ts'
 import { timeAgo } from '../../shared/i18n/times.ts'
-import { accountCall } from '../account/call.ts'
-import { Badge, Button, unlessDouble, useNow, useT } from '../design/index.ts'
-import { attempt, useRead } from '../reads.ts'
+import { requestAsUser } from '../account/call.ts'
+import { Badge, Button, ignoreDoubleClick, useNow, useT } from '../design/index.ts'
+import { runOrShowError, useLoadedData } from '../reads.ts'
 import { deviceName } from './device-name.ts'
 import { SettingsSection } from './SettingsSection.tsx'
-import { Waiting } from './Waiting.tsx'
+import { LoadingOrError } from './Waiting.tsx'
 
 type Rows = Answer<'GET /me/sessions'>
 
 /** Lists the devices on which the account is logged in, and lets the user log them out. */
 export function Sessions() {
   const t = useT()
-  const { data, error, setData, load } = useRead(() => accountCall<Rows>('GET', '/me/sessions'))
+  const { data, error, setData, load } = useLoadedData(() => requestAsUser<Rows>('GET', '/me/sessions'))
   const [ending, setEnding] = useState<string | null>(null)
   const now = useNow(data?.sessions[0]?.activeAt)
   const end = async (id: string) => {
     setEnding(id)
-    if (await attempt(() => accountCall('DELETE', `/me/sessions/${id}`)))
+    if (await runOrShowError(() => requestAsUser('DELETE', `/me/sessions/${id}`)))
       setData((last) => last && { sessions: last.sessions.filter((each) => each.id !== id) })
     setEnding(null)
   }
@@ -40,7 +40,7 @@ export function Sessions() {
                 <Button
                   aria-label={t('Log out {device}', { device: deviceName(client) })}
                   loading={ending === id}
-                  onClick={unlessDouble(() => void end(id))}
+                  onClick={ignoreDoubleClick(() => void end(id))}
                 >
                   {t('Log out')}
                 </Button>
@@ -49,7 +49,7 @@ export function Sessions() {
           ))}
         </ul>
       ) : (
-        <Waiting error={error} onRetry={load} />
+        <LoadingOrError error={error} onRetry={load} />
       )}
     </SettingsSection>
   )

@@ -4,26 +4,26 @@ import type { TokenInfo } from '../../shared/cloud/records.ts'
 import type { Answer } from '../../shared/cloud/routes.ts'
 import { t as text, tp } from '../../shared/i18n/index.ts'
 import { timeAgo } from '../../shared/i18n/times.ts'
-import { accountCall } from '../account/call.ts'
+import { requestAsUser } from '../account/call.ts'
 import {
   Button,
   Checkbox,
-  copyText,
+  copyTextWithToast,
   Dialog,
+  ignoreDoubleClick,
   Select,
   Switch,
   showToast,
   TextInput,
   tooltipProps,
-  unlessDouble,
   useNow,
   useT,
 } from '../design/index.ts'
-import { attempt, useRead } from '../reads.ts'
+import { runOrShowError, useLoadedData } from '../reads.ts'
 import { SettingsSection } from './SettingsSection.tsx'
-import { span } from './span.ts'
+import { formatRemainingTime } from './span.ts'
 import { useProfile } from './use-profile.ts'
-import { Waiting } from './Waiting.tsx'
+import { LoadingOrError } from './Waiting.tsx'
 
 type Scope = (typeof TOKEN_SCOPES)[number]
 const SCOPE_LABEL: Record<Scope, string> = {
@@ -35,23 +35,25 @@ const SCOPE_LABEL: Record<Scope, string> = {
 
 function expiryText(expiresAt: number | null, now: number): string {
   if (expiresAt === null) return text('Never expires')
-  return expiresAt <= now ? text('Expired') : text('Expires in {time}', { time: span(expiresAt - now) })
+  return expiresAt <= now
+    ? text('Expired')
+    : text('Expires in {time}', { time: formatRemainingTime(expiresAt - now) })
 }
 
 /** Whether files can be opened in the background to handle API requests. Only the desktop application can do that. */
 const canOpenInBackground = () => Boolean(window.quorix)
 
 /** Lists the account's personal access tokens, with which programs can read its files over the API. */
-export function Tokens() {
+export function AccessTokens() {
   const t = useT()
-  const { data, error, setData, load } = useRead(() =>
-    accountCall<Answer<'GET /me/tokens'>>('GET', '/me/tokens'),
+  const { data, error, setData, load } = useLoadedData(() =>
+    requestAsUser<Answer<'GET /me/tokens'>>('GET', '/me/tokens'),
   )
   const [making, setMaking] = useState(false)
   const { profile, save } = useProfile()
   const now = useNow()
   const revoke = async (id: string) => {
-    if (await attempt(() => accountCall('DELETE', `/me/tokens/${id}`)))
+    if (await runOrShowError(() => requestAsUser('DELETE', `/me/tokens/${id}`)))
       setData((last) => last && { tokens: last.tokens.filter((each) => each.id !== id) })
   }
   return (
@@ -61,7 +63,7 @@ export function Tokens() {
           "Personal access tokens allow you to access your own data via the API. Do not give out your personal access tokens to anybody who you don't want to access your files.",
         )}
       </p>
-      {!data && <Waiting error={error} onRetry={load} />}
+      {!data && <LoadingOrError error={error} onRetry={load} />}
       {data && data.tokens.length > 0 && (
         <ul className="settings-list" aria-label={t('Personal access tokens')}>
           {data.tokens.map(({ id, description, scopes, lastUsedAt, expiresAt }) => (
@@ -78,7 +80,7 @@ export function Tokens() {
               </div>
               <Button
                 aria-label={`${t('Revoke access')}: ${description}`}
-                onClick={unlessDouble(() => void revoke(id))}
+                onClick={ignoreDoubleClick(() => void revoke(id))}
               >
                 {t('Revoke access')}
               </Button>
@@ -129,7 +131,7 @@ function GenerateTokenDialog({
     setBusy(true)
     try {
       const body = { description, scopes, expiresInDays: days }
-      const made = await accountCall<Answer<'POST /me/tokens'>>('POST', '/me/tokens', body)
+      const made = await requestAsUser<Answer<'POST /me/tokens'>>('POST', '/me/tokens', body)
       onMade(made.info)
       setToken(made.token)
     } catch (reason) {
@@ -202,7 +204,7 @@ function TokenDialog({ token, onClose }: { token: string; onClose: () => void })
       title={t('Copy your token')}
       footer={
         <>
-          <Button onClick={() => void copyText(token)}>{t('Copy')}</Button>
+          <Button onClick={() => void copyTextWithToast(token)}>{t('Copy')}</Button>
           <Button variant="primary" onClick={onClose}>
             {t('Done')}
           </Button>

@@ -1,26 +1,26 @@
 import { useState } from 'react'
 import { tp } from '../../shared/i18n/index.ts'
 import { Banner, Button, Dialog, Spinner, showToast, TextInput, useT } from '../design/index.ts'
-import { useRead } from '../reads.ts'
+import { useLoadedData } from '../reads.ts'
 import { QrCode } from './QrCode.tsx'
 import { RecoveryCodesDialog } from './RecoveryCodesDialog.tsx'
-import { failureText, type SecondFactor, secondFactor, twoFactorErrorText } from './two-factor.ts'
-import { Waiting } from './Waiting.tsx'
+import { failureText, getTwoFactorCalls, type TwoFactorCalls, twoFactorErrorText } from './two-factor.ts'
+import { LoadingOrError } from './Waiting.tsx'
 
 type Asking = 'enable' | 'regenerate' | 'disable'
 
 /** Shows whether two-factor authentication is on, and lets the user turn it on or off. */
 export function TwoFactor() {
   const t = useT()
-  const [gov] = useState(secondFactor)
+  const [gov] = useState(getTwoFactorCalls)
   const [asking, setAsking] = useState<Asking | null>(null)
-  const { data: status, error, load } = useRead(() => gov.twoFactor())
+  const { data: status, error, load } = useLoadedData(() => gov.twoFactor())
   const close = () => {
     setAsking(null)
     load()
   }
   // after a failed request the state is unknown: don't show it as "off"
-  if (!status || error !== null) return <Waiting error={error} onRetry={load} />
+  if (!status || error !== null) return <LoadingOrError error={error} onRetry={load} />
   return (
     <>
       {status.enabled ? (
@@ -59,7 +59,7 @@ export function TwoFactor() {
 }
 
 interface TwoFactorDialogProps {
-  gov: SecondFactor
+  gov: TwoFactorCalls
   onClose: () => void
 }
 
@@ -82,7 +82,7 @@ function useCodeForm(send: (code: string) => Promise<void>) {
 
 function EnableTwoFactorDialog({ gov, onClose }: TwoFactorDialogProps) {
   const t = useT()
-  const { data: setup, error } = useRead(() => gov.setupTwoFactor())
+  const { data: setup, error } = useLoadedData(() => gov.setupTwoFactor())
   const [codes, setCodes] = useState<string[] | null>(null)
   const { code, setCode, failure, busy, submit } = useCodeForm(async (typed) =>
     setCodes((await gov.enableTwoFactor(typed)).recoveryCodes),

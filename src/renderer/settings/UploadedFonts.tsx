@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react'
 import type { FontCalls, UploadedFace } from '../../shared/fonts/calls.ts'
-import { Button, Dialog, IconButton, showToast, unlessDouble, useT } from '../design/index.ts'
-import { desktopAs } from '../files/desktop.ts'
-import { attempt, useRead } from '../reads.ts'
+import { Button, Dialog, IconButton, ignoreDoubleClick, showToast, useT } from '../design/index.ts'
+import { bridgeFor } from '../files/desktop.ts'
+import { runOrShowError, useLoadedData } from '../reads.ts'
 import { SettingsSection } from './SettingsSection.tsx'
-import { Waiting } from './Waiting.tsx'
+import { LoadingOrError } from './Waiting.tsx'
 
-const getFontCalls = (): FontCalls | undefined => desktopAs.home()?.fonts ?? desktopAs.editor()?.fonts
+const getFontCalls = (): FontCalls | undefined => bridgeFor.home()?.fonts ?? bridgeFor.editor()?.fonts
 
 const faceName = ({ id, weight, italic }: UploadedFace) =>
   `quorix-uploaded-${id}-${weight}-${italic ? 'i' : 'n'}`
@@ -49,7 +49,7 @@ const NO_FONTS: readonly UploadedFace[] = []
 export function UploadedFonts() {
   const t = useT()
   const [calls] = useState(getFontCalls)
-  const { data, error, setData: setFonts, load } = useRead(async () => (await calls?.uploaded()) ?? [])
+  const { data, error, setData: setFonts, load } = useLoadedData(async () => (await calls?.uploaded()) ?? [])
   const fonts = data ?? NO_FONTS
   const [busy, setBusy] = useState(false)
   const [removing, setRemoving] = useState<UploadedFace | null>(null)
@@ -58,7 +58,7 @@ export function UploadedFonts() {
   const run = async (change: (calls: FontCalls) => Promise<UploadedFace[] | null>) => {
     if (!calls) return
     setBusy(true)
-    const done = await attempt(() => change(calls))
+    const done = await runOrShowError(() => change(calls))
     if (done?.value) setFonts(done.value)
     setBusy(false)
   }
@@ -90,7 +90,7 @@ export function UploadedFonts() {
           'Upload fonts for your personal use. These fonts will be available across the files you view or edit.',
         )}
       </p>
-      {error !== null && <Waiting error={error} onRetry={load} />}
+      {error !== null && <LoadingOrError error={error} onRetry={load} />}
       {fonts.length > 0 && (
         <ul className="settings-list" aria-label={t('Your uploaded fonts')}>
           {fonts.map((font) => {
@@ -118,7 +118,7 @@ export function UploadedFonts() {
                   icon="24.trash"
                   label={t('Remove {font}', { font: title })}
                   disabled={busy}
-                  onClick={unlessDouble(() =>
+                  onClick={ignoreDoubleClick(() =>
                     countStylesInFile(font) > 1 ? setRemoving(font) : remove(font),
                   )}
                 />

@@ -2,14 +2,14 @@ import { useEffect, useState } from 'react'
 import type { VuzirStatus } from '../../shared/vuzir/calls.ts'
 import { Button, showToast, useT } from '../design/index.ts'
 import { VuzirConnectDialog } from '../vuzir/ConnectDialog.tsx'
-import { onVuzirChange, vuzirClient } from '../vuzir/client.ts'
+import { getVuzirClient, onVuzirChange } from '../vuzir/client.ts'
 import { connectedText } from '../vuzir/outcome.ts'
 import { SettingsSection } from './SettingsSection.tsx'
 
 /** Connects the user's Vuzir account, which provides the images of layers pasted from Vuzir. */
 export function VuzirConnection() {
   const t = useT()
-  const [client] = useState(vuzirClient)
+  const [client] = useState(getVuzirClient)
   const [status, setStatus] = useState<VuzirStatus | null>(null)
   const [asking, setAsking] = useState(false)
   useEffect(() => {

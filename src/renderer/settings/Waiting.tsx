@@ -1,7 +1,7 @@
 import { Banner, Button, Spinner, useT } from '../design/index.ts'
 
 /** Shows a spinner while data is loading, or the error with a button to retry. */
-export function Waiting({ error, onRetry }: { error: string | null; onRetry: () => void }) {
+export function LoadingOrError({ error, onRetry }: { error: string | null; onRetry: () => void }) {
   const t = useT()
   if (error === null) return <Spinner />
   return (

@@ -1,7 +1,7 @@
 const PHOTO_SIZE = 256
 
 /** Crops a photo to its central square and scales it down for the user's profile. Returns a data URL. */
-export async function squarePhoto(file: Blob): Promise<string> {
+export async function cropProfilePhoto(file: Blob): Promise<string> {
   const image = await createImageBitmap(file)
   const side = Math.min(image.width, image.height)
   const canvas = document.createElement('canvas')

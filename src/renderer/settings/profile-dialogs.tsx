@@ -1,10 +1,10 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { intlLocale, tx } from '../../shared/i18n/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
-import { accountCall } from '../account/call.ts'
+import { requestAsUser } from '../account/call.ts'
 import { isWebApp } from '../boot/web.ts'
 import { Button, Dialog, RadioGroup, TextInput, useT } from '../design/index.ts'
-import { attempt } from '../reads.ts'
+import { runOrShowError } from '../reads.ts'
 
 interface SaveDialogProps {
   title: string
@@ -176,12 +176,12 @@ export function DeleteAccountDialog({ email, onClose, onDeleted }: DeleteAccount
   const confirm = typed.trim()
   const remove = async () => {
     setBusy(true)
-    const brought = missing === null ? await attempt(() => getStoreClient().cloud.bringAll()) : null
+    const brought = missing === null ? await runOrShowError(() => getStoreClient().cloud.bringAll()) : null
     // the user closed the dialog while the drafts were being downloaded
     if (!isOpen.current) return
     if (brought) setMissing(brought.value.missing)
     const mayGo = missing !== null || brought?.value.missing.length === 0
-    if (mayGo && (await attempt(() => accountCall('DELETE', '/me', { confirm })))) onDeleted()
+    if (mayGo && (await runOrShowError(() => requestAsUser('DELETE', '/me', { confirm })))) onDeleted()
     else setBusy(false)
   }
   return (

@@ -1,7 +1,7 @@
 import { t, tp } from '../../shared/i18n/index.ts'
 
 /** Formats a remaining time in its largest unit, rounded down: 71 hours become "2 days". */
-export function span(ms: number): string {
+export function formatRemainingTime(ms: number): string {
   const minutes = Math.floor(Math.max(0, ms) / 60_000)
   if (minutes < 1) return t('less than a minute')
   if (minutes < 60) return tp(minutes, '{n} minute', '{n} minutes')

@@ -3,7 +3,7 @@ import { t } from '../../shared/i18n/index.ts'
 import { isStoreError } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 
-export interface SecondFactor {
+export interface TwoFactorCalls {
   twoFactor(): Promise<Answer<'GET /me/two-factor'>>
   setupTwoFactor(): Promise<Answer<'POST /me/two-factor/setup'>>
   enableTwoFactor(code: string): Promise<{ recoveryCodes: string[] }>
@@ -11,7 +11,7 @@ export interface SecondFactor {
   disableTwoFactor(code: string): Promise<void>
 }
 
-export const secondFactor = (): SecondFactor => getStoreClient().governance
+export const getTwoFactorCalls = (): TwoFactorCalls => getStoreClient().governance
 
 export const failureText = (reason: unknown): string =>
   (reason instanceof Error && reason.message) || t('Something went wrong. Try again.')

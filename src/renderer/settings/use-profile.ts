@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { Profile } from '../../shared/cloud/records.ts'
-import { accountCall } from '../account/call.ts'
+import { requestAsUser } from '../account/call.ts'
 import { useAccount } from '../account/use-account.ts'
 import { dismissToast, showToast } from '../design/index.ts'
 
@@ -22,7 +22,7 @@ export function useProfile() {
   const load = useCallback(() => {
     if (userId === null) return
     setError(null)
-    accountCall<Profile>('GET', '/me/profile').then(
+    requestAsUser<Profile>('GET', '/me/profile').then(
       (found) => current.current === userId && setProfile(found),
       (reason: Error) => current.current === userId && setError(reason.message),
     )
@@ -32,7 +32,7 @@ export function useProfile() {
   /** Returns false if saving failed; the user has then seen the error. */
   async function save(patch: ProfilePatch): Promise<boolean> {
     try {
-      const saved = await accountCall<Profile>('PATCH', '/me/profile', patch)
+      const saved = await requestAsUser<Profile>('PATCH', '/me/profile', patch)
       if (current.current === userId) setProfile(saved)
       dismissToast(failure.current)
       return true

@@ -2,27 +2,27 @@ import { useState } from 'react'
 import { isEmail, parseEmailList } from '../../shared/cloud/emails.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { Button, IconButton, Select, showToast, TextInput, useT } from '../design/index.ts'
-import { attempt } from '../reads.ts'
-import { invitedText, listOf } from './invited.ts'
-import type { SharedPeople } from './people.ts'
+import { runOrShowError } from '../reads.ts'
+import { invitationText, joinEmails } from './invited.ts'
+import type { FileSharing } from './people.ts'
 
 function invitationSentText(
   invited: readonly string[],
   asked: readonly string[],
   untold: readonly string[],
 ): string {
-  if (asked.length === 0) return invitedText(invited, untold)
-  const asking = t('Asked an admin to approve {who}', { who: listOf(asked) })
+  if (asked.length === 0) return invitationText(invited, untold)
+  const asking = t('Asked an admin to approve {who}', { who: joinEmails(asked) })
   if (invited.length === 0) return asking
-  if (untold.length > 0) return `${asking}. ${invitedText(invited, untold)}`
+  if (untold.length > 0) return `${asking}. ${invitationText(invited, untold)}`
   return t('Invited {who}. Asked an admin to approve {asked}.', {
-    who: listOf(invited),
-    asked: listOf(asked),
+    who: joinEmails(invited),
+    asked: joinEmails(asked),
   })
 }
 
 interface InviteBarProps {
-  people: SharedPeople
+  people: FileSharing
   /** Whether the email field gets the focus when it appears. */
   isFirst: boolean
 }
@@ -48,7 +48,7 @@ export function InviteBar({ people, isFirst }: InviteBarProps) {
   }
   const sendInvitations = async () => {
     setBusy(true)
-    await attempt(
+    await runOrShowError(
       async () => {
         const { asked, untold } = await people.invite(all, role)
         const invited = all.filter((email) => !asked.includes(email))

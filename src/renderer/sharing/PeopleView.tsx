@@ -5,11 +5,11 @@ import { ServerDialog } from '../account/ServerDialog.tsx'
 import { useAccount } from '../account/use-account.ts'
 import { Avatar, Banner, Button, Dialog, Icon, Select, useT } from '../design/index.ts'
 import { InviteBar } from './InviteBar.tsx'
-import { reachOf, type SharedPeople, usePeople } from './people.ts'
+import { type FileSharing, generalAccessOf, useSharingState } from './people.ts'
 import './sharing.css'
 
 interface PeopleViewProps {
-  people: SharedPeople
+  people: FileSharing
   /** Whether to focus the email field for invitations when this view appears. */
   isFirst?: boolean
   onSettings: () => void
@@ -17,7 +17,7 @@ interface PeopleViewProps {
 
 export function PeopleView({ people, isFirst = false, onSettings }: PeopleViewProps) {
   const t = useT()
-  const { info, members, requests, team } = usePeople(people)
+  const { info, members, requests, team } = useSharingState(people)
   const { state, available, run } = useAccount()
   const [connects, setConnects] = useState(false)
   if (!people.fileKey) return <p className="sharing-note">{t('Sharing needs a file in your workspace.')}</p>
@@ -103,8 +103,8 @@ export function PeopleView({ people, isFirst = false, onSettings }: PeopleViewPr
 /** Shows who can open the file by its link. Users who may share the file can click it to change that. */
 function LinkAccessRow({ people, onSettings }: PeopleViewProps) {
   const t = useT()
-  const { info } = usePeople(people)
-  const { audience, role } = reachOf(info)
+  const { info } = useSharingState(people)
+  const { audience, role } = generalAccessOf(info)
   const icon = { anyone: '24.globe', org: '24.people', invited: '24.lock' } as const
   const reaches = {
     anyone: t('Anyone'),
@@ -134,7 +134,7 @@ function LinkAccessRow({ people, onSettings }: PeopleViewProps) {
 }
 
 interface TeamPersonRowProps {
-  people: SharedPeople
+  people: FileSharing
   person: TeamPerson
   me: string
 }
@@ -161,7 +161,7 @@ function TeamPersonRow({ people, person, me }: TeamPersonRowProps) {
         </span>
         {name && <small>{email}</small>}
       </span>
-      {owner || isMe || !(excluded ? people.canShare : people.canTake) ? (
+      {owner || isMe || !(excluded ? people.canShare : people.canRemoveAccess) ? (
         <span className="sharing-role">{own}</span>
       ) : (
         <Select
@@ -182,14 +182,14 @@ function TeamPersonRow({ people, person, me }: TeamPersonRowProps) {
 }
 
 interface MemberRowProps {
-  people: SharedPeople
+  people: FileSharing
   member: FileMember
   me: string
 }
 
 function MemberRow({ people, member, me }: MemberRowProps) {
   const t = useT()
-  const { state, info } = usePeople(people)
+  const { state, info } = useSharingState(people)
   const [gives, setGives] = useState(false)
   const { email, name, picture, role, pending, userId } = member
   const isMe = email === me
@@ -210,7 +210,7 @@ function MemberRow({ people, member, me }: MemberRowProps) {
         </span>
         {name && <small>{email}</small>}
       </span>
-      {role === 'owner' || isMe || !people.canShare || (!people.canTake && role === 'editor') ? (
+      {role === 'owner' || isMe || !people.canShare || (!people.canRemoveAccess && role === 'editor') ? (
         <span className="sharing-role">
           {roles[isMe && role === 'editor' && info?.access.capped ? 'viewer' : role]}
         </span>
@@ -224,7 +224,7 @@ function MemberRow({ people, member, me }: MemberRowProps) {
             ...(isOwner && !pending ? [{ value: 'owner', label: t('Owner') }] : []),
             { value: 'editor', label: roles.editor },
             { value: 'viewer', label: roles.viewer },
-            ...(people.canTake ? ['-' as const, { value: 'remove', label: t('Remove') }] : []),
+            ...(people.canRemoveAccess ? ['-' as const, { value: 'remove', label: t('Remove') }] : []),
           ]}
           onChange={(choice) =>
             choice === 'owner'

@@ -5,29 +5,29 @@ import { getLocale } from '../../shared/i18n/index.ts'
 import { formatDate } from '../../shared/i18n/times.ts'
 import type { LinkPatch } from '../../shared/store/index.ts'
 import { Button, Dialog, Select, Switch, TextInput, useT } from '../design/index.ts'
-import { audienceOf, reachOf, type SharedPeople, usePeople } from './people.ts'
+import { type FileSharing, generalAccessOf, linkAccessOf, useSharingState } from './people.ts'
 import './sharing.css'
 
 const HOUR = 60 * 60_000
 const DAY = 24 * HOUR
 
 interface ViewProps {
-  people: SharedPeople
+  people: FileSharing
   onBack: () => void
   onClose: () => void
 }
 
 /** A dialog that sets who can open the file by its link, and whether they can edit it. */
-export function SettingsView({ people, onBack, onClose }: ViewProps) {
+export function LinkSettingsDialog({ people, onBack, onClose }: ViewProps) {
   const t = useT()
-  const { info, state } = usePeople(people)
+  const { info, state } = useSharingState(people)
   const [changes, setChanges] = useState<LinkPatch>({})
   const [isSaving, setSaving] = useState(false)
   const change = (more: LinkPatch) => setChanges({ ...changes, ...more })
   const { linkAccess = info?.linkAccess ?? 'none', orgLinkAccess = info?.orgLinkAccess ?? 'none' } = changes
   // the settings with the changes made in this dialog; `info` is null if the file was never shared
   const asked = { ...info, linkAccess, orgLinkAccess }
-  const { audience, role: access } = reachOf(asked)
+  const { audience, role: access } = generalAccessOf(asked)
   // the access that the file's team gives to the whole organisation. The link doesn't repeat it, or people would keep
   // their access when the team takes it away
   const byTeam = info?.org?.access ?? 'none'
@@ -36,7 +36,7 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
   const longest = (linkExpiryMaxHours ?? Number.POSITIVE_INFINITY) * HOUR
   // when the user opens the link to more people, suggest the role of the current link, and not what the team allows the
   // organisation
-  const usual = audienceOf(asked).role === 'editor' ? 'editor' : 'viewer'
+  const usual = linkAccessOf(asked).role === 'editor' ? 'editor' : 'viewer'
   const setAudience = (to: string, role: 'viewer' | 'editor' = usual) =>
     change({
       // fill in the password and the expiry date that the organisation requires for public links
@@ -117,7 +117,7 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
               <Select
                 label={t('Link expires')}
                 value={expiresAt === null ? 'never' : 'set'}
-                disabled={!people.canTake}
+                disabled={!people.canRemoveAccess}
                 options={[
                   ...(Number.isFinite(longest) ? [] : [{ value: 'never', label: t('Never') }]),
                   ...(expiresAt === null ? [] : [{ value: 'set', label: formatDate(expiresAt) }]),
@@ -133,7 +133,7 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
               showLabel
               label={t('Require a password')}
               checked={hasPassword}
-              disabled={!people.canTake}
+              disabled={!people.canRemoveAccess}
               // if the organisation requires a password, turning the switch off only generates a new one
               onChange={(on) => change({ linkPassword: on || passwordRequired ? newPassword() : null })}
             />

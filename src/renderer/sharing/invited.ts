@@ -3,7 +3,7 @@ import { intlLocale, t } from '../../shared/i18n/index.ts'
 /** Maximum number of email addresses that a message lists. For more people it only says how many there are. */
 const MAX_LISTED_EMAILS = 3
 
-export const listOf = (emails: readonly string[]) => new Intl.ListFormat(intlLocale()).format(emails)
+export const joinEmails = (emails: readonly string[]) => new Intl.ListFormat(intlLocale()).format(emails)
 
 interface InvitedPerson {
   email: string | null
@@ -13,20 +13,20 @@ interface InvitedPerson {
 }
 
 /** Returns the email addresses of invited people to whom no email was sent. */
-export const untoldOf = (people: readonly InvitedPerson[]): string[] =>
+export const emailsNotSent = (people: readonly InvitedPerson[]): string[] =>
   people.flatMap(({ noLetter, person, email }) => (noLetter && (person?.email ?? email)) || [])
 
 /**
  * Returns the message to show after inviting people. If some of them got no email, it says how they can still find the
  * invitation: by the file's link, or in their notifications if it is for an organisation.
  */
-export function invitedText(
+export function invitationText(
   emails: readonly string[],
   untold: readonly string[],
   to: 'file' | 'organization' = 'file',
 ): string {
   if (untold.length > 0) {
-    const who = untold.length > MAX_LISTED_EMAILS ? t('{n} people', { n: untold.length }) : listOf(untold)
+    const who = untold.length > MAX_LISTED_EMAILS ? t('{n} people', { n: untold.length }) : joinEmails(untold)
     return to === 'file'
       ? t('Invited, but no email went out to {who}. Send them a link yourself.', { who })
       : t('Invited, but no email went out to {who}. They find the invitation under the bell in Mirelo.', {

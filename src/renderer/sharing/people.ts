@@ -5,10 +5,10 @@ import { addIntentToLink, type OpenIntent } from '../../shared/shared-link.ts'
 import type { LinkPatch, SharedFileState } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { dismissToast, showToast } from '../design/index.ts'
-import { messageOf } from '../reads.ts'
-import { untoldOf } from './invited.ts'
+import { errorMessageOf } from '../reads.ts'
+import { emailsNotSent } from './invited.ts'
 
-export interface People {
+export interface SharingState {
   state: SharedFileState | null
   info: FileInfo | null
   members: readonly FileMember[]
@@ -17,7 +17,7 @@ export interface People {
   team: readonly TeamPerson[]
 }
 
-const EMPTY_STATE: People = { state: null, info: null, members: [], requests: [], team: [] }
+const EMPTY_STATE: SharingState = { state: null, info: null, members: [], requests: [], team: [] }
 
 /** Returns the store's functions for sharing files. */
 const getSharingCalls = () => getStoreClient().multiplayer
@@ -33,7 +33,7 @@ export interface SharedFile {
 }
 
 /** The people who have access to a file, and the settings of its link. Kept up to date until `close` is called. */
-export class SharedPeople {
+export class FileSharing {
   #now = EMPTY_STATE
   readonly #listeners = new Set<() => void>()
   readonly #stop: () => void
@@ -58,13 +58,13 @@ export class SharedPeople {
     dismissToast(this.#errorToast)
   }
 
-  get = (): People => this.#now
+  get = (): SharingState => this.#now
   subscribe = (listener: () => void): (() => void) => {
     this.#listeners.add(listener)
     return () => void this.#listeners.delete(listener)
   }
 
-  #set(more: Partial<People>): void {
+  #set(more: Partial<SharingState>): void {
     this.#now = { ...this.#now, ...more }
     for (const listener of [...this.#listeners]) listener()
   }
@@ -86,7 +86,7 @@ export class SharedPeople {
    * Whether the user may remove people, and change the link's password and expiry date. People who can edit only
    * because they have the link may not.
    */
-  get canTake(): boolean {
+  get canRemoveAccess(): boolean {
     return this.canShare && !this.#now.info?.access.via.includes('link')
   }
 
@@ -143,7 +143,7 @@ export class SharedPeople {
     const untold: string[] = []
     for (const email of emails) {
       const members = await getSharingCalls().invite(this.#key, email, role)
-      untold.push(...untoldOf(members))
+      untold.push(...emailsNotSent(members))
       this.#set({ members })
     }
     this.#set({
@@ -159,12 +159,12 @@ export class SharedPeople {
     this.#errorToast = showToast({ kind: 'error', message })
   }
 
-  async #applyChange(run: () => Promise<Partial<People>>): Promise<boolean> {
+  async #applyChange(run: () => Promise<Partial<SharingState>>): Promise<boolean> {
     try {
       this.#set(await run())
       return true
     } catch (error) {
-      this.#showError(messageOf(error))
+      this.#showError(errorMessageOf(error))
       return false
     }
   }
@@ -215,11 +215,11 @@ export class SharedPeople {
       this.#set({ members, state: await getSharingCalls().fileState(this.#key) })
       showToast({ message: t('{name} now owns this file', { name: name || email }) })
     } catch (error) {
-      this.#showError(t('Couldn’t transfer ownership: {error}', { error: messageOf(error) }))
+      this.#showError(t('Couldn’t transfer ownership: {error}', { error: errorMessageOf(error) }))
     }
   }
 
-  linkWith(intent: OpenIntent = {}): string | null {
+  buildLink(intent: OpenIntent = {}): string | null {
     const { info } = this.#now
     if (!info) return null
     return addIntentToLink(info.link, { nodeId: this.file.shownNode?.(), ...intent })
@@ -230,19 +230,21 @@ export class SharedPeople {
     try {
       await this.#ensureShared()
       if (!this.#now.info) this.#set({ info: await getSharingCalls().fileInfo(this.#key) })
-      await navigator.clipboard.writeText(this.linkWith(intent)!)
+      await navigator.clipboard.writeText(this.buildLink(intent)!)
       return true
     } catch (error) {
-      this.#showError(t('Couldn’t copy the link: {error}', { error: messageOf(error) }))
+      this.#showError(t('Couldn’t copy the link: {error}', { error: errorMessageOf(error) }))
       return false
     }
   }
 }
 
-export const usePeople = (people: SharedPeople) => useSyncExternalStore(people.subscribe, people.get)
+export const useSharingState = (people: FileSharing) => useSyncExternalStore(people.subscribe, people.get)
 
 /** Returns who can open a file by its link, and with which role. */
-export function audienceOf(info: Pick<FileInfo, 'linkAccess' | 'orgLinkAccess' | 'org' | 'policy'> | null): {
+export function linkAccessOf(
+  info: Pick<FileInfo, 'linkAccess' | 'orgLinkAccess' | 'org' | 'policy'> | null,
+): {
   audience: 'anyone' | 'org' | 'invited'
   role: FileInfo['linkAccess']
 } {
@@ -257,8 +259,8 @@ export function audienceOf(info: Pick<FileInfo, 'linkAccess' | 'orgLinkAccess' |
  * Returns who can open a file without an invitation: by its link, or because its team gives the whole organisation
  * access.
  */
-export function reachOf(info: Parameters<typeof audienceOf>[0]): ReturnType<typeof audienceOf> {
-  const byLink = audienceOf(info)
+export function generalAccessOf(info: Parameters<typeof linkAccessOf>[0]): ReturnType<typeof linkAccessOf> {
+  const byLink = linkAccessOf(info)
   const byTeam = info?.org?.access ?? 'none'
   const isMore = byLink.audience === 'invited' || (byLink.audience === 'org' && byTeam === 'editor')
   return isMore && byTeam !== 'none' ? { audience: 'org', role: byTeam } : byLink

@@ -1,6 +1,6 @@
 import { RecipeError, type RenderedSound, type SoundRecipe } from '../../shared/sound/index.ts'
 
-export interface MadeSound extends RenderedSound {
+export interface GeneratedSound extends RenderedSound {
   /** The sound as the contents of a WAV file. */
   wav: Uint8Array<ArrayBuffer>
 }
@@ -9,10 +9,10 @@ export interface SoundRequest {
   id: number
   recipe: SoundRecipe
 }
-export type SoundReply = { id: number } & ({ sound: MadeSound } | { error: string; refused: boolean })
+export type SoundReply = { id: number } & ({ sound: GeneratedSound } | { error: string; refused: boolean })
 
 interface PendingSound {
-  resolve: (sound: MadeSound) => void
+  resolve: (sound: GeneratedSound) => void
   reject: (error: Error) => void
 }
 
@@ -24,7 +24,7 @@ const waiting = new Map<number, PendingSound>()
  * Generates a sound in a worker, so that the page stays responsive. Rejects with a `RecipeError` if the recipe is
  * invalid.
  */
-export function makeSound(recipe: SoundRecipe): Promise<MadeSound> {
+export function generateSound(recipe: SoundRecipe): Promise<GeneratedSound> {
   return new Promise((resolve, reject) => {
     const id = nextId++
     waiting.set(id, { resolve, reject })

@@ -15,8 +15,8 @@ import {
   useT,
   useThemeRoot,
 } from '../design/index.ts'
-import { type FilesBackend, filesBackend } from '../files/backend.ts'
-import { desktopAs } from '../files/desktop.ts'
+import { type FilesBackend, getFilesBackend } from '../files/backend.ts'
+import { bridgeFor } from '../files/desktop.ts'
 import { newDesignFile, openFile } from '../files/open.ts'
 import './NewTab.css'
 
@@ -73,7 +73,7 @@ export function NewTabApp() {
       // if loading fails, the page keeps its current list
       if (own && document.visibilityState === 'visible') loadFilesAndFolders(own).then(show, () => {})
     }
-    filesBackend()
+    getFilesBackend()
       .then((found) => {
         own = found
         if (!gone) setBackend(found)
@@ -147,7 +147,7 @@ export function NewTabApp() {
           <Spinner size={16} />
         )}
         {recents.length > 0 && (
-          <Button variant="ghost" onClick={() => desktopAs.home()?.tabs.activate({ tabId: 'home' })}>
+          <Button variant="ghost" onClick={() => bridgeFor.home()?.tabs.activate({ tabId: 'home' })}>
             {t('Browse more recent files')}
           </Button>
         )}

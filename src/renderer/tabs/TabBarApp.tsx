@@ -1,15 +1,15 @@
 import { useEffect, useRef, useState } from 'react'
 import type { TabsSnapshot, UpdaterStatus } from '../../shared/bridge.ts'
 import { type StripTab, TabBar, TabBarUpdate, useT, useThemeRoot } from '../design/index.ts'
-import { desktopAs } from '../files/desktop.ts'
-import { stripGroups, stripTabs, updateNotice } from './strip.ts'
+import { bridgeFor } from '../files/desktop.ts'
+import { toStripGroups, toStripTabs, updateNoticeOf } from './strip.ts'
 
 const NO_TABS: StripTab[] = []
 
 export function TabBarApp() {
   useThemeRoot()
   const t = useT()
-  const desktop = desktopAs.tabbar()
+  const desktop = bridgeFor.tabbar()
   const [snapshot, setSnapshot] = useState<TabsSnapshot | null>(null)
   const [status, setStatus] = useState<UpdaterStatus | null>(null)
   const [fullScreen, setFullScreen] = useState(false)
@@ -54,12 +54,12 @@ export function TabBarApp() {
     requestAnimationFrame(() => desktop?.ready())
   }, [live, desktop])
 
-  const notice = updateNotice(status)
+  const notice = updateNoticeOf(status)
   const tabs = desktop?.tabs
   return (
     <TabBar
-      tabs={snapshot ? stripTabs(snapshot, t) : NO_TABS}
-      groups={snapshot ? stripGroups(snapshot, t) : []}
+      tabs={snapshot ? toStripTabs(snapshot, t) : NO_TABS}
+      groups={snapshot ? toStripGroups(snapshot, t) : []}
       active={snapshot?.activeTabId ?? 'home'}
       fullScreen={fullScreen || snapshot?.fullScreen === true}
       // show the button for the main menu, because this application has no menu bar of the system

@@ -2,13 +2,13 @@ import { useEffect, useState } from 'react'
 import type { TabPreviewCard } from '../../shared/bridge.ts'
 import { wholeTimeAgo } from '../../shared/i18n/times.ts'
 import { Icon, useT, useThemeRoot } from '../design/index.ts'
-import { desktopAs } from '../files/desktop.ts'
-import { memoryLine } from './card-texts.ts'
+import { bridgeFor } from '../files/desktop.ts'
+import { memoryText } from './card-texts.ts'
 import './TabPreview.css'
 
 export function TabPreviewApp() {
   useThemeRoot()
-  const desktop = desktopAs.tabbar()
+  const desktop = bridgeFor.tabbar()
   const [held, setHeld] = useState<{ card: TabPreviewCard; now: number } | null>(null)
 
   useEffect(() => {
@@ -48,7 +48,7 @@ function Card({ card, now }: { card: TabPreviewCard; now: number }) {
               : t('Last viewed {time}', { time: ago })}
           </span>
         )}
-        {memory && <span>{memoryLine(memory)}</span>}
+        {memory && <span>{memoryText(memory)}</span>}
       </div>
     </div>
   )

@@ -1,7 +1,7 @@
 import type { TabPreviewCard } from '../../shared/bridge.ts'
 import { t } from '../../shared/i18n/index.ts'
 
-export function memoryLine({ kind, mb }: NonNullable<TabPreviewCard['memory']>): string {
+export function memoryText({ kind, mb }: NonNullable<TabPreviewCard['memory']>): string {
   const gigabytes = mb >= 1024
   const memory = gigabytes ? (mb / 1024).toFixed(1) : String(Math.round(mb))
   if (kind === 'freed') {

@@ -12,7 +12,7 @@ function tabTitle({ kind, status, title }: SnapshotTab, t: T): string {
   return status === 'unresponsive' ? t('{title} — not responding', { title: name }) : name
 }
 
-export function stripTabs(snapshot: TabsSnapshot, t: T): StripTab[] {
+export function toStripTabs(snapshot: TabsSnapshot, t: T): StripTab[] {
   return snapshot.tabs
     .filter((tab) => tab.kind !== 'home')
     .map((tab) => ({
@@ -26,7 +26,7 @@ export function stripTabs(snapshot: TabsSnapshot, t: T): StripTab[] {
     }))
 }
 
-export const stripGroups = (snapshot: TabsSnapshot, t: T): StripGroup[] =>
+export const toStripGroups = (snapshot: TabsSnapshot, t: T): StripGroup[] =>
   snapshot.groups.map(({ id, color, name, number }) => ({
     id,
     color,
@@ -37,7 +37,7 @@ export const stripGroups = (snapshot: TabsSnapshot, t: T): StripGroup[] =>
  * Returns the notice about updates for the tab strip. A downloaded update is always shown. Checks and downloads in
  * progress are shown only if the user started the check.
  */
-export function updateNotice(status: UpdaterStatus | null): UpdateNotice | null {
+export function updateNoticeOf(status: UpdaterStatus | null): UpdateNotice | null {
   if (!status?.enabled) return null
   const { state, manual } = status
   if (state.kind === 'ready') return { kind: 'ready', version: state.version }

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import type { TabsSnapshot, UpdaterState } from '../../shared/bridge.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { wholeTimeAgo } from '../../shared/i18n/times.ts'
-import { memoryLine } from './card-texts.ts'
-import { stripGroups, stripTabs, updateNotice } from './strip.ts'
+import { memoryText } from './card-texts.ts'
+import { toStripGroups, toStripTabs, updateNoticeOf } from './strip.ts'
 
 const DAY = 86_400_000
 
@@ -21,9 +21,9 @@ test.each([
 })
 
 test('shows memory in gigabytes from 1024 MB on', () => {
-  expect(memoryLine({ kind: 'usage', mb: 1023.6 })).toBe('Memory usage: 1024MB')
-  expect(memoryLine({ kind: 'usage', mb: 1024 })).toBe('Memory usage: 1.0GB')
-  expect(memoryLine({ kind: 'freed', mb: 1536 })).toBe('Offloaded tab: 1.5GB freed up')
+  expect(memoryText({ kind: 'usage', mb: 1023.6 })).toBe('Memory usage: 1024MB')
+  expect(memoryText({ kind: 'usage', mb: 1024 })).toBe('Memory usage: 1.0GB')
+  expect(memoryText({ kind: 'freed', mb: 1536 })).toBe('Offloaded tab: 1.5GB freed up')
 })
 
 test('lists all tabs except Home with their titles', () => {
@@ -35,16 +35,16 @@ test('lists all tabs except Home with their titles', () => {
     ],
     groups: [{ id: 'g', number: 2, name: '', color: 'red' }],
   } as unknown as TabsSnapshot
-  expect(stripTabs(snapshot, t)).toEqual([
+  expect(toStripTabs(snapshot, t)).toEqual([
     { id: 'a', kind: 'design', title: 'Poster — crashed', groupId: 'g' },
     { id: 'b', kind: 'new-tab', title: 'New tab', pinned: true },
   ])
-  expect(stripGroups(snapshot, t)).toEqual([{ id: 'g', color: 'red', name: 'Group 2' }])
+  expect(toStripGroups(snapshot, t)).toEqual([{ id: 'g', color: 'red', name: 'Group 2' }])
 })
 
 test('shows the progress of an update only if the user started the check', () => {
   const of = (state: UpdaterState, manual: boolean, enabled = true) =>
-    updateNotice({ enabled, manual, current: '1', state })
+    updateNoticeOf({ enabled, manual, current: '1', state })
   const loading = { kind: 'downloading', percent: 4, version: '2' } as const
   expect(of({ kind: 'ready', version: '2' }, false)).toEqual({ kind: 'ready', version: '2' })
   expect(of({ kind: 'ready', version: '2' }, true, false)).toBeNull()

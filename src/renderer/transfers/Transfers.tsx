@@ -2,7 +2,15 @@ import { useCallback, useEffect, useMemo, useState } from 'react'
 import type { StoreClient } from '../../shared/store/index.ts'
 import type { UploadRecord } from '../../shared/store/transfers.ts'
 import { Button, Icon, IconButton, tooltipProps, useT } from '../design/index.ts'
-import { isDownload, isInFlight, missingText, panelTitle, percentOf, speedText, statusText } from './texts.ts'
+import {
+  isDownload,
+  isInFlight,
+  missingImagesText,
+  panelTitle,
+  percentTransferred,
+  speedText,
+  statusText,
+} from './texts.ts'
 import './transfers.css'
 
 /** How long the panel stays visible after all transfers have finished, in ms. */
@@ -144,12 +152,12 @@ function TransferRow({ entry, onRetry, onCancel }: RowProps) {
             {state !== 'done' && <Progress entry={entry} />}
             <span className="transfers-quiet transfers-status">
               <span>{statusText(entry)}</span>
-              {state !== 'done' && bytesTotal > 0 && <span>{percentOf(entry)}%</span>}
+              {state !== 'done' && bytesTotal > 0 && <span>{percentTransferred(entry)}%</span>}
             </span>
             {speed && <span className="transfers-quiet">{speed}</span>}
             {missingImages && (
               <span role="alert" className="transfers-error">
-                {missingText(missingImages)}
+                {missingImagesText(missingImages)}
               </span>
             )}
             {error && (
@@ -180,7 +188,7 @@ function Progress({ entry }: { entry: UploadRecord }) {
   const t = useT()
   const { state, bytesTotal, name } = entry
   const isKnown = state !== 'queued' && bytesTotal > 0
-  const percent = percentOf(entry)
+  const percent = percentTransferred(entry)
   const label = isDownload(entry)
     ? t('Downloading images for {name}', { name })
     : t('Uploading {name}', { name })

@@ -54,7 +54,8 @@ export function statusText(entry: UploadRecord): string {
   return t('{sent} of {total}', { sent: formatBytes(bytesSent), total: formatBytes(bytesTotal) })
 }
 
-export const missingText = (n: number): string => tp(n, '{n} image is missing', '{n} images are missing')
+export const missingImagesText = (n: number): string =>
+  tp(n, '{n} image is missing', '{n} images are missing')
 
 export function speedText({ bytesPerSecond, secondsLeft }: UploadRecord): string | null {
   if (bytesPerSecond === undefined) return null
@@ -63,5 +64,5 @@ export function speedText({ bytesPerSecond, secondsLeft }: UploadRecord): string
 }
 
 /** Returns a transfer's progress, from 0 to 100. */
-export const percentOf = ({ bytesSent, bytesTotal }: UploadRecord): number =>
+export const percentTransferred = ({ bytesSent, bytesTotal }: UploadRecord): number =>
   bytesTotal > 0 ? Math.floor((100 * bytesSent) / bytesTotal) : 0

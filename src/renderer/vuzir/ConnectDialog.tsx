@@ -4,9 +4,9 @@ import type { VuzirErrorCode, VuzirUser } from '../../shared/vuzir/calls.ts'
 import { Button, Dialog, TextInput, useT } from '../design/index.ts'
 import type { VuzirClient } from './client.ts'
 import {
-  type BringOutcome,
   connectedText,
-  outcomeText,
+  fetchedImagesText,
+  type ImageFetchOutcome,
   type PendingImages,
   vuzirErrorText,
 } from './outcome.ts'
@@ -16,7 +16,7 @@ type Phase =
   | { name: 'form'; error?: string }
   | { name: 'checking' }
   | { name: 'fetching'; done: number; total: number }
-  | { name: 'done'; user: VuzirUser | null; outcome?: BringOutcome }
+  | { name: 'done'; user: VuzirUser | null; outcome?: ImageFetchOutcome }
 
 interface VuzirConnectDialogProps {
   client: VuzirClient
@@ -96,7 +96,7 @@ export function VuzirConnectDialog({ client, pending, reason, onClose }: VuzirCo
             {!phase.outcome
               ? connectedText(phase.user)
               : phase.outcome.ok
-                ? outcomeText(phase.outcome)
+                ? fetchedImagesText(phase.outcome)
                 : vuzirErrorText(phase.outcome.error, web)}
           </p>
         ) : phase.name === 'fetching' ? (

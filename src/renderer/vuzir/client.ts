@@ -12,7 +12,7 @@ import {
   VUZIR_API,
   type VuzirService,
 } from '../../shared/vuzir/rest.ts'
-import { desktopAs } from '../files/desktop.ts'
+import { bridgeFor } from '../files/desktop.ts'
 
 export interface VuzirClient {
   kind: 'desktop' | 'web'
@@ -45,10 +45,10 @@ let jobs = 0
  * Returns the client for the user's Vuzir account. In the desktop application, the main process stores the token and
  * sends the requests. In a browser, the page does both, and the token is lost when its tab is closed.
  */
-export function vuzirClient(): VuzirClient {
-  const editor = desktopAs.editor()?.vuzir
-  const calls = editor ?? desktopAs.home()?.vuzir
-  if (!calls) return webVuzirClient(sessionStorage)
+export function getVuzirClient(): VuzirClient {
+  const editor = bridgeFor.editor()?.vuzir
+  const calls = editor ?? bridgeFor.home()?.vuzir
+  if (!calls) return createWebVuzirClient(sessionStorage)
   return {
     kind: 'desktop',
     status: () => calls.status(),
@@ -71,7 +71,7 @@ interface StoredConnection {
   user: VuzirUser | null
 }
 
-export function webVuzirClient(
+export function createWebVuzirClient(
   storage: Storage,
   service: VuzirService = { api: VUZIR_API, fetch: (...request) => fetch(...request) },
 ): VuzirClient {

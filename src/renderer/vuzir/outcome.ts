@@ -2,14 +2,14 @@ import { t, tp } from '../../shared/i18n/index.ts'
 import type { VuzirErrorCode, VuzirFailure, VuzirProgress, VuzirUser } from '../../shared/vuzir/calls.ts'
 
 /** Result of fetching images from Vuzir: how many were fetched and how many weren't found, or why it failed. */
-export type BringOutcome = { ok: true; brought: number; missing: number } | VuzirFailure
+export type ImageFetchOutcome = { ok: true; brought: number; missing: number } | VuzirFailure
 /** Images of pasted layers that can only be fetched once a Vuzir account is connected. */
 export interface PendingImages {
   count: number
-  run(onProgress?: VuzirProgress): Promise<BringOutcome>
+  run(onProgress?: VuzirProgress): Promise<ImageFetchOutcome>
 }
 
-export const outcomeText = ({ brought, missing }: { brought: number; missing: number }): string =>
+export const fetchedImagesText = ({ brought, missing }: { brought: number; missing: number }): string =>
   missing > 0
     ? tp(missing, '{n} image wasn’t found in the Vuzir file.', '{n} images weren’t found in the Vuzir file.')
     : tp(brought, 'Brought {n} image from Vuzir', 'Brought {n} images from Vuzir')

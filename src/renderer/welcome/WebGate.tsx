@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { SIGN_IN_BY_LINK_TEXTS } from '../../shared/account/sign-in.ts'
 import type { SignInResult } from '../../shared/account/state.ts'
-import { signInFailure } from '../account/menu.ts'
+import { signInErrorMessage } from '../account/menu.ts'
 import { useAccount } from '../account/use-account.ts'
 import { askBeforeSignIn, completeWebSignIn, webAccount } from '../account/web-account.ts'
 import { Button, Dialog, useT } from '../design/index.ts'
@@ -12,7 +12,7 @@ import { WelcomeScreen } from './WelcomeScreen.tsx'
  * Shows the page's content only to logged-in users, and the login page to others. Used in browsers without the desktop
  * application.
  */
-export default function WebGate({ children }: { children: ReactNode }) {
+export default function RequireWebLogin({ children }: { children: ReactNode }) {
   const { state } = useAccount()
   const [back, setBack] = useState<{ result: SignInResult | null } | null>(null)
   const [link, setLink] = useState<{ answer(isWanted: boolean): void } | null>(null)
@@ -28,7 +28,7 @@ export default function WebGate({ children }: { children: ReactNode }) {
       </>
     )
   if (state.user) return children
-  return <WelcomeScreen account={webAccount} initialError={back.result && signInFailure(back.result)} />
+  return <WelcomeScreen account={webAccount} initialError={back.result && signInErrorMessage(back.result)} />
 }
 
 function ConfirmSignInDialog({ onAnswer }: { onAnswer: (isWanted: boolean) => void }) {

@@ -1,10 +1,10 @@
 import type { AccountState } from '../../shared/account/state.ts'
-import { LogInElsewhere } from '../account/LogInElsewhere.tsx'
-import { welcomeScreen } from '../boot/account.ts'
+import { LogInAddress } from '../account/LogInElsewhere.tsx'
+import { welcomeScreenFor } from '../boot/account.ts'
 import { Banner, Button, Icon, Spinner, useT } from '../design/index.ts'
 import './welcome.css'
 
-export type Method = 'google' | 'sso'
+export type LoginMethod = 'google' | 'sso'
 
 const WELCOME_TEXT = {
   title: 'Welcome to Mirelo',
@@ -21,10 +21,10 @@ const WELCOME_TEXT = {
 
 interface WelcomeProps {
   state: AccountState | null
-  method: Method | null
+  method: LoginMethod | null
   error: string | null
   version?: string
-  onSignIn: (method: Method) => void
+  onSignIn: (method: LoginMethod) => void
   onCancel: () => void
   /** Lets the user choose another server, for example because the current one no longer exists. */
   onServer?: () => void
@@ -34,7 +34,7 @@ interface WelcomeProps {
 
 export function Welcome({ state, method, error, version, onSignIn, onCancel, ...ways }: WelcomeProps) {
   const t = useT()
-  const screen = welcomeScreen(state)
+  const screen = welcomeScreenFor(state)
   const waiting = state?.google ? WELCOME_TEXT.waitingGoogle : WELCOME_TEXT.waitingAny
   const reason = state?.wentIdle
     ? t('You were logged out because you were inactive.')
@@ -80,7 +80,7 @@ export function Welcome({ state, method, error, version, onSignIn, onCancel, ...
             <Spinner size={24} />
             <p>{t(method === 'sso' ? WELCOME_TEXT.waitingSso : waiting)}</p>
             <p className="welcome-quiet">{t(WELCOME_TEXT.waitingNote)}</p>
-            <LogInElsewhere address={state?.logInAddress} />
+            <LogInAddress address={state?.logInAddress} />
             <Button size="large" data-welcome-cancel="" onClick={onCancel}>
               {t(WELCOME_TEXT.cancel)}
             </Button>

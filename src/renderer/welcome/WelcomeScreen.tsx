@@ -3,9 +3,9 @@ import type { AccountCalls } from '../../shared/account/calls.ts'
 import type { AccountState } from '../../shared/account/state.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isDesktopAccount } from '../account/api.ts'
-import { signInFailure } from '../account/menu.ts'
+import { signInErrorMessage } from '../account/menu.ts'
 import { ServerDialog } from '../account/ServerDialog.tsx'
-import { type Method, Welcome } from './Welcome.tsx'
+import { type LoginMethod, Welcome } from './Welcome.tsx'
 
 interface WelcomeScreenProps {
   account: AccountCalls
@@ -17,7 +17,7 @@ interface WelcomeScreenProps {
 /** The login page. `account` logs the user in, either in the desktop application or in a browser. */
 export function WelcomeScreen({ account, version, initialError = null }: WelcomeScreenProps) {
   const [state, setState] = useState<AccountState | null>(null)
-  const [method, setMethod] = useState<Method | null>(null)
+  const [method, setMethod] = useState<LoginMethod | null>(null)
   const [error, setError] = useState(initialError)
   const [choosesServer, setChoosesServer] = useState(false)
   useEffect(() => {
@@ -33,7 +33,7 @@ export function WelcomeScreen({ account, version, initialError = null }: Welcome
     }
   }, [account])
 
-  async function signIn(method: Method) {
+  async function signIn(method: LoginMethod) {
     setMethod(method)
     setError(null)
     const before = state
@@ -41,7 +41,7 @@ export function WelcomeScreen({ account, version, initialError = null }: Welcome
     try {
       const result = await account.signIn({ method })
       setState(result.state)
-      setError(signInFailure(result))
+      setError(signInErrorMessage(result))
     } catch {
       // go back to the previous state: this page would otherwise show that it is still waiting for the login
       setState(before)

@@ -2,7 +2,7 @@
 import type { CompressedImage } from '../../../engine/index.ts'
 import { compressImage, startPainter } from '../../../engine/out/painter.ts'
 import { storeFetchedFiles as adopt, type FetchedFileEntries } from '../../shared/ahead.ts'
-import { answerLine } from '../models/line.ts'
+import { handleLineRequests } from '../models/line.ts'
 
 export interface PictureToCompress {
   /** Compiled modules and other files that the page has already fetched. Sent with a worker's first request only. */
@@ -17,7 +17,7 @@ export interface CompressedInThread extends CompressedImage {
 
 let started: Promise<void> | null = null
 
-answerLine<PictureToCompress, CompressedInThread>(async ({ files, picture }) => {
+handleLineRequests<PictureToCompress, CompressedInThread>(async ({ files, picture }) => {
   if (files) adopt(files)
   await (started ??= startPainter())
   const { jpeg, alpha } = compressImage(picture)

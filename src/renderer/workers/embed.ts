@@ -2,9 +2,9 @@
  * Worker that converts images and texts to vectors for visual search. The neural networks stay loaded between requests.
  */
 import { modelAddress } from '../../shared/ai/models.ts'
-import { type EmbedRequest, embedder, IMAGE_TEXT_MODEL, SENTENCE_MODEL } from '../models/embedding.ts'
-import { answerLine } from '../models/line.ts'
-import { onnxModels } from '../models/onnx.ts'
+import { createEmbedder, type EmbedRequest, IMAGE_TEXT_MODEL, SENTENCE_MODEL } from '../models/embedding.ts'
+import { handleLineRequests } from '../models/line.ts'
+import { createModelRunner } from '../models/onnx.ts'
 
 /** Returns the URL of a model's file. Throws for anything else, because this worker must not load other URLs. */
 function modelFileUrl(model: string, file: string): string {
@@ -13,11 +13,11 @@ function modelFileUrl(model: string, file: string): string {
   return modelAddress(model, file)
 }
 
-const graphs = new Map<string, ReturnType<typeof onnxModels>>()
+const graphs = new Map<string, ReturnType<typeof createModelRunner>>()
 /** Settles when the last request is finished. The model runtime can handle only one request at a time. */
 let lastRequest: Promise<unknown> = Promise.resolve()
 
-const embed = embedder({
+const embed = createEmbedder({
   async settings(model, file) {
     const response = await fetch(modelFileUrl(model, file))
     if (!response.ok) throw new Error(`The model's file ${model}/${file} isn't on this computer.`)
@@ -25,14 +25,14 @@ const embed = embedder({
   },
   run(model, file, inputs) {
     let graph = graphs.get(file)
-    if (!graph) graphs.set(file, (graph = onnxModels({ address: () => modelFileUrl(model, file) })))
+    if (!graph) graphs.set(file, (graph = createModelRunner({ address: () => modelFileUrl(model, file) })))
     const answer = lastRequest.then(() => graph.run(`${model}/${file}`, inputs))
     lastRequest = answer.catch(() => {})
     return answer
   },
 })
 
-answerLine<EmbedRequest, Float32Array>(async (request) => {
+handleLineRequests<EmbedRequest, Float32Array>(async (request) => {
   const vector = await embed(request)
   return { output: vector, transfer: [vector.buffer] }
 })

@@ -1,7 +1,7 @@
 /** Worker that fetches and compiles the engine's files while the page is loading its code. */
 import { type FetchedFile, fetchFile } from '../../shared/ahead.ts'
 import { loadLanguageData } from '../../shared/text-rules.ts'
-import { startFacts } from './start.ts'
+import { readStartData } from './start.ts'
 
 /** A fetched file. Null if fetching failed: the page then tries again itself, to get the error. */
 export type FileReply = [address: string, file: FetchedFile | null]
@@ -18,7 +18,7 @@ const fetchAndSend = (address: string) =>
     () => post([address, null]),
   )
 
-void Promise.all((startFacts() as string[]).map(fetchAndSend)).then(() => {
+void Promise.all((readStartData() as string[]).map(fetchAndSend)).then(() => {
   loadLanguageData()
   self.close()
 })

@@ -2,7 +2,7 @@
 import { paintRecordedFrame, startPainter } from '../../../engine/out/painter.ts'
 import { storeFetchedFiles as adopt, type FetchedFileEntries } from '../../shared/ahead.ts'
 import type { GifFrame } from '../../shared/export/animated/gif.ts'
-import { answerLine } from '../models/line.ts'
+import { handleLineRequests } from '../models/line.ts'
 
 export interface FrameToPaint {
   /** Compiled modules and other files that the page has already fetched. Sent with a worker's first request only. */
@@ -16,7 +16,7 @@ export type PaintedFrame = GifFrame & { ms: number }
 
 let started: Promise<void> | null = null
 
-answerLine<FrameToPaint, PaintedFrame>(async ({ files, frame, into }) => {
+handleLineRequests<FrameToPaint, PaintedFrame>(async ({ files, frame, into }) => {
   if (files) adopt(files)
   await (started ??= startPainter())
   const start = performance.now()

@@ -2,8 +2,8 @@
  * Worker that runs the AI models of the image tools. Each run blocks its thread for seconds, so they run one at a time.
  */
 import { modelAddress } from '../../shared/ai/models.ts'
-import { answerLine } from '../models/line.ts'
-import { type FloatTensor, onnxModels, type Tensor } from '../models/onnx.ts'
+import { handleLineRequests } from '../models/line.ts'
+import { createModelRunner, type FloatTensor, type Tensor } from '../models/onnx.ts'
 
 export interface ModelRequest {
   /** Id of a downloaded model from `AI_MODELS`, or of a built-in one. */
@@ -18,7 +18,7 @@ const BUILT_IN: Readonly<Record<string, string>> = {
   'upscaler/x4.onnx': new URL('../editor/image-tools/upscaler/x4.onnx', import.meta.url).href,
 }
 
-const models = onnxModels({
+const models = createModelRunner({
   address(key) {
     const [id = '', ...path] = key.split('/')
     return BUILT_IN[key] ?? modelAddress(id, path.join('/'))
@@ -27,7 +27,7 @@ const models = onnxModels({
   cpuOnly: (key) => key.startsWith('lama/'),
 })
 
-answerLine<ModelRequest, FloatTensor[]>(async ({ model, file, inputs }) => {
+handleLineRequests<ModelRequest, FloatTensor[]>(async ({ model, file, inputs }) => {
   const output = await models.run(`${model}/${file}`, inputs)
   return { output, transfer: output.map(({ data }) => data.buffer) }
 })

@@ -2,7 +2,7 @@ import { type DocumentIndex, indexDocument, transferableArraysOf } from '../../.
 import type { OpenedFile, OpenOptions, SnapshotAhead } from '../../shared/store/files.ts'
 import type { StoreEvent, StoreRequest, StoreResponse } from '../../shared/store/protocol.ts'
 import { inflateRaw } from '../../store/page/inflate.ts'
-import type { GoBetween, Sides } from '../bridge/store-socket.ts'
+import type { MessageInterceptor, StoreConnection } from '../bridge/store-socket.ts'
 
 /** An opened file whose document is already unpacked and indexed. */
 export interface FileOpenedAhead extends OpenedFile {
@@ -16,7 +16,11 @@ const OWN_REQUEST_ID = -1
  * Requests a file from the store while the page is still loading its code. When the page then opens the file, it gets
  * the response from here, with the document ready to load.
  */
-export function openAhead(fileKey: string, tabId: string | null, { toStore, toPage }: Sides): GoBetween {
+export function openFileAhead(
+  fileKey: string,
+  tabId: string | null,
+  { toStore, toPage }: StoreConnection,
+): MessageInterceptor {
   const options: OpenOptions = { mode: 'edit', tabId, ahead: OWN_REQUEST_ID }
   toStore({ t: 'req', id: OWN_REQUEST_ID, m: 'files.open', a: [fileKey, options] } satisfies StoreRequest)
 

@@ -4,7 +4,7 @@ import { AI_MODELS } from '../../shared/ai/models.ts'
 import type { RunModel } from '../editor/image-tools/runs/tensors.ts'
 import { tasks } from '../editor/image-tools/worker/run.ts'
 import type { Task } from '../editor/image-tools/worker/tasks.ts'
-import { answerLine, type Work, WorkerLine } from '../models/line.ts'
+import { handleLineRequests, type Work, WorkerLine } from '../models/line.ts'
 import type { FloatTensor } from '../models/onnx.ts'
 import type { ModelRequest } from './models.ts'
 
@@ -29,7 +29,7 @@ function collectBuffers(answer: unknown): ArrayBuffer[] {
   return answer && typeof answer === 'object' ? Object.values(answer).flatMap(collectBuffers) : []
 }
 
-answerLine<Task, unknown>(async ({ name, task }, work) => {
+handleLineRequests<Task, unknown>(async ({ name, task }, work) => {
   if (name === 'trace') {
     const { image, options } = task
     return { output: tracePixels({ ...image, pixels: image.data }, options) }

@@ -80,7 +80,7 @@ export class Speller {
   }
 
   /** Returns for each word whether it is misspelled. */
-  async misspelled(words: readonly unknown[]): Promise<boolean[]> {
+  async checkWords(words: readonly unknown[]): Promise<boolean[]> {
     const asked = words.slice(0, MAX_WORDS)
     const texts = asked.filter(
       (word): word is string => typeof word === 'string' && word.length <= MAX_WORD_LENGTH,

@@ -1,8 +1,8 @@
 /** Worker that checks spelling. */
 import { type Dictionary, startHunspell } from './hunspell.ts'
 import { type Language, Speller } from './speller.ts'
-import { startFacts } from './start.ts'
-import { wordList } from './word-list.ts'
+import { readStartData } from './start.ts'
+import { createWordList } from './word-list.ts'
 
 export type SpellingRequest = [id: number, words: readonly unknown[] | string]
 export type SpellingReply = [id: number, answer: boolean[] | string[]]
@@ -37,17 +37,17 @@ async function loadDictionary(language: Language): Promise<Dictionary> {
   // loading the whole Turkish dictionary takes long, and only suggestions need it
   let read: Promise<Dictionary> | undefined
   return {
-    ...wordList(affixes, words, added),
+    ...createWordList(affixes, words, added),
     suggest: async (word) => (await (read ??= whole())).suggest(word),
   }
 }
 
-const speller = new Speller((startFacts() as { first: Language }).first, loadDictionary)
+const speller = new Speller((readStartData() as { first: Language }).first, loadDictionary)
 
 self.onmessage = async ({ data: [id, asked] }: MessageEvent<SpellingRequest>) => {
   let answer: SpellingReply[1] = []
   try {
-    answer = await (typeof asked === 'string' ? speller.suggest(asked) : speller.misspelled(asked))
+    answer = await (typeof asked === 'string' ? speller.suggest(asked) : speller.checkWords(asked))
   } catch (error) {
     // without a dictionary, no word is reported as wrong
     console.error('spelling:', error)

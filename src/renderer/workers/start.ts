@@ -6,4 +6,4 @@ export const startWorker = (script: string, name: string, startData: unknown): W
   new Worker(`/_shell/${script}.js#${encodeURIComponent(JSON.stringify(startData))}`, { name })
 
 /** Returns the data that `startWorker` has passed to this worker. */
-export const startFacts = (): unknown => JSON.parse(decodeURIComponent(location.hash.slice(1)))
+export const readStartData = (): unknown => JSON.parse(decodeURIComponent(location.hash.slice(1)))

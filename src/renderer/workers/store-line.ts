@@ -4,9 +4,9 @@
  * runs as long as the page. Its first message is the port through which the page talks to the store.
  */
 import { indexDocument } from '../../../engine/ahead.ts'
-import { joinStore } from '../bridge/store-socket.ts'
-import { openAhead } from './opening-ahead.ts'
-import { startFacts } from './start.ts'
+import { connectPortToStore } from '../bridge/store-socket.ts'
+import { openFileAhead } from './opening-ahead.ts'
+import { readStartData } from './start.ts'
 
 export interface StoreLineStart {
   token: string
@@ -14,9 +14,9 @@ export interface StoreLineStart {
   tabId: string | null
 }
 
-const { token, fileKey, tabId } = startFacts() as StoreLineStart
+const { token, fileKey, tabId } = readStartData() as StoreLineStart
 const { port1, port2 } = new MessageChannel()
-const line = joinStore(token, port1, (sides) => openAhead(fileKey, tabId, sides))
+const line = connectPortToStore(token, port1, (sides) => openFileAhead(fileKey, tabId, sides))
 line.onClose(() => self.close())
 postMessage(null, { transfer: [port2] })
 // the first call of `indexDocument` takes longer than later ones: make it now, while the store is still reading the

@@ -8,7 +8,7 @@ const [LINE_END, MARKS] = ['\n', '/'].map((sign) => sign.charCodeAt(0)) as [numb
  * Looks words up in the bytes of a dictionary file without parsing it, because parsing 370,000 Turkish words takes too
  * long. The lines must be sorted by the bytes of their words, and endings must not change the word before them.
  */
-export function wordList(affixes: Uint8Array, words: Uint8Array, added: readonly string[]) {
+export function createWordList(affixes: Uint8Array, words: Uint8Array, added: readonly string[]) {
   const decoder = new TextDecoder()
   const marksOf = new Map<string, string[]>()
   for (const [, mark = '', ending = ''] of decoder.decode(affixes).matchAll(ENDING))

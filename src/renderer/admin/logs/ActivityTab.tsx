@@ -4,11 +4,11 @@ import { describeEvent, formatUtc, productNameOf } from '../../../shared/cloud/o
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
 import { searchKey } from '../../../shared/store/browse.ts'
 import { Button, SearchField, Select } from '../../design/index.ts'
-import { useAdmin, useLoad } from '../context.ts'
+import { useAdmin, useAdminData } from '../context.ts'
 import { Table, type TableColumn } from '../Table.tsx'
 import { nameOf } from '../words.ts'
-import { changeOf } from './change.ts'
-import { usePages } from './use-pages.ts'
+import { describeChange } from './change.ts'
+import { usePagedLog } from './use-pages.ts'
 
 const DAY = 86_400
 
@@ -16,14 +16,14 @@ export function ActivityTab() {
   const { store, orgId, now, exportCsv } = useAdmin()
   const [email, setEmail] = useState('')
   const [days, setDays] = useState(0)
-  const { data: people } = useLoad(() => store.admin.people(orgId), [orgId])
+  const { data: people } = useAdminData(() => store.admin.people(orgId), [orgId])
   // the log can be filtered only by email address, so a name is replaced with the address of the person if it matches
   // only one
   const wanted = searchKey(email.trim())
   const found = people?.items.filter((person) => searchKey(nameOf(person)).includes(wanted)) ?? []
   const actor = wanted && found.length === 1 ? found[0]?.email : wanted
   const startTime = days ? Math.floor(now() / 1000) - days * DAY : undefined
-  const log = usePages(
+  const log = usePagedLog(
     `${actor}|${days}`,
     async (cursor) => {
       const query = { ...(actor && { email: actor }), startTime, cursor }
@@ -47,7 +47,7 @@ export function ActivityTab() {
       render: (event) => (
         <span className="admin-lines" title={event.action.type}>
           <b>{t(describeEvent(event.action.type))}</b>
-          {changeOf(event) && <small>{changeOf(event)}</small>}
+          {describeChange(event) && <small>{describeChange(event)}</small>}
         </span>
       ),
     },

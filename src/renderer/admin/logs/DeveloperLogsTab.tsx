@@ -4,10 +4,10 @@ import type { DeveloperLogEntry, DeveloperLogQuery } from '../../../shared/cloud
 import { t } from '../../../shared/i18n/index.ts'
 import { formatDateTime } from '../../../shared/i18n/times.ts'
 import { Select, TextInput } from '../../design/index.ts'
-import { useAdmin, useFacet, useGovernance } from '../context.ts'
+import { useAdmin, useGovernance, useStorePart } from '../context.ts'
 import { Table, type TableColumn } from '../Table.tsx'
 import { LoadMore } from './ActivityTab.tsx'
-import { usePages } from './use-pages.ts'
+import { usePagedLog } from './use-pages.ts'
 
 const TOKEN_TYPES: Record<string, string> = {
   plan_access_token: 'Plan access token',
@@ -32,9 +32,9 @@ export function DeveloperLogsTab() {
 
 function Logs() {
   const { orgId } = useAdmin()
-  const governance = useFacet('governance')
+  const governance = useStorePart('governance')
   const [query, setQuery] = useState<DeveloperLogQuery>({ date_range: 'LAST_7D' })
-  const log = usePages(
+  const log = usePagedLog(
     JSON.stringify(query),
     async (cursor) => {
       const page = await governance.developerLogs(orgId, { ...query, ...(cursor && { cursor }), limit: 50 })

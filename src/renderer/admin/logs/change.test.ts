@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { ActivityEvent } from '../../../shared/cloud/orgs/records.ts'
-import { changeOf } from './change.ts'
+import { describeChange } from './change.ts'
 
 const said = (details: Record<string, unknown>, type = 'x') =>
-  changeOf({ action: { type, details } } as unknown as ActivityEvent)
+  describeChange({ action: { type, details } } as unknown as ActivityEvent)
 
 test('describes a change with the labels that the settings use', () => {
   expect([

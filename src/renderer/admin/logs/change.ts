@@ -102,7 +102,7 @@ const mappedIdpLabel = (id: unknown, name: unknown): string =>
  * Describes what an event changed, with the labels that the settings use, for example "Member → Guest" or
  * "ben@example.com · can edit".
  */
-export function changeOf({ action }: ActivityEvent): string {
+export function describeChange({ action }: ActivityEvent): string {
   const { details, type } = action
   const { setting, from, to, role, seat, email, user_group: group, org_access: access } = details
   const { domain, range, idp_name: idp } = details

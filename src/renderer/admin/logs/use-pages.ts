@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { showError, useLoad } from '../context.ts'
+import { showError, useAdminData } from '../context.ts'
 
 export interface Page<Row> {
   rows: readonly Row[]
@@ -12,12 +12,12 @@ export interface Page<Row> {
  * The first page is also loaded again after every change in the console. Rows that have moved to a later page by then
  * are shown only once.
  */
-export function usePages<Row>(
+export function usePagedLog<Row>(
   key: string,
   loadPage: (cursor: string | null) => Promise<Page<Row>>,
   idOf: (row: Row) => string,
 ) {
-  const first = useLoad(async () => ({ key, ...(await loadPage(null)) }), [key])
+  const first = useAdminData(async () => ({ key, ...(await loadPage(null)) }), [key])
   const [later, setLater] = useState<Page<Row> & { key: string }>()
   const [busy, setBusy] = useState(false)
   const loading = useRef(false)

@@ -2,7 +2,7 @@ import { SEATS } from '../../../shared/cloud/orgs/records.ts'
 import { SEAT_LABEL } from '../../../shared/cloud/orgs/words.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { Button } from '../../design/index.ts'
-import { type AreaId, useAdmin, useLoad } from '../context.ts'
+import { type AreaId, useAdmin, useAdminData } from '../context.ts'
 import { formatCount } from '../words.ts'
 import { GuestRequestsTable, SeatRequestsTable } from './requests.tsx'
 
@@ -18,9 +18,9 @@ export const Count = ({ value, label }: { value: number | undefined; label: stri
 
 export function Dashboard({ onView }: { onView: (area: AreaId) => void }) {
   const { store, orgId } = useAdmin()
-  const { data: counts } = useLoad(() => store.admin.dashboard(orgId), [orgId])
-  const { data: seats } = useLoad(() => store.admin.seatRequests(orgId, 'pending'), [orgId])
-  const { data: guests } = useLoad(() => store.admin.guestRequests(orgId), [orgId])
+  const { data: counts } = useAdminData(() => store.admin.dashboard(orgId), [orgId])
+  const { data: seats } = useAdminData(() => store.admin.seatRequests(orgId, 'pending'), [orgId])
+  const { data: guests } = useAdminData(() => store.admin.guestRequests(orgId), [orgId])
   return (
     <div className="admin-scroll">
       <div className="admin-counts">

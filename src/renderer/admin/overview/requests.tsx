@@ -8,10 +8,10 @@ import {
 import { t, tx } from '../../../shared/i18n/index.ts'
 import { daysAgo, formatDate } from '../../../shared/i18n/times.ts'
 import { Button, SegmentedControl, Select } from '../../design/index.ts'
-import { useAdmin, useLoad } from '../context.ts'
-import { AskDialog, Field } from '../dialogs.tsx'
-import { byNumber, byText, Table, type TableColumn, Who } from '../Table.tsx'
-import { nameOf, optionsOf, SEAT_APPROVAL_LABEL, seatLabel } from '../words.ts'
+import { useAdmin, useAdminData } from '../context.ts'
+import { Field, FormDialog } from '../dialogs.tsx'
+import { compareByNumber, compareByText, PersonCell, Table, type TableColumn } from '../Table.tsx'
+import { nameOf, SEAT_APPROVAL_LABEL, seatLabel, toOptions } from '../words.ts'
 
 interface RequestButtonsProps {
   onAnswer: (approve: boolean) => Promise<unknown>
@@ -75,14 +75,14 @@ export function SeatRequestsTable({
       id: 'name',
       label: t('Name'),
       width: 'minmax(200px, 2fr)',
-      compare: byText(({ person }) => nameOf(person)),
-      render: ({ person }) => <Who person={person} />,
+      compare: compareByText(({ person }) => nameOf(person)),
+      render: ({ person }) => <PersonCell person={person} />,
     },
     {
       id: 'seat',
       label: t('Requested seat'),
       width: 120,
-      compare: byText(({ seat }) => seat),
+      compare: compareByText(({ seat }) => seat),
       render: ({ seat }) => seatLabel(seat),
     },
     {
@@ -99,7 +99,7 @@ export function SeatRequestsTable({
       id: 'at',
       label: t('Requested'),
       width: 110,
-      compare: byNumber(({ createdAt }) => createdAt),
+      compare: compareByNumber(({ createdAt }) => createdAt),
       render: ({ createdAt }) => daysAgo(createdAt, now()),
     },
     showState
@@ -136,14 +136,14 @@ export function GuestRequestsTable({ rows }: { rows: readonly GuestRequest[] }) 
       id: 'guest',
       label: t('Guest'),
       width: 'minmax(200px, 2fr)',
-      compare: byText(({ email }) => email),
-      render: ({ email }) => <Who person={{ name: null, email }} />,
+      compare: compareByText(({ email }) => email),
+      render: ({ email }) => <PersonCell person={{ name: null, email }} />,
     },
     {
       id: 'resource',
       label: t('Resource'),
       width: 'minmax(0, 1.5fr)',
-      compare: byText(({ resource }) => resource.name),
+      compare: compareByText(({ resource }) => resource.name),
       render: ({ resource }) => (
         <span title={resource.name}>
           {resource.name} <span className="admin-quiet">{t(RESOURCE_LABEL[resource.type])}</span>
@@ -159,14 +159,14 @@ export function GuestRequestsTable({ rows }: { rows: readonly GuestRequest[] }) 
     {
       id: 'by',
       label: t('Invited by'),
-      compare: byText(({ invitedBy }) => nameOf(invitedBy)),
+      compare: compareByText(({ invitedBy }) => nameOf(invitedBy)),
       render: ({ invitedBy }) => nameOf(invitedBy),
     },
     {
       id: 'at',
       label: t('Requested'),
       width: 110,
-      compare: byNumber(({ createdAt }) => createdAt),
+      compare: compareByNumber(({ createdAt }) => createdAt),
       render: ({ createdAt }) => daysAgo(createdAt, now()),
     },
     {
@@ -201,7 +201,7 @@ export function GuestRequestsTable({ rows }: { rows: readonly GuestRequest[] }) 
 
 export function GuestRequestsPage() {
   const { store, orgId } = useAdmin()
-  const { data = [] } = useLoad(() => store.admin.guestRequests(orgId), [orgId])
+  const { data = [] } = useAdminData(() => store.admin.guestRequests(orgId), [orgId])
   return <GuestRequestsTable rows={data} />
 }
 
@@ -209,7 +209,7 @@ export function SeatRequestsPage() {
   const { store, orgId } = useAdmin()
   const [which, setWhich] = useState<'pending' | 'all'>('pending')
   const [settling, setSettling] = useState(false)
-  const { data = [] } = useLoad(() => store.admin.seatRequests(orgId, which), [orgId, which])
+  const { data = [] } = useAdminData(() => store.admin.seatRequests(orgId, which), [orgId, which])
   return (
     <>
       <div className="admin-toolbar">
@@ -233,14 +233,14 @@ export function SeatRequestsPage() {
 
 export function SeatApprovalDialog({ onClose }: { onClose: () => void }) {
   const { store, orgId, run } = useAdmin()
-  const { data: settings } = useLoad(() => store.admin.settings(orgId), [orgId])
+  const { data: settings } = useAdminData(() => store.admin.settings(orgId), [orgId])
   const [changed, setChanged] = useState<SettingsPatch['seatApproval']>({})
   if (!settings) return null
   const rules = { ...settings.seatApproval, ...changed }
   const save = () =>
     run(() => store.admin.updateSettings(orgId, { seatApproval: changed }), t('Seat approval settings saved'))
   return (
-    <AskDialog title={t('Seat approval settings')} confirm={t('Save')} onConfirm={save} onClose={onClose}>
+    <FormDialog title={t('Seat approval settings')} confirm={t('Save')} onConfirm={save} onClose={onClose}>
       <p className="admin-note">{t('Choose how requests for each seat type are approved.')}</p>
       {ASKED_SEATS.map((seat) => (
         <Field key={seat} title={t('{seat} seat', { seat: seatLabel(seat) })}>
@@ -248,11 +248,11 @@ export function SeatApprovalDialog({ onClose }: { onClose: () => void }) {
             label={t('{seat} seat approval', { seat: seatLabel(seat) })}
             variant="outlined"
             value={rules[seat]}
-            options={optionsOf(SEAT_APPROVAL_LABEL)}
+            options={toOptions(SEAT_APPROVAL_LABEL)}
             onChange={(rule) => setChanged({ ...changed, [seat]: rule })}
           />
         </Field>
       ))}
-    </AskDialog>
+    </FormDialog>
   )
 }

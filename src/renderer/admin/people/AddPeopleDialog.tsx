@@ -4,17 +4,17 @@ import type { OrgBillingGroup, OrgRole, OrgWorkspace, Seat } from '../../../shar
 import { SEATS } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { Select, showToast, TextArea } from '../../design/index.ts'
-import { invitedText, untoldOf } from '../../sharing/invited.ts'
+import { emailsNotSent, invitationText } from '../../sharing/invited.ts'
 import { useAdmin } from '../context.ts'
-import { AskDialog, Field } from '../dialogs.tsx'
-import { roleLabel, seatChoice } from '../words.ts'
+import { Field, FormDialog } from '../dialogs.tsx'
+import { roleLabel, seatLabelWithHint } from '../words.ts'
 
 /** Value of the option "Unassigned" in a select field. */
-export const NONE = ''
+export const UNASSIGNED = ''
 /** Converts workspaces or billing groups to options of a select field, followed by "Unassigned". */
 export const placeOptions = (places: readonly { id: string; name: string }[]) => [
   ...places.map(({ id, name }) => ({ value: id, label: name })),
-  { value: NONE, label: t('Unassigned') },
+  { value: UNASSIGNED, label: t('Unassigned') },
 ]
 
 interface AddPeopleDialogProps {
@@ -29,8 +29,8 @@ export function AddPeopleDialog({ workspaces, billing, defaultSeat, onClose }: A
   const [text, setText] = useState('')
   const [role, setRole] = useState<OrgRole>('member')
   const [seat, setSeat] = useState(defaultSeat)
-  const [workspaceId, setWorkspace] = useState(NONE)
-  const [billingGroupId, setBilling] = useState(NONE)
+  const [workspaceId, setWorkspace] = useState(UNASSIGNED)
+  const [billingGroupId, setBilling] = useState(UNASSIGNED)
   // in lower case, so that an address that was typed twice counts only once
   const emails = parseEmailList(text.toLowerCase())
   const roles: readonly OrgRole[] = ['member', 'admin', 'guest']
@@ -44,11 +44,11 @@ export function AddPeopleDialog({ workspaces, billing, defaultSeat, onClose }: A
         billingGroupId: billingGroupId || null,
       }),
     )
-    if (done) showToast({ message: invitedText(emails, untoldOf(done.value), 'organization') })
+    if (done) showToast({ message: invitationText(emails, emailsNotSent(done.value), 'organization') })
     return done
   }
   return (
-    <AskDialog
+    <FormDialog
       title={t('Add people')}
       confirm={t('Add people')}
       ok={emails.length > 0}
@@ -79,7 +79,7 @@ export function AddPeopleDialog({ workspaces, billing, defaultSeat, onClose }: A
             label={t('Seat type')}
             variant="outlined"
             value={seat}
-            options={SEATS.map((value) => ({ value, label: seatChoice(value) }))}
+            options={SEATS.map((value) => ({ value, label: seatLabelWithHint(value) }))}
             onChange={setSeat}
           />
         </Field>
@@ -102,6 +102,6 @@ export function AddPeopleDialog({ workspaces, billing, defaultSeat, onClose }: A
           />
         </Field>
       </div>
-    </AskDialog>
+    </FormDialog>
   )
 }

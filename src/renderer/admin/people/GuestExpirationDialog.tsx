@@ -2,8 +2,8 @@ import { useState } from 'react'
 import { GUEST_EXPIRY_MAX_DAYS } from '../../../shared/cloud/governance.ts'
 import type { OrgPerson } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
-import { useAdmin, useFacet } from '../context.ts'
-import { AskDialog, Field, WriteButton } from '../dialogs.tsx'
+import { useAdmin, useStorePart } from '../context.ts'
+import { BusyButton, Field, FormDialog } from '../dialogs.tsx'
 import { nameOf } from '../words.ts'
 
 const DAY = 86_400_000
@@ -25,7 +25,7 @@ export function GuestExpirationDialog({
   onClose: () => void
 }) {
   const { orgId, run, now } = useAdmin()
-  const governance = useFacet('governance')
+  const governance = useStorePart('governance')
   const ends = guests.map(({ guestExpiresAt }) => guestExpiresAt ?? null)
   const common = ends.every((end) => end === ends[0]) ? ends[0] : null
   const [opened] = useState(common ? toDateValue(common) : '')
@@ -44,7 +44,7 @@ export function GuestExpirationDialog({
     if (done) onClose()
   }
   return (
-    <AskDialog
+    <FormDialog
       title={single ? t('Guest access expiration date') : t('Set guest expiration date')}
       confirm={t('Save')}
       ok={valid}
@@ -55,7 +55,7 @@ export function GuestExpirationDialog({
       onClose={onClose}
       more={
         ends.some((one) => one !== null) && (
-          <WriteButton onClick={remove}>{t('Remove expiration date')}</WriteButton>
+          <BusyButton onClick={remove}>{t('Remove expiration date')}</BusyButton>
         )
       }
     >
@@ -85,6 +85,6 @@ export function GuestExpirationDialog({
           {t('Choose a date in the future, within 10 years.')}
         </p>
       )}
-    </AskDialog>
+    </FormDialog>
   )
 }

@@ -3,9 +3,9 @@ import type { PeoplePatch } from '../../../shared/cloud/orgs/people.ts'
 import type { OrgBillingGroup, OrgPerson, OrgWorkspace, Seat } from '../../../shared/cloud/orgs/records.ts'
 import { SEATS } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
-import { useAdmin, useFacet, useLoad } from '../context.ts'
+import { useAdmin, useAdminData, useStorePart } from '../context.ts'
 import { ChoiceDialog, ConfirmDialog } from '../dialogs.tsx'
-import { nameOf, seatChoice } from '../words.ts'
+import { nameOf, seatLabelWithHint } from '../words.ts'
 import { placeOptions } from './AddPeopleDialog.tsx'
 import { GuestExpirationDialog } from './GuestExpirationDialog.tsx'
 
@@ -36,7 +36,7 @@ export function PeopleDialog({ kind, people, workspaces, billing, onClose }: Peo
         <ChoiceDialog<Seat>
           title={t('Change seat for {who}', { who })}
           label={t('Seat type')}
-          choices={SEATS.map((value) => ({ value, label: seatChoice(value) }))}
+          choices={SEATS.map((value) => ({ value, label: seatLabelWithHint(value) }))}
           value={commonValue(people.map(({ seat }) => seat))}
           onSave={(seat) => change({ seat }, t('Seat changed'))}
           onClose={onClose}
@@ -86,8 +86,8 @@ export function PeopleDialog({ kind, people, workspaces, billing, onClose }: Peo
 
 function AddToGroupDialog({ ids, onClose }: { ids: readonly string[]; onClose: () => void }) {
   const { orgId, run } = useAdmin()
-  const orgs = useFacet('orgs')
-  const { data: groups } = useLoad(() => orgs.groups(orgId), [orgId])
+  const orgs = useStorePart('orgs')
+  const { data: groups } = useAdminData(() => orgs.groups(orgId), [orgId])
   if (!groups) return null
   return (
     <ChoiceDialog

@@ -2,15 +2,23 @@ import { useState } from 'react'
 import type { OrgPerson, OrgRole } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp, tx } from '../../../shared/i18n/index.ts'
 import { daysAgo, formatDate } from '../../../shared/i18n/times.ts'
-import { Badge, Button, copyText, MenuButton, type MenuEntry, SearchField } from '../../design/index.ts'
-import { useAdmin, useLoad } from '../context.ts'
-import { byNumber, byText, RowMenu, Table, type TableColumn, Who } from '../Table.tsx'
+import {
+  Badge,
+  Button,
+  copyTextWithToast,
+  MenuButton,
+  type MenuEntry,
+  SearchField,
+} from '../../design/index.ts'
+import { useAdmin, useAdminData } from '../context.ts'
+import { compareByNumber, compareByText, PersonCell, RowMenu, Table, type TableColumn } from '../Table.tsx'
 import { formatCount, nameOf, roleLabel, seatLabel } from '../words.ts'
 import { AddPeopleDialog } from './AddPeopleDialog.tsx'
-import { filterCount, filterMenu, type PeopleFilters, pickFilter, queryOf } from './filters.ts'
+import { applyFilterEntry, filterCount, filterMenu, type PeopleFilters, toPeopleQuery } from './filters.ts'
 import { PeopleDialog, type PeopleDialogKind } from './PeopleDialog.tsx'
 
-const copyEmails = (people: readonly OrgPerson[]) => copyText(people.map(({ email }) => email).join(', '))
+const copyEmails = (people: readonly OrgPerson[]) =>
+  copyTextWithToast(people.map(({ email }) => email).join(', '))
 
 /** Returns the menu for one or more selected people. An expiration date is offered only if all of them are guests. */
 function peopleMenu(people: readonly OrgPerson[]): MenuEntry[] {
@@ -41,13 +49,13 @@ export function PeopleTab() {
   const [selection, setSelection] = useState<ReadonlySet<string>>(new Set())
   const [dialog, setDialog] = useState<{ kind: PeopleDialogKind; people: readonly OrgPerson[] }>()
   const [adding, setAdding] = useState(false)
-  const { data } = useLoad(
-    () => store.admin.people(orgId, queryOf(filters, text, now())),
+  const { data } = useAdminData(
+    () => store.admin.people(orgId, toPeopleQuery(filters, text, now())),
     [orgId, filters, text],
   )
-  const { data: workspaces = [] } = useLoad(() => store.admin.workspaces(orgId), [orgId])
-  const { data: billing = [] } = useLoad(() => store.admin.billingGroups(orgId), [orgId])
-  const { data: settings } = useLoad(() => store.admin.settings(orgId), [orgId])
+  const { data: workspaces = [] } = useAdminData(() => store.admin.workspaces(orgId), [orgId])
+  const { data: billing = [] } = useAdminData(() => store.admin.billingGroups(orgId), [orgId])
+  const { data: settings } = useAdminData(() => store.admin.settings(orgId), [orgId])
   const people = data?.items ?? []
   const chosen = people.filter(({ id }) => selection.has(id))
   const placeName = new Map([...workspaces, ...billing].map(({ id, name }) => [id, name]))
@@ -85,14 +93,16 @@ export function PeopleTab() {
       id: 'name',
       label: t('Name'),
       width: 'minmax(220px, 2.4fr)',
-      compare: byText(nameOf),
-      render: (person) => <Who person={person} badge={person.pending && <Badge>{t('Invited')}</Badge>} />,
+      compare: compareByText(nameOf),
+      render: (person) => (
+        <PersonCell person={person} badge={person.pending && <Badge>{t('Invited')}</Badge>} />
+      ),
     },
     {
       id: 'role',
       label: t('Role'),
       width: 90,
-      compare: byText(({ role }) => role),
+      compare: compareByText(({ role }) => role),
       render: ({ role }) => (
         <span className={role === 'admin' ? undefined : 'admin-quiet'}>{roleLabel(role)}</span>
       ),
@@ -101,13 +111,13 @@ export function PeopleTab() {
       id: 'seat',
       label: t('Seat'),
       width: 90,
-      compare: byText(({ seat }) => seatLabel(seat)),
+      compare: compareByText(({ seat }) => seatLabel(seat)),
       render: ({ seat }) => seatLabel(seat),
     },
     {
       id: 'workspace',
       label: t('Workspace'),
-      compare: byText(({ workspaceId }) => placeName.get(workspaceId ?? '')),
+      compare: compareByText(({ workspaceId }) => placeName.get(workspaceId ?? '')),
       render: ({ workspaceId }) => (
         <span className="admin-quiet">{placeName.get(workspaceId ?? '') ?? '—'}</span>
       ),
@@ -115,7 +125,7 @@ export function PeopleTab() {
     {
       id: 'billing',
       label: t('Billing group'),
-      compare: byText(({ billingGroupId }) => placeName.get(billingGroupId ?? '')),
+      compare: compareByText(({ billingGroupId }) => placeName.get(billingGroupId ?? '')),
       render: ({ billingGroupId }) => (
         <span className="admin-quiet">{placeName.get(billingGroupId ?? '') ?? '—'}</span>
       ),
@@ -124,7 +134,7 @@ export function PeopleTab() {
       id: 'active',
       label: t('Last active'),
       width: 120,
-      compare: byNumber(({ lastActiveAt }) => lastActiveAt),
+      compare: compareByNumber(({ lastActiveAt }) => lastActiveAt),
       render: ({ lastActiveAt, guestExpiresAt }) => (
         <span className="admin-quiet">
           {daysAgo(lastActiveAt, now())}
@@ -154,7 +164,7 @@ export function PeopleTab() {
         <MenuButton
           label={t('Filter')}
           entries={() => filterMenu(filters, workspaces, billing)}
-          onSelect={(id) => setFilters(pickFilter(filters, id))}
+          onSelect={(id) => setFilters(applyFilterEntry(filters, id))}
           className="admin-menu-button"
         >
           {count > 0 ? t('Filter · {n}', { n: count }) : t('Filter')}
@@ -181,7 +191,7 @@ export function PeopleTab() {
         ) : (
           <span className="admin-quiet">{data && tp(people.length, '{n} person', '{n} people')}</span>
         )}
-        <Button icon="24.download" onClick={() => exportCsv('people', queryOf(filters, text, now()))}>
+        <Button icon="24.download" onClick={() => exportCsv('people', toPeopleQuery(filters, text, now()))}>
           {t('Export')}
         </Button>
         <Button variant="primary" icon="24.plus.small" onClick={() => setAdding(true)}>

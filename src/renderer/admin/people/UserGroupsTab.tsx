@@ -3,9 +3,9 @@ import type { OrgGroup, OrgPerson, PersonRef } from '../../../shared/cloud/orgs/
 import { t } from '../../../shared/i18n/index.ts'
 import { searchKey } from '../../../shared/store/browse.ts'
 import { Button, SearchField } from '../../design/index.ts'
-import { useAdmin, useFacet, useLoad } from '../context.ts'
-import { ConfirmDialog, DoneDialog, NameDialog, PickDialog, personItem, WriteButton } from '../dialogs.tsx'
-import { byNumber, byText, Table, type TableColumn, Who } from '../Table.tsx'
+import { useAdmin, useAdminData, useStorePart } from '../context.ts'
+import { BusyButton, ConfirmDialog, DoneDialog, NameDialog, PickDialog, toPickItem } from '../dialogs.tsx'
+import { compareByNumber, compareByText, PersonCell, Table, type TableColumn } from '../Table.tsx'
 import { nameOf, personName } from '../words.ts'
 
 export function UserGroupsTab() {
@@ -18,12 +18,12 @@ export function UserGroupsTab() {
 
 function Groups() {
   const { store, orgId, run } = useAdmin()
-  const orgs = useFacet('orgs')
+  const orgs = useStorePart('orgs')
   const [text, setText] = useState('')
   const [open, setOpen] = useState<string>()
   const [creating, setCreating] = useState(false)
-  const { data: groups } = useLoad(() => orgs.groups(orgId), [orgId])
-  const { data: people } = useLoad(() => store.admin.people(orgId), [orgId])
+  const { data: groups } = useAdminData(() => orgs.groups(orgId), [orgId])
+  const { data: people } = useAdminData(() => store.admin.people(orgId), [orgId])
   const wanted = searchKey(text.trim())
   const group = groups?.find(({ id }) => id === open)
   const creator = ({ createdBy }: OrgGroup) => personName(people?.items, createdBy)
@@ -32,7 +32,7 @@ function Groups() {
       id: 'name',
       label: t('Name'),
       width: 'minmax(220px, 2fr)',
-      compare: byText(({ name }) => name),
+      compare: compareByText(({ name }) => name),
       render: ({ name, description }) => (
         <span className="admin-lines">
           <b>{name}</b>
@@ -44,10 +44,10 @@ function Groups() {
       id: 'members',
       label: t('Members'),
       width: 120,
-      compare: byNumber(({ memberCount }) => memberCount),
+      compare: compareByNumber(({ memberCount }) => memberCount),
       render: ({ memberCount }) => memberCount,
     },
-    { id: 'by', label: t('Created by'), compare: byText(creator), render: creator },
+    { id: 'by', label: t('Created by'), compare: compareByText(creator), render: creator },
   ]
   return (
     <>
@@ -89,7 +89,7 @@ interface GroupDialogProps {
 
 function GroupDialog({ group, people, onClose }: GroupDialogProps) {
   const { run } = useAdmin()
-  const orgs = useFacet('orgs')
+  const orgs = useStorePart('orgs')
   const [second, setSecond] = useState<'rename' | 'add' | 'delete'>()
   const back = () => setSecond(undefined)
   if (second === 'rename')
@@ -108,7 +108,7 @@ function GroupDialog({ group, people, onClose }: GroupDialogProps) {
     return (
       <PickDialog
         title={t('Add people to {name}', { name: group.name })}
-        items={people.filter(({ id, pending }) => !pending && !members.has(id)).map(personItem)}
+        items={people.filter(({ id, pending }) => !pending && !members.has(id)).map(toPickItem)}
         confirm={t('Add')}
         min={1}
         onSave={(add) => run(() => orgs.setGroupMembers(group.id, { add }), t('Added to group'))}
@@ -128,19 +128,24 @@ function GroupDialog({ group, people, onClose }: GroupDialogProps) {
       />
     )
   const columns: TableColumn<PersonRef>[] = [
-    { id: 'name', label: t('Name'), compare: byText(nameOf), render: (person) => <Who person={person} /> },
+    {
+      id: 'name',
+      label: t('Name'),
+      compare: compareByText(nameOf),
+      render: (person) => <PersonCell person={person} />,
+    },
     {
       id: 'remove',
       label: '',
       width: 90,
       align: 'end',
       render: ({ id }) => (
-        <WriteButton
+        <BusyButton
           variant="ghost"
           onClick={() => run(() => orgs.setGroupMembers(group.id, { remove: [id] }), t('Removed from group'))}
         >
           {t('Remove')}
-        </WriteButton>
+        </BusyButton>
       ),
     },
   ]

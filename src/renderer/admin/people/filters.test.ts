@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { pickFilter } from './filters.ts'
+import { applyFilterEntry } from './filters.ts'
 
 test('choosing a filter again removes it, except the time, which stays until "Any time"', () => {
-  const full = pickFilter({}, 'seat:full')
+  const full = applyFilterEntry({}, 'seat:full')
   expect(full).toEqual({ seat: 'full' })
-  expect(pickFilter(full, 'seat:full').seat).toBeUndefined()
-  expect(pickFilter({ lastActive: '30' }, 'active:30').lastActive).toBe('30')
-  expect(pickFilter({ lastActive: '30' }, 'active:all').lastActive).toBeUndefined()
-  expect(pickFilter({}, 'ws:a:b')).toEqual({ workspaceId: 'a:b' })
-  expect(pickFilter(full, 'other:x')).toBe(full)
+  expect(applyFilterEntry(full, 'seat:full').seat).toBeUndefined()
+  expect(applyFilterEntry({ lastActive: '30' }, 'active:30').lastActive).toBe('30')
+  expect(applyFilterEntry({ lastActive: '30' }, 'active:all').lastActive).toBeUndefined()
+  expect(applyFilterEntry({}, 'ws:a:b')).toEqual({ workspaceId: 'a:b' })
+  expect(applyFilterEntry(full, 'other:x')).toBe(full)
 })

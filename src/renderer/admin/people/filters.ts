@@ -29,7 +29,7 @@ const FILTER_BY_KEY: Record<string, keyof PeopleFilters> = {
 const IDLE_DAYS = ['30', '90', '180']
 
 /** Applies a chosen menu entry to the filters. The entry's id consists of a filter and a value, such as "seat:full". */
-export function pickFilter(filters: PeopleFilters, entry: string): PeopleFilters {
+export function applyFilterEntry(filters: PeopleFilters, entry: string): PeopleFilters {
   const at = entry.indexOf(':')
   const [key, value] = [entry.slice(0, at), entry.slice(at + 1)]
   if (key === 'active') return { ...filters, lastActive: value === 'all' ? undefined : value }
@@ -37,7 +37,7 @@ export function pickFilter(filters: PeopleFilters, entry: string): PeopleFilters
   return field ? { ...filters, [field]: filters[field] === value ? undefined : value } : filters
 }
 
-export const queryOf = (filters: PeopleFilters, text: string, now: number): PeopleQuery => ({
+export const toPeopleQuery = (filters: PeopleFilters, text: string, now: number): PeopleQuery => ({
   ...(text.trim() && { text }),
   role: filters.type,
   seat: filters.seat,

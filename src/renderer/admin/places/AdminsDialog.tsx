@@ -1,7 +1,7 @@
 import type { PersonRef } from '../../../shared/cloud/orgs/records.ts'
 import { mergeListChanges } from '../../../shared/form-changes.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { type Answer, PickDialog, type PickItem } from '../dialogs.tsx'
+import { type ActionResult, PickDialog, type PickItem } from '../dialogs.tsx'
 
 interface AdminsDialogProps {
   title: string
@@ -14,7 +14,7 @@ interface AdminsDialogProps {
    * Saves the selection. `change` applies the user's changes to the current list of admins, which others may have
    * changed since the dialog opened.
    */
-  onSave: (change: (now: readonly PersonRef[]) => string[]) => Answer
+  onSave: (change: (now: readonly PersonRef[]) => string[]) => ActionResult
   onClose: () => void
 }
 

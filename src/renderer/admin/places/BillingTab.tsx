@@ -2,13 +2,13 @@ import { useState } from 'react'
 import { type OrgBillingGroup, SEATS } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { Button } from '../../design/index.ts'
-import { useAdmin, useLoad } from '../context.ts'
+import { useAdmin, useAdminData } from '../context.ts'
 import { ConfirmDialog, NameDialog } from '../dialogs.tsx'
 import { Count } from '../overview/Dashboard.tsx'
-import { byNumber, byText, RowMenu, Table, type TableColumn } from '../Table.tsx'
+import { compareByNumber, compareByText, RowMenu, Table, type TableColumn } from '../Table.tsx'
 import { nameOf, seatLabel } from '../words.ts'
 import { AdminsDialog } from './AdminsDialog.tsx'
-import { NewPlaceDialog, useEligible } from './NewPlaceDialog.tsx'
+import { NewPlaceDialog, useEligibleAdmins } from './NewPlaceDialog.tsx'
 
 export function BillingTab() {
   const { groupsOnly } = useAdmin()
@@ -22,7 +22,7 @@ export function BillingTab() {
 
 function BillingOverview() {
   const { store, orgId } = useAdmin()
-  const { data } = useLoad(() => store.admin.dashboard(orgId), [orgId])
+  const { data } = useAdminData(() => store.admin.dashboard(orgId), [orgId])
   return (
     <section className="admin-section">
       <header>
@@ -44,12 +44,12 @@ function BillingGroups() {
   const { store, orgId, groupsOnly, run } = useAdmin()
   const [open, setOpen] = useState<{ kind: string; group: OrgBillingGroup }>()
   const [creating, setCreating] = useState(false)
-  const { data: groups } = useLoad(() => store.admin.billingGroups(orgId), [orgId])
-  const { data: people } = useLoad(
+  const { data: groups } = useAdminData(() => store.admin.billingGroups(orgId), [orgId])
+  const { data: people } = useAdminData(
     async () => (groupsOnly ? undefined : store.admin.people(orgId, { billingGroupId: 'none' })),
     [orgId, groupsOnly],
   )
-  const eligible = useEligible(!groupsOnly)
+  const eligible = useEligibleAdmins(!groupsOnly)
   const close = () => setOpen(undefined)
   const group = open?.group
   const columns: TableColumn<OrgBillingGroup>[] = [
@@ -57,7 +57,7 @@ function BillingGroups() {
       id: 'name',
       label: t('Name'),
       width: 'minmax(200px, 2fr)',
-      compare: byText(({ name }) => name),
+      compare: compareByText(({ name }) => name),
       render: ({ name }) => name,
     },
     {
@@ -70,7 +70,7 @@ function BillingGroups() {
       id: 'members',
       label: t('Members'),
       width: 100,
-      compare: byNumber(({ memberCount }) => memberCount),
+      compare: compareByNumber(({ memberCount }) => memberCount),
       render: ({ memberCount }) => memberCount,
     },
     {

@@ -3,9 +3,9 @@ import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { daysAgo } from '../../../shared/i18n/times.ts'
 import { Button } from '../../design/index.ts'
-import { useAdmin, useLoad } from '../context.ts'
+import { useAdmin, useAdminData } from '../context.ts'
 import { ChoiceDialog, ConfirmDialog } from '../dialogs.tsx'
-import { byNumber, byText, Table, type TableColumn } from '../Table.tsx'
+import { compareByNumber, compareByText, Table, type TableColumn } from '../Table.tsx'
 
 type Draft = OrgFile & { owner: string; removedAt: number }
 
@@ -17,8 +17,8 @@ export function DraftsTab() {
   const { store, orgId, run, now } = useAdmin()
   const [selection, setSelection] = useState<ReadonlySet<string>>(new Set())
   const [open, setOpen] = useState<'move' | 'delete'>()
-  const { data } = useLoad(() => store.admin.unassignedDrafts(orgId), [orgId])
-  const { data: teams = [] } = useLoad(() => store.admin.teams(orgId, { includeHidden: true }), [orgId])
+  const { data } = useAdminData(() => store.admin.unassignedDrafts(orgId), [orgId])
+  const { data: teams = [] } = useAdminData(() => store.admin.teams(orgId, { includeHidden: true }), [orgId])
   const drafts = (data ?? []).flatMap(({ owner, files }): Draft[] =>
     files.map((file) => ({ ...file, owner: owner.name ?? owner.email, removedAt: owner.removedAt })),
   )
@@ -28,28 +28,28 @@ export function DraftsTab() {
       id: 'name',
       label: t('Name'),
       width: 'minmax(200px, 2fr)',
-      compare: byText(({ name }) => name),
+      compare: compareByText(({ name }) => name),
       render: ({ name }) => name,
     },
     {
       id: 'owner',
       label: t('Former owner'),
       width: 'minmax(160px, 1.5fr)',
-      compare: byText(({ owner }) => owner),
+      compare: compareByText(({ owner }) => owner),
       render: ({ owner }) => owner,
     },
     {
       id: 'edited',
       label: t('Last edited'),
       width: 120,
-      compare: byNumber(({ updatedAt }) => updatedAt),
+      compare: compareByNumber(({ updatedAt }) => updatedAt),
       render: ({ updatedAt }) => <span className="admin-quiet">{daysAgo(updatedAt, now())}</span>,
     },
     {
       id: 'removed',
       label: t('Owner removed'),
       width: 120,
-      compare: byNumber(({ removedAt }) => removedAt),
+      compare: compareByNumber(({ removedAt }) => removedAt),
       render: ({ removedAt }) => <span className="admin-quiet">{daysAgo(removedAt, now())}</span>,
     },
   ]

@@ -1,17 +1,20 @@
 import { type ReactNode, useState } from 'react'
 import { t } from '../../../shared/i18n/index.ts'
 import { TextInput } from '../../design/index.ts'
-import { useAdmin, useLoad } from '../context.ts'
-import { type Answer, AskDialog, Field, PeopleField, PickDialog, personItem } from '../dialogs.tsx'
+import { useAdmin, useAdminData } from '../context.ts'
+import { type ActionResult, Field, FormDialog, PeopleField, PickDialog, toPickItem } from '../dialogs.tsx'
 
 /**
  * Returns the people who can become admins of a workspace or billing group: members who have accepted their invitation,
  * but no guests.
  */
-export function useEligible(isAsked = true) {
+export function useEligibleAdmins(isAsked = true) {
   const { store, orgId } = useAdmin()
-  const { data } = useLoad(async () => (isAsked ? store.admin.people(orgId) : undefined), [orgId, isAsked])
-  return data?.items.filter(({ pending, role }) => !pending && role !== 'guest').map(personItem) ?? []
+  const { data } = useAdminData(
+    async () => (isAsked ? store.admin.people(orgId) : undefined),
+    [orgId, isAsked],
+  )
+  return data?.items.filter(({ pending, role }) => !pending && role !== 'guest').map(toPickItem) ?? []
 }
 
 interface NewPlaceDialogProps {
@@ -22,7 +25,7 @@ interface NewPlaceDialogProps {
   addAdmins: string
   /** Whether at least one admin must be selected. */
   needsAdmin?: boolean
-  onCreate: (input: { name: string; adminIds: string[] }) => Answer
+  onCreate: (input: { name: string; adminIds: string[] }) => ActionResult
   onClose: () => void
   /** Additional content below the fields for name and admins. */
   children?: ReactNode
@@ -34,7 +37,7 @@ export function NewPlaceDialog(props: NewPlaceDialogProps) {
   const [typed, setTyped] = useState('')
   const [adminIds, setAdmins] = useState<string[]>([])
   const [picking, setPicking] = useState(false)
-  const people = useEligible()
+  const people = useEligibleAdmins()
   if (picking)
     return (
       <PickDialog
@@ -49,7 +52,7 @@ export function NewPlaceDialog(props: NewPlaceDialogProps) {
     )
   const name = typed.trim()
   return (
-    <AskDialog
+    <FormDialog
       title={title}
       confirm={confirm}
       onClose={onClose}
@@ -74,6 +77,6 @@ export function NewPlaceDialog(props: NewPlaceDialogProps) {
         onPick={() => setPicking(true)}
       />
       {props.children}
-    </AskDialog>
+    </FormDialog>
   )
 }

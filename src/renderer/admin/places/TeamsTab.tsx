@@ -3,10 +3,10 @@ import type { OrgTeam } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp, tx } from '../../../shared/i18n/index.ts'
 import { daysAgo } from '../../../shared/i18n/times.ts'
 import { Badge, Button, Checkbox, SearchField } from '../../design/index.ts'
-import { useAdmin, useFacet, useLoad } from '../context.ts'
+import { useAdmin, useAdminData, useStorePart } from '../context.ts'
 import { ChoiceDialog } from '../dialogs.tsx'
 import { placeOptions } from '../people/AddPeopleDialog.tsx'
-import { byNumber, byText, RowMenu, Table, type TableColumn } from '../Table.tsx'
+import { compareByNumber, compareByText, RowMenu, Table, type TableColumn } from '../Table.tsx'
 
 const ORG_ACCESS = {
   none: 'Invited people',
@@ -16,13 +16,13 @@ const ORG_ACCESS = {
 
 export function TeamsTab() {
   const { store, orgId, run, now, exportCsv } = useAdmin()
-  const teams = useFacet('teams')
+  const teams = useStorePart('teams')
   const [text, setText] = useState('')
   const [deleted, setDeleted] = useState(false)
   const [moving, setMoving] = useState<OrgTeam>()
   const query = { text, includeHidden: true, includeDeleted: deleted }
-  const { data: rows } = useLoad(() => store.admin.teams(orgId, query), [orgId, text, deleted])
-  const { data: workspaces = [] } = useLoad(() => store.admin.workspaces(orgId), [orgId])
+  const { data: rows } = useAdminData(() => store.admin.teams(orgId, query), [orgId, text, deleted])
+  const { data: workspaces = [] } = useAdminData(() => store.admin.workspaces(orgId), [orgId])
   const placeOf = ({ workspaceId }: OrgTeam) => workspaces.find(({ id }) => id === workspaceId)?.name
 
   const onMenu = (team: OrgTeam, id: string) => {
@@ -36,7 +36,7 @@ export function TeamsTab() {
       id: 'name',
       label: t('Name'),
       width: 'minmax(200px, 2fr)',
-      compare: byText(({ name }) => name),
+      compare: compareByText(({ name }) => name),
       render: ({ name, visibility, deletedAt }) => (
         <span className="admin-name">
           {name} {visibility === 'hidden' && <Badge>{t('Hidden')}</Badge>}
@@ -47,41 +47,41 @@ export function TeamsTab() {
     {
       id: 'owner',
       label: t('Owner'),
-      compare: byText(({ ownerName }) => ownerName),
+      compare: compareByText(({ ownerName }) => ownerName),
       render: ({ ownerName }) => ownerName,
     },
     {
       id: 'access',
       label: t('Access'),
       width: 160,
-      compare: byText(({ orgAccess }) => orgAccess),
+      compare: compareByText(({ orgAccess }) => orgAccess),
       render: ({ orgAccess }) => <span className="admin-quiet">{t(ORG_ACCESS[orgAccess])}</span>,
     },
     {
       id: 'workspace',
       label: t('Workspace'),
-      compare: byText(placeOf),
+      compare: compareByText(placeOf),
       render: (team) => <span className="admin-quiet">{placeOf(team) ?? '—'}</span>,
     },
     {
       id: 'members',
       label: t('Members'),
       width: 76,
-      compare: byNumber(({ memberCount }) => memberCount),
+      compare: compareByNumber(({ memberCount }) => memberCount),
       render: ({ memberCount }) => memberCount,
     },
     {
       id: 'files',
       label: t('Files'),
       width: 64,
-      compare: byNumber(({ fileCount }) => fileCount),
+      compare: compareByNumber(({ fileCount }) => fileCount),
       render: ({ fileCount }) => fileCount,
     },
     {
       id: 'edited',
       label: t('Last edited'),
       width: 110,
-      compare: byNumber(({ lastEditedAt }) => lastEditedAt),
+      compare: compareByNumber(({ lastEditedAt }) => lastEditedAt),
       render: ({ lastEditedAt }) => <span className="admin-quiet">{daysAgo(lastEditedAt, now())}</span>,
     },
     {

@@ -2,15 +2,15 @@ import { useState } from 'react'
 import type { OrgPerson, OrgTeam, OrgWorkspace } from '../../../shared/cloud/orgs/records.ts'
 import type { WorkspacePatch } from '../../../shared/cloud/orgs/workspaces.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { Badge, Button, IconButton, Switch, unlessDouble } from '../../design/index.ts'
-import { useAdmin, useLoad } from '../context.ts'
-import { ConfirmDialog, NameDialog, PickDialog, personItem } from '../dialogs.tsx'
+import { Badge, Button, IconButton, ignoreDoubleClick, Switch } from '../../design/index.ts'
+import { useAdmin, useAdminData } from '../context.ts'
+import { ConfirmDialog, NameDialog, PickDialog, toPickItem } from '../dialogs.tsx'
 import { Row } from '../settings/Row.tsx'
-import { WorkspaceSharingDialog, workspaceSummary } from '../settings/sharing.tsx'
-import { byNumber, byText, Table, type TableColumn, Who } from '../Table.tsx'
+import { describeSharing, WorkspaceSharingDialog } from '../settings/sharing.tsx'
+import { compareByNumber, compareByText, PersonCell, Table, type TableColumn } from '../Table.tsx'
 import { nameOf, seatLabel } from '../words.ts'
 import { AdminsDialog } from './AdminsDialog.tsx'
-import { useEligible } from './NewPlaceDialog.tsx'
+import { useEligibleAdmins } from './NewPlaceDialog.tsx'
 import { changeWorkspace } from './workspace.ts'
 
 type Open = 'name' | 'admins' | 'sharing' | 'people' | 'teams' | 'delete'
@@ -30,13 +30,13 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
   const { store, orgId, run } = admin
   const { id, name } = workspace
   const [open, setOpen] = useState<Open>()
-  const { data: people } = useLoad(() => store.admin.people(orgId), [orgId])
-  const { data: teams = [] } = useLoad(() => store.admin.teams(orgId, { includeHidden: true }), [orgId])
-  const { data: settings } = useLoad(
+  const { data: people } = useAdminData(() => store.admin.people(orgId), [orgId])
+  const { data: teams = [] } = useAdminData(() => store.admin.teams(orgId, { includeHidden: true }), [orgId])
+  const { data: settings } = useAdminData(
     async () => (limited ? undefined : store.admin.settings(orgId)),
     [orgId, limited],
   )
-  const eligible = useEligible()
+  const eligible = useEligibleAdmins()
   const change = (patch: WorkspacePatch, done = t('Workspace changed')) =>
     run(() => store.admin.updateWorkspace(id, patch), done)
   /**
@@ -60,8 +60,10 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
       id: 'name',
       label: t('Name'),
       width: 'minmax(200px, 2fr)',
-      compare: byText(nameOf),
-      render: (person) => <Who person={person} badge={person.pending && <Badge>{t('Invited')}</Badge>} />,
+      compare: compareByText(nameOf),
+      render: (person) => (
+        <PersonCell person={person} badge={person.pending && <Badge>{t('Invited')}</Badge>} />
+      ),
     },
     { id: 'seat', label: t('Seat'), width: 100, render: ({ seat }) => seatLabel(seat) },
     {
@@ -72,7 +74,7 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
       render: (person) => (
         <Button
           variant="ghost"
-          onClick={unlessDouble(() =>
+          onClick={ignoreDoubleClick(() =>
             change({ members: { remove: [person.id] } }, t('Removed {who}', { who: nameOf(person) })),
           )}
         >
@@ -91,14 +93,14 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
       id: 'name',
       label: t('Name'),
       width: 'minmax(200px, 2fr)',
-      compare: byText((team) => team.name),
+      compare: compareByText((team) => team.name),
       render: (team) => team.name,
     },
     {
       id: 'members',
       label: t('Members'),
       width: 100,
-      compare: byNumber(({ memberCount }) => memberCount),
+      compare: compareByNumber(({ memberCount }) => memberCount),
       render: ({ memberCount }) => memberCount,
     },
     {
@@ -121,7 +123,7 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
       render: (team) => (
         <Button
           variant="ghost"
-          onClick={unlessDouble(() =>
+          onClick={ignoreDoubleClick(() =>
             change({ teams: { remove: [team.id] } }, t('Removed {who}', { who: team.name })),
           )}
         >
@@ -164,7 +166,7 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
           />
           <Row
             label={t('Sharing')}
-            value={workspaceSummary(workspace.sharing)}
+            value={describeSharing(workspace.sharing)}
             onChange={() => setOpen('sharing')}
           />
         </>
@@ -235,7 +237,7 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
       {open === 'people' && (
         <PickDialog
           title={t('Add people to {name}', { name })}
-          items={people?.items.filter(canCome).map(personItem) ?? []}
+          items={people?.items.filter(canCome).map(toPickItem) ?? []}
           confirm={t('Add')}
           min={1}
           onSave={(add) => change({ members: { add } })}

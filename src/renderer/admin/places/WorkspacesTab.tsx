@@ -3,8 +3,8 @@ import type { OrgWorkspace } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { formatDate } from '../../../shared/i18n/times.ts'
 import { Badge, Button, Checkbox } from '../../design/index.ts'
-import { useAdmin, useLoad } from '../context.ts'
-import { byNumber, byText, Table, type TableColumn } from '../Table.tsx'
+import { useAdmin, useAdminData } from '../context.ts'
+import { compareByNumber, compareByText, Table, type TableColumn } from '../Table.tsx'
 import { nameOf } from '../words.ts'
 import { NewPlaceDialog } from './NewPlaceDialog.tsx'
 import { WorkspaceDetail } from './WorkspaceDetail.tsx'
@@ -13,7 +13,7 @@ export function WorkspacesTab() {
   const { store, orgId } = useAdmin()
   const [open, setOpen] = useState<string>()
   const [creating, setCreating] = useState(false)
-  const { data: workspaces } = useLoad(() => store.admin.workspaces(orgId), [orgId])
+  const { data: workspaces } = useAdminData(() => store.admin.workspaces(orgId), [orgId])
   const workspace = workspaces?.find(({ id }) => id === open)
   if (workspace) return <WorkspaceDetail workspace={workspace} onBack={() => setOpen(undefined)} />
   const columns: TableColumn<OrgWorkspace>[] = [
@@ -21,7 +21,7 @@ export function WorkspacesTab() {
       id: 'name',
       label: t('Name'),
       width: 'minmax(180px, 2fr)',
-      compare: byText(({ name }) => name),
+      compare: compareByText(({ name }) => name),
       render: ({ name, hidden }) => (
         <span className="admin-name">
           {name} {hidden && <Badge>{t('Hidden')}</Badge>}
@@ -38,21 +38,21 @@ export function WorkspacesTab() {
       id: 'members',
       label: t('Members'),
       width: 90,
-      compare: byNumber(({ memberCount }) => memberCount),
+      compare: compareByNumber(({ memberCount }) => memberCount),
       render: ({ memberCount }) => memberCount,
     },
     {
       id: 'teams',
       label: t('Teams'),
       width: 80,
-      compare: byNumber(({ teamCount }) => teamCount),
+      compare: compareByNumber(({ teamCount }) => teamCount),
       render: ({ teamCount }) => teamCount,
     },
     {
       id: 'created',
       label: t('Created'),
       width: 120,
-      compare: byNumber(({ createdAt }) => createdAt),
+      compare: compareByNumber(({ createdAt }) => createdAt),
       render: ({ createdAt }) => <span className="admin-quiet">{formatDate(createdAt)}</span>,
     },
   ]
@@ -114,7 +114,7 @@ function NewWorkspaceDialog({ onClose, onCreated }: NewWorkspaceDialogProps) {
 /** Shows the workspace of a user who manages only this one. */
 export function WorkspaceSettings() {
   const { store, orgId, workspace } = useAdmin()
-  const { data } = useLoad(() => store.admin.workspaces(orgId), [orgId])
+  const { data } = useAdminData(() => store.admin.workspaces(orgId), [orgId])
   const own = data?.find(({ id }) => id === workspace?.id)
   if (!data) return null
   if (!own) return <p className="admin-note">{t("This workspace isn't available.")}</p>

@@ -19,7 +19,7 @@ export async function changeWorkspace(
  * Changes some of a workspace's own sharing rules. A value of undefined removes the rule, so that the organisation's
  * rule applies again.
  */
-export const changeSharing = (
+export const changeSharingRules = (
   admin: Pick<AdminState, 'store' | 'orgId'>,
   workspace: OrgWorkspace,
   changed: WorkspaceSharing,

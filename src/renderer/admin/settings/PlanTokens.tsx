@@ -3,10 +3,10 @@ import { PLAN_TOKEN_SCOPES, type PlanTokenScope } from '../../../shared/cloud/go
 import type { PlanTokenInfo } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { daysAgo, formatDate } from '../../../shared/i18n/times.ts'
-import { Button, Checkbox, copyText, Select, TextInput } from '../../design/index.ts'
-import { useAdmin, useLoad } from '../context.ts'
-import { AskDialog, ConfirmDialog, CopyRow, DoneDialog, Field } from '../dialogs.tsx'
-import { byNumber, byText, RowMenu, Table, type TableColumn } from '../Table.tsx'
+import { Button, Checkbox, copyTextWithToast, Select, TextInput } from '../../design/index.ts'
+import { useAdmin, useAdminData } from '../context.ts'
+import { ConfirmDialog, CopyRow, DoneDialog, Field, FormDialog } from '../dialogs.tsx'
+import { compareByNumber, compareByText, RowMenu, Table, type TableColumn } from '../Table.tsx'
 
 const SCOPE_LABEL: Record<PlanTokenScope, string> = {
   'org:activity_log_read': 'Read the activity log',
@@ -21,14 +21,14 @@ export function PlanTokens() {
   const { store, orgId, run, now } = useAdmin()
   const [making, setMaking] = useState(false)
   const [revoking, setRevoking] = useState<PlanTokenInfo>()
-  const { data } = useLoad(() => store.admin.planTokens(orgId), [orgId])
+  const { data } = useAdminData(() => store.admin.planTokens(orgId), [orgId])
   const quiet = (text: string) => <span className="admin-quiet">{text}</span>
   const columns: TableColumn<PlanTokenInfo>[] = [
     {
       id: 'name',
       label: t('Name'),
       width: 'minmax(160px, 1.4fr)',
-      compare: byText(({ description }) => description),
+      compare: compareByText(({ description }) => description),
       render: ({ description }) => description,
     },
     {
@@ -41,14 +41,14 @@ export function PlanTokens() {
       id: 'created',
       label: t('Created'),
       width: 110,
-      compare: byNumber(({ createdAt }) => createdAt),
+      compare: compareByNumber(({ createdAt }) => createdAt),
       render: ({ createdAt }) => quiet(formatDate(createdAt)),
     },
     {
       id: 'expires',
       label: t('Expires'),
       width: 110,
-      compare: byNumber(({ expiresAt }) => expiresAt ?? Number.POSITIVE_INFINITY),
+      compare: compareByNumber(({ expiresAt }) => expiresAt ?? Number.POSITIVE_INFINITY),
       render: ({ expiresAt }) => {
         if (expiresAt === null) return quiet(t('Never'))
         return expiresAt <= now() ? (
@@ -62,7 +62,7 @@ export function PlanTokens() {
       id: 'used',
       label: t('Last used'),
       width: 110,
-      compare: byNumber(({ lastUsedAt }) => lastUsedAt),
+      compare: compareByNumber(({ lastUsedAt }) => lastUsedAt),
       render: ({ lastUsedAt }) => quiet(daysAgo(lastUsedAt, now())),
     },
     {
@@ -128,7 +128,7 @@ function GeneratePlanToken({ onClose }: { onClose: () => void }) {
         title={t('Copy your token')}
         secret
         onClose={onClose}
-        more={<Button onClick={() => void copyText(secret)}>{t('Copy')}</Button>}
+        more={<Button onClick={() => void copyTextWithToast(secret)}>{t('Copy')}</Button>}
       >
         <p>{t('This is the only time your token secret is displayed.')}</p>
         <CopyRow label={description} value={secret} />
@@ -143,7 +143,7 @@ function GeneratePlanToken({ onClose }: { onClose: () => void }) {
     return null
   }
   return (
-    <AskDialog
+    <FormDialog
       title={t('Generate new token')}
       confirm={t('Generate token')}
       ok={description !== '' && scopes.length > 0}
@@ -185,6 +185,6 @@ function GeneratePlanToken({ onClose }: { onClose: () => void }) {
           </div>
         ))}
       </Field>
-    </AskDialog>
+    </FormDialog>
   )
 }

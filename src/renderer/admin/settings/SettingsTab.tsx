@@ -14,16 +14,16 @@ import {
 import { findChangedFields } from '../../../shared/form-changes.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { Select, Switch } from '../../design/index.ts'
-import { useAdmin, useGovernance, useLoad } from '../context.ts'
+import { useAdmin, useAdminData, useGovernance } from '../context.ts'
 import { SeatApprovalDialog } from '../overview/requests.tsx'
 import {
   AUTH_METHOD_SHORT,
   formatCount,
   formatHours,
-  optionsOf,
   SEAT_APPROVAL_LABEL,
   SETTING_LABEL,
   seatLabel,
+  toOptions,
 } from '../words.ts'
 import { DataRegionDialog, KeyManagementDialog } from './data.tsx'
 import { DomainsDialog } from './domains.tsx'
@@ -78,13 +78,13 @@ export function SettingsTab() {
   const { identity, governance } = store
   const [shown, setShown] = useState<{ dialog: Setting; settings: OrgSettings }>()
   const { overview, on, available } = useGovernance()
-  const { data: settings } = useLoad(() => store.admin.settings(orgId), [orgId])
-  const { data: signIn } = useLoad(async () => identity?.overview(orgId), [orgId])
-  const { data: region } = useLoad(async () => identity?.dataRegion(orgId), [orgId])
-  const { data: idps } = useLoad(async () => (on ? governance?.idps(orgId) : undefined), [orgId, on])
-  const { data: workspaces = [] } = useLoad(() => store.admin.workspaces(orgId), [orgId])
-  const { data: people } = useLoad(() => store.admin.people(orgId, { role: 'guest' }), [orgId])
-  const { data: keys } = useLoad(async () => (on ? governance?.ekm(orgId) : undefined), [orgId, on])
+  const { data: settings } = useAdminData(() => store.admin.settings(orgId), [orgId])
+  const { data: signIn } = useAdminData(async () => identity?.overview(orgId), [orgId])
+  const { data: region } = useAdminData(async () => identity?.dataRegion(orgId), [orgId])
+  const { data: idps } = useAdminData(async () => (on ? governance?.idps(orgId) : undefined), [orgId, on])
+  const { data: workspaces = [] } = useAdminData(() => store.admin.workspaces(orgId), [orgId])
+  const { data: people } = useAdminData(() => store.admin.people(orgId, { role: 'guest' }), [orgId])
+  const { data: keys } = useAdminData(async () => (on ? governance?.ekm(orgId) : undefined), [orgId, on])
   if (!settings) return null
 
   const open = shown?.dialog
@@ -112,7 +112,7 @@ export function SettingsTab() {
     label: string,
     description?: string,
     disabled = false,
-    options = key === 'defaultSeat' ? [] : optionsOf<string>(SETTING_LABEL[key]),
+    options = key === 'defaultSeat' ? [] : toOptions<string>(SETTING_LABEL[key]),
   ) => (
     <Row
       label={label}

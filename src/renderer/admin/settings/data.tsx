@@ -6,9 +6,9 @@ import { useEffect, useRef, useState } from 'react'
 import { DATA_REGION_LABEL, type DataRegion } from '../../../shared/cloud/governance.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { Button, RadioGroup } from '../../design/index.ts'
-import { showError, useAdmin, useFacet, useLoad } from '../context.ts'
-import { AskDialog, DoneDialog } from '../dialogs.tsx'
-import { formatCount, optionsOf } from '../words.ts'
+import { showError, useAdmin, useAdminData, useStorePart } from '../context.ts'
+import { DoneDialog, FormDialog } from '../dialogs.tsx'
+import { formatCount, toOptions } from '../words.ts'
 
 interface Progress {
   done: number
@@ -53,8 +53,8 @@ const ProgressLine = ({ done, total }: Progress) => (
 
 export function DataRegionDialog({ onClose }: { onClose: () => void }) {
   const { orgId, run } = useAdmin()
-  const identity = useFacet('identity')
-  const { data } = useLoad(() => identity.dataRegion(orgId), [orgId])
+  const identity = useStorePart('identity')
+  const { data } = useAdminData(() => identity.dataRegion(orgId), [orgId])
   const [choice, setChoice] = useState<DataRegion>()
   const steps = useStepwiseProgress(
     () => identity.moveNext(orgId),
@@ -89,7 +89,7 @@ export function DataRegionDialog({ onClose }: { onClose: () => void }) {
       </DoneDialog>
     )
   return (
-    <AskDialog
+    <FormDialog
       title={t('Data region')}
       confirm={t('Save')}
       ok={region !== data.region}
@@ -103,7 +103,7 @@ export function DataRegionDialog({ onClose }: { onClose: () => void }) {
       <RadioGroup
         label={t('Data region')}
         value={region}
-        options={optionsOf(DATA_REGION_LABEL).map((option) => ({
+        options={toOptions(DATA_REGION_LABEL).map((option) => ({
           ...option,
           disabled: option.value === 'eu' && !data.available,
         }))}
@@ -112,20 +112,20 @@ export function DataRegionDialog({ onClose }: { onClose: () => void }) {
       <p className="admin-note">
         {t('Where files and libraries are kept. Names and addresses of people stay where they are.')}
       </p>
-    </AskDialog>
+    </FormDialog>
   )
 }
 
 export function KeyManagementDialog({ onClose }: { onClose: () => void }) {
   const { orgId, run } = useAdmin()
-  const governance = useFacet('governance')
-  const { data } = useLoad(() => governance.ekm(orgId), [orgId])
+  const governance = useStorePart('governance')
+  const { data } = useAdminData(() => governance.ekm(orgId), [orgId])
   const progressOf = ({ files = 0, encrypted = 0 }) => ({ done: encrypted, total: files })
   const steps = useStepwiseProgress(() => governance.encryptNext(orgId), progressOf)
   if (!data) return null
   if (!data.enabled)
     return (
-      <AskDialog
+      <FormDialog
         title={t('Key management')}
         confirm={t('Turn on')}
         onConfirm={async () => {
@@ -140,7 +140,7 @@ export function KeyManagementDialog({ onClose }: { onClose: () => void }) {
       >
         <p>{t('Files are encrypted with a key that belongs to your organization alone.')}</p>
         <p className="admin-note">{t("Key management can't be turned off again.")}</p>
-      </AskDialog>
+      </FormDialog>
     )
   const progress = steps.progress ?? progressOf(data)
   return (

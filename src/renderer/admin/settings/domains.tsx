@@ -3,8 +3,8 @@ import type { OrgDomain } from '../../../shared/cloud/orgs/identity-records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { formatDate } from '../../../shared/i18n/times.ts'
 import { Badge, Button, showToast } from '../../design/index.ts'
-import { showError, useAdmin, useFacet, useLoad } from '../context.ts'
-import { AddLine, ConfirmDialog, CopyRow, DoneDialog } from '../dialogs.tsx'
+import { showError, useAdmin, useAdminData, useStorePart } from '../context.ts'
+import { AddForm, ConfirmDialog, CopyRow, DoneDialog } from '../dialogs.tsx'
 
 /**
  * Returns the DNS records that were found instead of the expected one. Returns null if the error has nothing to do with
@@ -18,11 +18,11 @@ function otherRecordsFound(reason: unknown): string[] | null {
 
 export function DomainsDialog({ onClose }: { onClose: () => void }) {
   const { orgId, run, changed } = useAdmin()
-  const identity = useFacet('identity')
+  const identity = useStorePart('identity')
   const [failed, setFailed] = useState<Record<string, string[]>>({})
   const [busy, setBusy] = useState<string>()
   const [removing, setRemoving] = useState<string>()
-  const { data } = useLoad(() => identity.overview(orgId), [orgId])
+  const { data } = useAdminData(() => identity.overview(orgId), [orgId])
   if (!data) return null
 
   const verify = async (domain: string) => {
@@ -60,7 +60,7 @@ export function DomainsDialog({ onClose }: { onClose: () => void }) {
           'Verify the domains of your email addresses. Publish each TXT record where the domain is managed.',
         )}
       </p>
-      <AddLine
+      <AddForm
         label={t('Domain')}
         placeholder="example.com"
         add={t('Add domain')}
@@ -90,9 +90,9 @@ interface DomainCardProps {
 
 function DomainCard({ domain, found, busy, onVerify, onRemove }: DomainCardProps) {
   const { orgId } = useAdmin()
-  const identity = useFacet('identity')
+  const identity = useStorePart('identity')
   const name = domain.domain
-  const { data: outside } = useLoad(() => identity.domainAccounts(orgId, name), [orgId, name])
+  const { data: outside } = useAdminData(() => identity.domainAccounts(orgId, name), [orgId, name])
   return (
     <section className="admin-card">
       <header>

@@ -1,7 +1,7 @@
 /** A field in which the user enters a duration as a number and a unit. */
 import { t } from '../../../shared/i18n/index.ts'
 import { Select, TextInput } from '../../design/index.ts'
-import { formatNumberField, readNumber } from '../words.ts'
+import { formatNumberField, parseLocalNumber } from '../words.ts'
 
 export type Unit = 'minutes' | 'hours' | 'days'
 export interface Duration {
@@ -13,14 +13,14 @@ const HOURS_PER_UNIT: Record<Unit, number> = { minutes: 1 / 60, hours: 1, days: 
 const UNIT_LABEL: Record<Unit, string> = { minutes: 'Minutes', hours: 'Hours', days: 'Days' }
 
 /** Converts a duration to hours. Returns NaN if the typed text isn't a number. */
-export function hoursOf({ n, unit }: Duration): number {
-  const count = readNumber(n)
+export function toHours({ n, unit }: Duration): number {
+  const count = parseLocalNumber(n)
   // `HOURS_PER_UNIT.minutes` is rounded, so dividing by 60 is more exact
   return unit === 'minutes' ? count / 60 : count * HOURS_PER_UNIT[unit]
 }
 
 /** Converts hours to a duration with the largest unit that gives a whole number. */
-export function splitHours(hours: number, units: readonly Unit[]): Duration {
+export function toDuration(hours: number, units: readonly Unit[]): Duration {
   const whole = (unit: Unit) =>
     units.includes(unit) && Number.isInteger(Math.round((hours / HOURS_PER_UNIT[unit]) * 1e6) / 1e6)
   const unit = (['days', 'hours', 'minutes'] as const).find(whole) ?? 'hours'

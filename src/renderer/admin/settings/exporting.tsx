@@ -4,9 +4,9 @@ import type { OrgSettings, OrgWorkspace } from '../../../shared/cloud/orgs/recor
 import { t } from '../../../shared/i18n/index.ts'
 import { RadioGroup, Select } from '../../design/index.ts'
 import { useAdmin } from '../context.ts'
-import { AskDialog } from '../dialogs.tsx'
-import { changeSharing } from '../places/workspace.ts'
-import { optionsOf } from '../words.ts'
+import { FormDialog } from '../dialogs.tsx'
+import { changeSharingRules } from '../places/workspace.ts'
+import { toOptions } from '../words.ts'
 
 interface FileExportingDialogProps {
   /** The settings when the dialog was opened. */
@@ -23,7 +23,7 @@ export function FileExportingDialog({ settings, workspaces, onClose }: FileExpor
   const { store, orgId, run } = admin
   const [value, setValue] = useState(settings.fileExporting)
   const [own, setOwn] = useState<Record<string, Choice>>({})
-  const labels = optionsOf(FILE_EXPORTING_LABEL)
+  const labels = toOptions(FILE_EXPORTING_LABEL)
   const save = () =>
     run(async () => {
       if (value !== settings.fileExporting) await store.admin.updateSettings(orgId, { fileExporting: value })
@@ -31,11 +31,11 @@ export function FileExportingDialog({ settings, workspaces, onClose }: FileExpor
         const choice = own[workspace.id] ?? exportChoiceOf(workspace)
         if (choice === exportChoiceOf(workspace)) continue
         const fileExporting = choice === 'org' ? undefined : choice
-        await changeSharing(admin, workspace, { fileExporting })
+        await changeSharingRules(admin, workspace, { fileExporting })
       }
     }, t('File exporting saved'))
   return (
-    <AskDialog
+    <FormDialog
       title={t('File exporting')}
       size="large"
       confirm={t('Save')}
@@ -84,6 +84,6 @@ export function FileExportingDialog({ settings, workspaces, onClose }: FileExpor
           ))}
         </>
       )}
-    </AskDialog>
+    </FormDialog>
   )
 }

@@ -5,8 +5,8 @@ import type { OrgSettings, SettingsPatch } from '../../../shared/cloud/orgs/reco
 import type { ExtensionKind } from '../../../shared/cloud/orgs/shelf-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { Checkbox, RadioGroup, TextInput } from '../../design/index.ts'
-import { type Answer, AskDialog } from '../dialogs.tsx'
-import { formatCount, readNumber } from '../words.ts'
+import { type ActionResult, FormDialog } from '../dialogs.tsx'
+import { formatCount, parseLocalNumber } from '../words.ts'
 
 const KEYS = {
   plugin: { approval: 'pluginApproval', requests: 'pluginRequests', title: 'Plugin approval' },
@@ -32,7 +32,7 @@ export function approvalSummary(settings: OrgSettings, kind: ExtensionKind): str
 interface ApprovalDialogProps {
   kind: ExtensionKind
   settings: OrgSettings
-  onSave: (patch: SettingsPatch) => Answer
+  onSave: (patch: SettingsPatch) => ActionResult
   onClose: () => void
 }
 
@@ -43,7 +43,7 @@ export function ApprovalDialog({ kind, settings, onSave, onClose }: ApprovalDial
   const plugin = kind === 'plugin'
   const title = t(keys.title)
   return (
-    <AskDialog
+    <FormDialog
       title={title}
       confirm={t('Save')}
       onConfirm={() => onSave({ [keys.approval]: approval, [keys.requests]: requests })}
@@ -86,23 +86,23 @@ export function ApprovalDialog({ kind, settings, onSave, onClose }: ApprovalDial
           ? t('Neither do plugins in development, on the computer of whoever develops them.')
           : t('Neither do widgets in development, on the computer of whoever develops them.')}
       </p>
-    </AskDialog>
+    </FormDialog>
   )
 }
 
 interface CreditLimitDialogProps {
   value: number | null
-  onSave: (limit: number | null) => Answer
+  onSave: (limit: number | null) => ActionResult
   onClose: () => void
 }
 
 export function CreditLimitDialog({ value, onSave, onClose }: CreditLimitDialogProps) {
   const [limited, setLimited] = useState(value !== null)
   const [text, setText] = useState(formatCount(value ?? 4250))
-  const credits = Math.round(readNumber(text))
+  const credits = Math.round(parseLocalNumber(text))
   const valid = !limited || (credits >= 0 && credits <= AI_CREDITS_MAX)
   return (
-    <AskDialog
+    <FormDialog
       title={t('AI credit limit')}
       confirm={t('Save')}
       ok={valid}
@@ -131,6 +131,6 @@ export function CreditLimitDialog({ value, onSave, onClose }: CreditLimitDialogP
           "Members whose credits run out can't use AI features until their credits reset on the 1st of the month.",
         )}
       </p>
-    </AskDialog>
+    </FormDialog>
   )
 }

@@ -2,13 +2,13 @@ import { useState } from 'react'
 import { GUEST_EXPIRY_MAX_DAYS } from '../../../shared/cloud/governance.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { RadioGroup, TextInput } from '../../design/index.ts'
-import { type Answer, AskDialog, ConfirmDialog } from '../dialogs.tsx'
-import { formatCount, readNumber } from '../words.ts'
+import { type ActionResult, ConfirmDialog, FormDialog } from '../dialogs.tsx'
+import { formatCount, parseLocalNumber } from '../words.ts'
 
 interface GuestTwoFactorDialogProps {
   /** Number of guests who haven't set up two-factor authentication and would lose access. */
   blocked: number
-  onSave: () => Answer
+  onSave: () => ActionResult
   onClose: () => void
 }
 
@@ -32,19 +32,19 @@ export const GuestTwoFactorDialog = ({ blocked, onSave, onClose }: GuestTwoFacto
 
 interface GuestExpiryDialogProps {
   value: number | null
-  onSave: (days: number | null) => Answer
+  onSave: (days: number | null) => ActionResult
   onClose: () => void
 }
 
 export function GuestExpiryDialog({ value, onSave, onClose }: GuestExpiryDialogProps) {
   const [ends, setEnds] = useState(value !== null)
   const [text, setText] = useState(String(value ?? 90))
-  const days = readNumber(text)
+  const days = parseLocalNumber(text)
   const valid = !ends || (Number.isInteger(days) && days >= 1 && days <= GUEST_EXPIRY_MAX_DAYS)
   const next = ends ? days : null
   const label = t('Default duration for guest access')
   return (
-    <AskDialog
+    <FormDialog
       title={t('Set default duration for guest access')}
       confirm={t('Save')}
       ok={valid}
@@ -83,6 +83,6 @@ export function GuestExpiryDialog({ value, onSave, onClose }: GuestExpiryDialogP
           {t('Choose between 1 and {max} days.', { max: formatCount(GUEST_EXPIRY_MAX_DAYS) })}
         </p>
       )}
-    </AskDialog>
+    </FormDialog>
   )
 }

@@ -14,8 +14,8 @@ import { mergeListChanges } from '../../../shared/form-changes.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { formatDateTime } from '../../../shared/i18n/times.ts'
 import { Select, Switch, TextArea } from '../../design/index.ts'
-import { useAdmin, useFacet } from '../context.ts'
-import { AddLine, AskDialog, CopyRow, DoneDialog, Field, WriteIconButton } from '../dialogs.tsx'
+import { useAdmin, useStorePart } from '../context.ts'
+import { AddForm, BusyIconButton, CopyRow, DoneDialog, Field, FormDialog } from '../dialogs.tsx'
 import { Table, type TableColumn } from '../Table.tsx'
 import { NETWORK_STATE_LABEL } from '../words.ts'
 import { Row } from './Row.tsx'
@@ -32,7 +32,7 @@ const allowlistOf = ({ ipAllowlist: { enabled, ranges } }: GovernanceOverview) =
 
 export function IpAllowlistDialog({ overview, onClose }: OverviewProps) {
   const { orgId, run } = useAdmin()
-  const governance = useFacet('governance')
+  const governance = useStorePart('governance')
   const { callerIp } = overview
   const [opened] = useState(() => allowlistOf(overview))
   const [enabled, setEnabled] = useState(opened.enabled)
@@ -55,7 +55,7 @@ export function IpAllowlistDialog({ overview, onClose }: OverviewProps) {
       })
     }, t('IP allowlist saved'))
   return (
-    <AskDialog
+    <FormDialog
       title={t('IP allowlist')}
       confirm={t('Save')}
       ok={bad.length === 0 && !missing}
@@ -98,7 +98,7 @@ export function IpAllowlistDialog({ overview, onClose }: OverviewProps) {
               )}
         </p>
       )}
-    </AskDialog>
+    </FormDialog>
   )
 }
 
@@ -131,7 +131,7 @@ const enforceableAt = ({ state, testingSince, createdAt }: NetworkRange): number
 
 export function NetworkRangesDialog({ overview, onClose }: OverviewProps) {
   const { orgId, run, now } = useAdmin()
-  const governance = useFacet('governance')
+  const governance = useStorePart('governance')
   const columns: TableColumn<NetworkRange>[] = [
     { id: 'cidr', label: t('Range'), width: 'minmax(140px, 1.5fr)', render: ({ cidr }) => cidr },
     {
@@ -168,7 +168,7 @@ export function NetworkRangesDialog({ overview, onClose }: OverviewProps) {
       width: 32,
       align: 'end',
       render: ({ id, cidr }) => (
-        <WriteIconButton
+        <BusyIconButton
           icon="24.trash.outline"
           label={t('Remove {name}', { name: cidr })}
           onClick={() => run(() => governance.removeNetworkRange(orgId, id), t('Range removed'))}
@@ -183,7 +183,7 @@ export function NetworkRangesDialog({ overview, onClose }: OverviewProps) {
           'From an enforced range, people can only log in to accounts of your organization. Each range shows for a day whom it would block before it can be enforced.',
         )}
       </p>
-      <AddLine
+      <AddForm
         label={t('IP range')}
         placeholder="203.0.113.0/24"
         add={t('Add range')}

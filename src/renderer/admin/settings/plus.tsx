@@ -1,13 +1,13 @@
 import type { GovernanceOverview } from '../../../shared/cloud/orgs/identity-records.ts'
 import type { OrgSettings } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { type Answer, ConfirmDialog } from '../dialogs.tsx'
+import { type ActionResult, ConfirmDialog } from '../dialogs.tsx'
 import { isEnabled } from './policies.tsx'
 
 interface PlusOffDialogProps {
   overview: GovernanceOverview
   settings: OrgSettings
-  onConfirm: () => Answer
+  onConfirm: () => ActionResult
   onClose: () => void
 }
 

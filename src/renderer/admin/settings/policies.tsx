@@ -11,10 +11,10 @@ import type { OrgPolicy } from '../../../shared/cloud/orgs/identity-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { formatDate } from '../../../shared/i18n/times.ts'
 import { Badge, Button, Select, TextArea, TextInput } from '../../design/index.ts'
-import { useAdmin, useFacet, useLoad } from '../context.ts'
-import { AskDialog, DoneDialog, Field } from '../dialogs.tsx'
+import { useAdmin, useAdminData, useStorePart } from '../context.ts'
+import { DoneDialog, Field, FormDialog } from '../dialogs.tsx'
 import { Table, type TableColumn } from '../Table.tsx'
-import { formatCount, nameOf, optionsOf } from '../words.ts'
+import { formatCount, nameOf, toOptions } from '../words.ts'
 
 export const isEnabled = ({ enabledAt, disabledAt }: OrgPolicy) => enabledAt !== null && disabledAt === null
 const describePolicy = ({ audience, cadence }: OrgPolicy) =>
@@ -22,10 +22,10 @@ const describePolicy = ({ audience, cadence }: OrgPolicy) =>
 
 export function PoliciesDialog({ onClose }: { onClose: () => void }) {
   const { orgId, run } = useAdmin()
-  const governance = useFacet('governance')
+  const governance = useStorePart('governance')
   const [creating, setCreating] = useState(false)
   const [open, setOpen] = useState<string>()
-  const { data: policies } = useLoad(() => governance.policies(orgId), [orgId])
+  const { data: policies } = useAdminData(() => governance.policies(orgId), [orgId])
   const policy = policies?.find(({ id }) => id === open)
   if (creating) return <NewPolicyDialog onClose={() => setCreating(false)} />
   if (policy) {
@@ -117,7 +117,7 @@ export function PoliciesDialog({ onClose }: { onClose: () => void }) {
 
 function NewPolicyDialog({ onClose }: { onClose: () => void }) {
   const { orgId, run } = useAdmin()
-  const governance = useFacet('governance')
+  const governance = useStorePart('governance')
   const [typed, setTitle] = useState('')
   const [text, setText] = useState('')
   const [audience, setAudience] = useState<PolicyAudience>('everyone')
@@ -125,7 +125,7 @@ function NewPolicyDialog({ onClose }: { onClose: () => void }) {
   const title = typed.trim()
   const long = text.length > POLICY_TEXT_MAX
   return (
-    <AskDialog
+    <FormDialog
       title={t('New policy')}
       size="large"
       confirm={t('Create policy')}
@@ -159,7 +159,7 @@ function NewPolicyDialog({ onClose }: { onClose: () => void }) {
             label={t('Audience')}
             variant="outlined"
             value={audience}
-            options={optionsOf(POLICY_AUDIENCE_LABEL)}
+            options={toOptions(POLICY_AUDIENCE_LABEL)}
             onChange={setAudience}
           />
         </Field>
@@ -168,7 +168,7 @@ function NewPolicyDialog({ onClose }: { onClose: () => void }) {
             label={t('Ask to agree')}
             variant="outlined"
             value={cadence}
-            options={optionsOf(POLICY_CADENCE_LABEL)}
+            options={toOptions(POLICY_CADENCE_LABEL)}
             onChange={setCadence}
           />
         </Field>
@@ -178,6 +178,6 @@ function NewPolicyDialog({ onClose }: { onClose: () => void }) {
           "A policy can't be edited once it's created. To change one, disable it and create a new one: everyone agrees again.",
         )}
       </p>
-    </AskDialog>
+    </FormDialog>
   )
 }

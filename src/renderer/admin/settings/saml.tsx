@@ -23,9 +23,9 @@ import {
   TextArea,
   TextInput,
 } from '../../design/index.ts'
-import { showError, useAdmin, useFacet, useLoad } from '../context.ts'
-import { AskDialog, ConfirmDialog, CopyRow, DoneDialog, Field } from '../dialogs.tsx'
-import { optionsOf } from '../words.ts'
+import { showError, useAdmin, useAdminData, useStorePart } from '../context.ts'
+import { ConfirmDialog, CopyRow, DoneDialog, Field, FormDialog } from '../dialogs.tsx'
+import { toOptions } from '../words.ts'
 import { IdpScimDialog } from './scim.tsx'
 
 export const idpName = ({ name, provider }: IdpConfig): string => name || t(IDP_PROVIDER_LABEL[provider])
@@ -36,7 +36,7 @@ export const idpName = ({ name, provider }: IdpConfig): string => name || t(IDP_
  */
 function useIdpCalls(several: boolean) {
   const { store, orgId } = useAdmin()
-  const identity = useFacet('identity')
+  const identity = useStorePart('identity')
   const governance = several ? store.governance : undefined
   return {
     list: async (): Promise<IdpConfig[]> => {
@@ -55,14 +55,14 @@ function useIdpCalls(several: boolean) {
 
 export function SamlDialog({ several, onClose }: { several: boolean; onClose: () => void }) {
   const { orgId, run, changed, onTestSso } = useAdmin()
-  const identity = useFacet('identity')
+  const identity = useStorePart('identity')
   const providers = useIdpCalls(several)
   const [editing, setEditing] = useState<{ tenantId: string | null }>()
   const [scim, setScim] = useState<string>()
   const [removing, setRemoving] = useState<IdpConfig>()
   const [testing, setTesting] = useState<string>()
-  const { data: idps } = useLoad(providers.list, [orgId, several])
-  const { data: overview } = useLoad(() => identity.overview(orgId), [orgId])
+  const { data: idps } = useAdminData(providers.list, [orgId, several])
+  const { data: overview } = useAdminData(() => identity.overview(orgId), [orgId])
   if (!idps || !overview) return null
 
   const test = async ({ tenantId }: IdpConfig) => {
@@ -251,7 +251,7 @@ function IdpEditDialog({ idp, domains, several, onClose }: IdpEditDialogProps) {
   )
   const filled = Object.values(connection()).every((value) => value?.trim() !== '')
   return (
-    <AskDialog
+    <FormDialog
       title={saved ? t('Edit identity provider') : t('Add identity provider')}
       confirm={t('Save')}
       ok={mode === 'keep' || filled}
@@ -265,7 +265,7 @@ function IdpEditDialog({ idp, domains, several, onClose }: IdpEditDialogProps) {
             variant="outlined"
             disabled={mode === 'keep'}
             value={provider}
-            options={optionsOf(IDP_PROVIDER_LABEL)}
+            options={toOptions(IDP_PROVIDER_LABEL)}
             onChange={setProvider}
           />
         </Field>
@@ -306,7 +306,7 @@ function IdpEditDialog({ idp, domains, several, onClose }: IdpEditDialogProps) {
             label={t('What must be signed')}
             variant="outlined"
             value={signing}
-            options={optionsOf(SIGNING)}
+            options={toOptions(SIGNING)}
             onChange={setSigning}
           />
         </Field>
@@ -326,6 +326,6 @@ function IdpEditDialog({ idp, domains, several, onClose }: IdpEditDialogProps) {
           ))}
         </Field>
       )}
-    </AskDialog>
+    </FormDialog>
   )
 }

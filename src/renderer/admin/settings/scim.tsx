@@ -8,15 +8,15 @@ import type {
 import { t } from '../../../shared/i18n/index.ts'
 import { daysAgo, formatDate } from '../../../shared/i18n/times.ts'
 import { Banner, Button, CodeBlock } from '../../design/index.ts'
-import { type Done, useAdmin, useFacet, useLoad } from '../context.ts'
-import { ConfirmDialog, CopyRow, DoneDialog, Field, WriteButton } from '../dialogs.tsx'
+import { type ChangeResult, useAdmin, useAdminData, useStorePart } from '../context.ts'
+import { BusyButton, ConfirmDialog, CopyRow, DoneDialog, Field } from '../dialogs.tsx'
 import { nameOf } from '../words.ts'
 import { idpName } from './saml.tsx'
 
 export function ScimDialog({ onClose }: { onClose: () => void }) {
   const { orgId } = useAdmin()
-  const identity = useFacet('identity')
-  const { data } = useLoad(() => identity.overview(orgId), [orgId])
+  const identity = useStorePart('identity')
+  const { data } = useAdminData(() => identity.overview(orgId), [orgId])
   if (!data) return null
   const { scim, idp } = data
   return (
@@ -38,7 +38,7 @@ export function ScimDialog({ onClose }: { onClose: () => void }) {
 
 export function IdpScimDialog({ idp, onClose }: { idp: IdpConfig; onClose: () => void }) {
   const { orgId } = useAdmin()
-  const governance = useFacet('governance')
+  const governance = useStorePart('governance')
   const { tenantId, scim } = idp
   return (
     <Provisioning
@@ -75,7 +75,7 @@ function Provisioning(props: ProvisioningProps) {
   const { run } = useAdmin()
   const [created, setCreated] = useState<GeneratedScimToken | null>(null)
   const [confirm, setConfirm] = useState<'regenerate' | 'revoke' | null>(null)
-  const make = async (): Promise<Done<GeneratedScimToken>> => {
+  const make = async (): Promise<ChangeResult<GeneratedScimToken>> => {
     const done = await run(generate, t('API token generated'))
     if (done) setCreated(done.value)
     return done
@@ -123,7 +123,7 @@ function Provisioning(props: ProvisioningProps) {
             </Button>
           </>
         ) : (
-          <WriteButton onClick={make}>{t('Generate API token')}</WriteButton>
+          <BusyButton onClick={make}>{t('Generate API token')}</BusyButton>
         ))
       }
     >

@@ -9,17 +9,17 @@ import { findChangedFields } from '../../../shared/form-changes.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { Button, Select, Switch } from '../../design/index.ts'
 import { useAdmin } from '../context.ts'
-import { AskDialog, Field } from '../dialogs.tsx'
-import { changeSharing } from '../places/workspace.ts'
+import { Field, FormDialog } from '../dialogs.tsx'
+import { changeSharingRules } from '../places/workspace.ts'
 import { formatHours } from '../words.ts'
-import { DurationField, hoursOf, splitHours, type Unit } from './duration.tsx'
+import { DurationField, toDuration, toHours, type Unit } from './duration.tsx'
 import { Row } from './Row.tsx'
 
 type LinkRules = Pick<OrgSettings, 'publicLinks' | 'passwordRequired' | 'linkExpiryMaxHours'>
 const UNITS: readonly Unit[] = ['hours', 'days']
 const WEEK_HOURS = 168
 
-export function workspaceSummary(sharing: WorkspaceSharing | null | undefined): string {
+export function describeSharing(sharing: WorkspaceSharing | null | undefined): string {
   const { publicLinks, passwordRequired, linkExpiryMaxHours: hours } = sharing ?? {}
   const parts = [
     publicLinks !== undefined && (publicLinks ? t('Public links on') : t('Public links off')),
@@ -37,8 +37,8 @@ export function workspaceSummary(sharing: WorkspaceSharing | null | undefined): 
 export const hasLinkRules = ({ sharing }: OrgWorkspace): boolean =>
   Object.keys(sharing ?? {}).some((key) => key !== 'fileExporting')
 
-const validExpiryHours = (duration: ReturnType<typeof splitHours>): number | null => {
-  const hours = hoursOf(duration)
+const validExpiryHours = (duration: ReturnType<typeof toDuration>): number | null => {
+  const hours = toHours(duration)
   return Number.isNaN(hours) || !isValidLinkHours(hours) ? null : hours
 }
 const ExpiryError = () => (
@@ -59,7 +59,7 @@ export function PublicSharingDialog({ settings, workspaces, onClose }: PublicSha
   const [publicLinks, setPublic] = useState(settings.publicLinks)
   const [passwordRequired, setPassword] = useState(settings.passwordRequired)
   const [expires, setExpires] = useState(settings.linkExpiryMaxHours !== null)
-  const [duration, setDuration] = useState(() => splitHours(settings.linkExpiryMaxHours ?? WEEK_HOURS, UNITS))
+  const [duration, setDuration] = useState(() => toDuration(settings.linkExpiryMaxHours ?? WEEK_HOURS, UNITS))
   const [adding, setAdding] = useState(false)
   const [custom, setCustom] = useState<string>()
   const workspace = workspaces.find(({ id }) => id === custom)
@@ -87,7 +87,7 @@ export function PublicSharingDialog({ settings, workspaces, onClose }: PublicSha
     Object.keys(patch).length > 0 &&
     run(() => store.admin.updateSettings(orgId, patch), t('Public sharing saved'))
   return (
-    <AskDialog title={t('Public sharing')} confirm={t('Save')} ok={valid} onConfirm={save} onClose={onClose}>
+    <FormDialog title={t('Public sharing')} confirm={t('Save')} ok={valid} onConfirm={save} onClose={onClose}>
       <Row
         label={t('Public link sharing')}
         description={t('Files can be opened by anybody who has their link.')}
@@ -123,13 +123,13 @@ export function PublicSharingDialog({ settings, workspaces, onClose }: PublicSha
             <Row
               key={id}
               label={name}
-              description={workspaceSummary(sharing)}
+              description={describeSharing(sharing)}
               onChange={() => setCustom(id)}
             />
           ))}
         </section>
       )}
-    </AskDialog>
+    </FormDialog>
   )
 }
 
@@ -143,7 +143,7 @@ function AddWorkspaceDialog({ workspaces, onPick, onClose }: AddWorkspaceDialogP
   const [id, setId] = useState(workspaces[0]?.id ?? '')
   const workspace = workspaces.find((one) => one.id === id)
   return (
-    <AskDialog
+    <FormDialog
       title={t('Add workspace')}
       size="small"
       confirm={t('Next')}
@@ -160,7 +160,7 @@ function AddWorkspaceDialog({ workspaces, onPick, onClose }: AddWorkspaceDialogP
           onChange={setId}
         />
       </Field>
-    </AskDialog>
+    </FormDialog>
   )
 }
 
@@ -182,7 +182,7 @@ export function WorkspaceSharingDialog({ workspace, org, onClose }: WorkspaceSha
   const [passwords, setPasswords] = useState(toOrgOnOff(own.passwordRequired))
   const [expiry, setExpiry] = useState(toOrgOnOff(ownHours === undefined ? undefined : ownHours !== null))
   const [duration, setDuration] = useState(() =>
-    splitHours(ownHours ?? org.linkExpiryMaxHours ?? WEEK_HOURS, UNITS),
+    toDuration(ownHours ?? org.linkExpiryMaxHours ?? WEEK_HOURS, UNITS),
   )
   const hours = validExpiryHours(duration)
   const valid = expiry !== 'on' || hours !== null
@@ -191,7 +191,8 @@ export function WorkspaceSharingDialog({ workspace, org, onClose }: WorkspaceSha
     passwordRequired: passwords === 'org' ? undefined : passwords === 'on',
     linkExpiryMaxHours: expiry === 'org' ? undefined : expiry === 'on' ? hours : null,
   })
-  const save = () => admin.run(() => changeSharing(admin, workspace, changed), t('Custom settings saved'))
+  const save = () =>
+    admin.run(() => changeSharingRules(admin, workspace, changed), t('Custom settings saved'))
   const choice = (
     label: string,
     value: OrgOnOff,
@@ -216,7 +217,7 @@ export function WorkspaceSharingDialog({ workspace, org, onClose }: WorkspaceSha
   const required: [string, string] = [t('Required'), t('Not required')]
   const hasExpiry = org.linkExpiryMaxHours !== null
   return (
-    <AskDialog
+    <FormDialog
       title={t('Custom settings for {name}', { name: workspace.name })}
       confirm={t('Save')}
       ok={valid}
@@ -236,6 +237,6 @@ export function WorkspaceSharingDialog({ workspace, org, onClose }: WorkspaceSha
         />
       )}
       {!valid && <ExpiryError />}
-    </AskDialog>
+    </FormDialog>
   )
 }

@@ -5,9 +5,9 @@ import type { IdpConfig } from '../../../shared/cloud/orgs/identity-records.ts'
 import type { OrgSettings } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { RadioGroup } from '../../design/index.ts'
-import { type Answer, AskDialog } from '../dialogs.tsx'
-import { AUTH_METHOD_LABEL, formatHours, optionsOf } from '../words.ts'
-import { DurationField, hoursOf, splitHours, type Unit } from './duration.tsx'
+import { type ActionResult, FormDialog } from '../dialogs.tsx'
+import { AUTH_METHOD_LABEL, formatHours, toOptions } from '../words.ts'
+import { DurationField, toDuration, toHours, type Unit } from './duration.tsx'
 
 type Method = OrgSettings['authMethod']
 
@@ -16,7 +16,7 @@ interface AuthenticationDialogProps {
   idp: IdpConfig | null
   /** Whether the service offers to log in with Google. */
   google: boolean
-  onSave: (method: Method) => Answer
+  onSave: (method: Method) => ActionResult
   onClose: () => void
 }
 
@@ -24,13 +24,13 @@ export function AuthenticationDialog({ value, idp, google, onSave, onClose }: Au
   const [method, setMethod] = useState(value)
   // an identity provider can't be required before a test has succeeded: otherwise nobody might be able to log in
   const untested = !idp?.testedAt && value !== 'saml'
-  const options = optionsOf(AUTH_METHOD_LABEL).map((option) => ({
+  const options = toOptions(AUTH_METHOD_LABEL).map((option) => ({
     ...option,
     ...(option.value === 'any' && { label: t('{label} (default)', { label: option.label }) }),
     disabled: (option.value === 'saml' && untested) || (option.value === 'google' && !google),
   }))
   return (
-    <AskDialog
+    <FormDialog
       title={t('Authentication')}
       confirm={t('Done')}
       onConfirm={() => onSave(method)}
@@ -57,14 +57,14 @@ export function AuthenticationDialog({ value, idp, google, onSave, onClose }: Au
           "Guests can always log in with Google SSO or email and password. A change applies at each member's next login.",
         )}
       </p>
-    </AskDialog>
+    </FormDialog>
   )
 }
 
 interface IdleTimeoutDialogProps {
   value: number | null
   governancePlus?: boolean
-  onSave: (hours: number | null) => Answer
+  onSave: (hours: number | null) => ActionResult
   onClose: () => void
 }
 
@@ -79,12 +79,12 @@ export function IdleTimeoutDialog({
 }: IdleTimeoutDialogProps) {
   const units: readonly Unit[] = governancePlus ? ['minutes', 'hours', 'days'] : ['hours', 'days']
   const [custom, setCustom] = useState(value !== null)
-  const [duration, setDuration] = useState(() => splitHours(value ?? DEFAULT_CUSTOM_HOURS, units))
-  const hours = hoursOf(duration)
+  const [duration, setDuration] = useState(() => toDuration(value ?? DEFAULT_CUSTOM_HOURS, units))
+  const hours = toHours(duration)
   const valid = !custom || isValidIdleHours(hours, governancePlus)
   const next = custom ? hours : null
   return (
-    <AskDialog
+    <FormDialog
       title={t('Session timeout')}
       confirm={t('Save')}
       ok={valid}
@@ -125,6 +125,6 @@ export function IdleTimeoutDialog({
         <p className="admin-note">{t('With Zezarizeri+, the timeout can be as short as 15 minutes.')}</p>
       )}
       <p className="admin-note">{t('Saving resets inactivity for everyone in your organization.')}</p>
-    </AskDialog>
+    </FormDialog>
   )
 }

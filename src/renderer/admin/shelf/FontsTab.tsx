@@ -3,11 +3,17 @@ import type { FontScope } from '../../../shared/fonts/face.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { daysAgo } from '../../../shared/i18n/times.ts'
 import { Button, Checkbox, SegmentedControl, showToast } from '../../design/index.ts'
-import { showError, useAdmin, useLoad } from '../context.ts'
-import { AskDialog, ConfirmDialog } from '../dialogs.tsx'
-import { type FontFamily, familiesOf, type PickedFonts, type SharedFonts, uploadOutcome } from '../fonts.ts'
-import { byNumber, byText, RowMenu, Table, type TableColumn } from '../Table.tsx'
-import { useNames } from './names.ts'
+import { showError, useAdmin, useAdminData } from '../context.ts'
+import { ConfirmDialog, FormDialog } from '../dialogs.tsx'
+import {
+  type FontFamily,
+  groupByFamily,
+  type PickedFonts,
+  type SharedFonts,
+  uploadMessage,
+} from '../fonts.ts'
+import { compareByNumber, compareByText, RowMenu, Table, type TableColumn } from '../Table.tsx'
+import { useOrganisationNames } from './names.ts'
 
 export function FontsTab() {
   const { fonts } = useAdmin()
@@ -19,12 +25,12 @@ const latestUpload = ({ faces }: FontFamily) => Math.max(...faces.map(({ uploade
 
 function Fonts({ fonts }: { fonts: SharedFonts }) {
   const { orgId, run, now } = useAdmin()
-  const { orgName } = useNames()
+  const { orgName } = useOrganisationNames()
   const [picked, setPicked] = useState<PickedFonts>()
   const [removing, setRemoving] = useState<FontFamily>()
   const scope: FontScope = { type: 'org', orgId }
-  const { data } = useLoad(() => fonts.sharedList({ scope }), [orgId, fonts])
-  const families = familiesOf(data?.faces ?? [])
+  const { data } = useAdminData(() => fonts.sharedList({ scope }), [orgId, fonts])
+  const families = groupByFamily(data?.faces ?? [])
   const pick = async () => {
     try {
       const answer = await fonts.sharedPick({ scope })
@@ -39,24 +45,24 @@ function Fonts({ fonts }: { fonts: SharedFonts }) {
       id: 'family',
       label: t('Font'),
       width: 'minmax(200px, 2fr)',
-      compare: byText(({ name }) => name),
+      compare: compareByText(({ name }) => name),
       render: ({ name }) => name,
     },
     {
       id: 'styles',
       label: t('Styles'),
       width: 'minmax(200px, 2fr)',
-      compare: byNumber(({ faces }) => faces.length),
+      compare: compareByNumber(({ faces }) => faces.length),
       render: ({ faces }) => (
         <span className="admin-quiet">{faces.map(({ style }) => style).join(', ')}</span>
       ),
     },
-    { id: 'by', label: t('Uploaded by'), compare: byText(uploader), render: uploader },
+    { id: 'by', label: t('Uploaded by'), compare: compareByText(uploader), render: uploader },
     {
       id: 'added',
       label: t('Date added'),
       width: 120,
-      compare: byNumber(latestUpload),
+      compare: compareByNumber(latestUpload),
       render: (family) => <span className="admin-quiet">{daysAgo(latestUpload(family), now())}</span>,
     },
     {
@@ -145,11 +151,11 @@ function FontUpload({ fonts, scope, orgName, picked, onClose }: FontUploadProps)
   const upload = async () => {
     const tokens = candidates.map(({ token }) => token)
     const done = await run(() => fonts.sharedUpload({ scope, tokens, choices, licenceConfirmed: true }))
-    if (done) showToast(uploadOutcome(done.value))
+    if (done) showToast(uploadMessage(done.value))
     return done
   }
   return (
-    <AskDialog
+    <FormDialog
       title={t('Upload fonts to {org}', { org: orgName })}
       confirm={t('Upload')}
       ok={licensed && candidates.length > 0}
@@ -189,6 +195,6 @@ function FontUpload({ fonts, scope, orgName, picked, onClose }: FontUploadProps)
         checked={licensed}
         onChange={setLicensed}
       />
-    </AskDialog>
+    </FormDialog>
   )
 }

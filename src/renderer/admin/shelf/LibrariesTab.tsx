@@ -3,17 +3,17 @@ import type { LibrarySummary } from '../../../shared/cloud/orgs/shelf-records.ts
 import { t } from '../../../shared/i18n/index.ts'
 import { daysAgo } from '../../../shared/i18n/times.ts'
 import { Badge, Checkbox, Icon, SearchField, tooltipProps } from '../../design/index.ts'
-import { useAdmin, useFacet, useLoad } from '../context.ts'
-import { byNumber, byText, Table, type TableColumn } from '../Table.tsx'
+import { useAdmin, useAdminData, useStorePart } from '../context.ts'
+import { compareByNumber, compareByText, Table, type TableColumn } from '../Table.tsx'
 import { FILE_TYPE_LABEL, formatCount } from '../words.ts'
 import { ManageLibraryDialog } from './ManageLibraryDialog.tsx'
-import { type Names, useNames } from './names.ts'
+import { type OrganisationNames, useOrganisationNames } from './names.ts'
 
 interface ApprovedMarkProps {
   library: LibrarySummary
   /** Set if the list is shown to an admin who manages only this workspace. */
   workspaceId?: string
-  names: Names
+  names: OrganisationNames
 }
 
 function ApprovedMark({ library, workspaceId, names }: ApprovedMarkProps) {
@@ -38,19 +38,19 @@ function ApprovedMark({ library, workspaceId, names }: ApprovedMarkProps) {
 
 export function LibrariesTab() {
   const { orgId, workspace, now } = useAdmin()
-  const libraries = useFacet('orgLibraries')
+  const libraries = useStorePart('orgLibraries')
   const [text, setText] = useState('')
   const [approved, setApproved] = useState(false)
   const [open, setOpen] = useState<string>()
-  const names = useNames()
+  const names = useOrganisationNames()
   const query = { text, approved, workspaceId: workspace?.id }
-  const { data } = useLoad(() => libraries.list(orgId, query), [orgId, text, approved, workspace?.id])
+  const { data } = useAdminData(() => libraries.list(orgId, query), [orgId, text, approved, workspace?.id])
   const columns: TableColumn<LibrarySummary>[] = [
     {
       id: 'name',
       label: t('Name'),
       width: 'minmax(200px, 2fr)',
-      compare: byText(({ name }) => name),
+      compare: compareByText(({ name }) => name),
       render: (library) => (
         <span className="admin-name">
           {library.name} <ApprovedMark library={library} workspaceId={workspace?.id} names={names} />
@@ -60,14 +60,14 @@ export function LibrariesTab() {
     {
       id: 'team',
       label: t('Team'),
-      compare: byText(({ teamName }) => teamName),
+      compare: compareByText(({ teamName }) => teamName),
       render: ({ teamName }) => <span className="admin-quiet">{teamName}</span>,
     },
     {
       id: 'scope',
       label: t('Published to'),
       width: 120,
-      compare: byText(({ scope }) => scope),
+      compare: compareByText(({ scope }) => scope),
       render: ({ scope }) => (scope === 'org' ? t('Organization') : t('Its team')),
     },
     {
@@ -86,14 +86,14 @@ export function LibrariesTab() {
       id: 'inserts',
       label: t('Inserts last week'),
       width: 120,
-      compare: byNumber(({ insertsLastWeek }) => insertsLastWeek),
+      compare: compareByNumber(({ insertsLastWeek }) => insertsLastWeek),
       render: ({ insertsLastWeek }) => formatCount(insertsLastWeek),
     },
     {
       id: 'published',
       label: t('Published'),
       width: 110,
-      compare: byNumber(({ lastPublishedAt }) => lastPublishedAt),
+      compare: compareByNumber(({ lastPublishedAt }) => lastPublishedAt),
       render: ({ lastPublishedAt }) => <span className="admin-quiet">{daysAgo(lastPublishedAt, now())}</span>,
     },
   ]

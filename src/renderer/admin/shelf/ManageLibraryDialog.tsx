@@ -7,22 +7,22 @@ import type {
 } from '../../../shared/cloud/orgs/shelf-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { Select, Switch } from '../../design/index.ts'
-import { useAdmin, useFacet, useLoad } from '../context.ts'
+import { useAdmin, useAdminData, useStorePart } from '../context.ts'
 import { ConfirmDialog, DoneDialog, Field } from '../dialogs.tsx'
 import { FILE_TYPE_LABEL, formatCount } from '../words.ts'
-import type { Names } from './names.ts'
+import type { OrganisationNames } from './names.ts'
 
 interface ManageLibraryDialogProps {
   libraryKey: string
-  names: Names
+  names: OrganisationNames
   onClose: () => void
 }
 
 /** Changes a library's settings for the whole organisation or for one workspace. Every change is saved immediately. */
 export function ManageLibraryDialog({ libraryKey, names, onClose }: ManageLibraryDialogProps) {
   const { orgId, run, workspace } = useAdmin()
-  const libraries = useFacet('orgLibraries')
-  const { data: library } = useLoad(() => libraries.get(orgId, libraryKey), [orgId, libraryKey])
+  const libraries = useStorePart('orgLibraries')
+  const { data: library } = useAdminData(() => libraries.get(orgId, libraryKey), [orgId, libraryKey])
   const first = workspace ? `workspace:${workspace.id}` : `org:${orgId}`
   const [place, setPlace] = useState(first)
   const [asked, setAsked] = useState<LibraryEditorType>()

@@ -3,12 +3,12 @@ import type { ExtensionKind, PluginRequest, PrivatePlugin } from '../../../share
 import { t } from '../../../shared/i18n/index.ts'
 import { daysAgo } from '../../../shared/i18n/times.ts'
 import { Badge, Button, SegmentedControl } from '../../design/index.ts'
-import { useAdmin, useFacet, useLoad } from '../context.ts'
+import { useAdmin, useAdminData, useStorePart } from '../context.ts'
 import { ConfirmDialog } from '../dialogs.tsx'
-import { byNumber, byText, RowMenu, Table, type TableColumn } from '../Table.tsx'
+import { compareByNumber, compareByText, RowMenu, Table, type TableColumn } from '../Table.tsx'
 import { nameOf } from '../words.ts'
 import { type GroupedApproval, groupApprovals } from './approvals.ts'
-import { useNames } from './names.ts'
+import { useOrganisationNames } from './names.ts'
 import { AddPluginDialog, ReviewDialog } from './plugin-dialogs.tsx'
 
 function StateBadge({ state }: Pick<PluginRequest, 'state'>) {
@@ -19,13 +19,13 @@ function StateBadge({ state }: Pick<PluginRequest, 'state'>) {
 
 export function PluginsTab() {
   const { orgId, run, now, workspace, onTryPlugin } = useAdmin()
-  const extensions = useFacet('plugins')
+  const extensions = useStorePart('plugins')
   const [kind, setKind] = useState<ExtensionKind>('plugin')
   const [adding, setAdding] = useState(false)
   const [reviewed, setReviewed] = useState<string>()
   const [leaving, setLeaving] = useState<PrivatePlugin>()
-  const names = useNames()
-  const { data } = useLoad(() => extensions.admin(orgId, kind), [orgId, kind])
+  const names = useOrganisationNames()
+  const { data } = useAdminData(() => extensions.admin(orgId, kind), [orgId, kind])
   const inView = ({ org, workspaceIds }: GroupedApproval) =>
     !workspace || org || workspaceIds.includes(workspace.id)
   const approved = groupApprovals(data?.approved ?? []).filter(inView)
@@ -51,7 +51,7 @@ export function PluginsTab() {
       id: 'name',
       label: t('Name'),
       width: 'minmax(200px, 2fr)',
-      compare: byText(({ name }) => name),
+      compare: compareByText(({ name }) => name),
       render: ({ name, pluginId }) => (
         <span className="admin-lines">
           <b>{name}</b>
@@ -64,7 +64,7 @@ export function PluginsTab() {
       id: 'added',
       label: t('Added'),
       width: 120,
-      compare: byNumber(({ addedAt }) => addedAt),
+      compare: compareByNumber(({ addedAt }) => addedAt),
       render: ({ addedAt }) => <span className="admin-quiet">{daysAgo(addedAt, now())}</span>,
     },
     {
@@ -88,13 +88,13 @@ export function PluginsTab() {
       id: 'name',
       label: t('Name'),
       width: 'minmax(160px, 1.4fr)',
-      compare: byText(({ name }) => name),
+      compare: compareByText(({ name }) => name),
       render: ({ name }) => name,
     },
     {
       id: 'by',
       label: t('Requested by'),
-      compare: byText(({ requestedBy }) => nameOf(requestedBy)),
+      compare: compareByText(({ requestedBy }) => nameOf(requestedBy)),
       render: ({ requestedBy }) => nameOf(requestedBy),
     },
     {
@@ -111,14 +111,14 @@ export function PluginsTab() {
       id: 'at',
       label: t('Requested'),
       width: 110,
-      compare: byNumber(({ createdAt }) => createdAt),
+      compare: compareByNumber(({ createdAt }) => createdAt),
       render: ({ createdAt }) => <span className="admin-quiet">{daysAgo(createdAt, now())}</span>,
     },
     {
       id: 'state',
       label: t('Status'),
       width: 90,
-      compare: byText(({ state }) => state),
+      compare: compareByText(({ state }) => state),
       render: ({ state }) => <StateBadge state={state} />,
     },
   ]
@@ -127,7 +127,7 @@ export function PluginsTab() {
       id: 'name',
       label: t('Name'),
       width: 'minmax(200px, 2fr)',
-      compare: byText(({ name }) => name),
+      compare: compareByText(({ name }) => name),
       render: ({ name, description }) => (
         <span className="admin-lines" title={description}>
           <b>{name}</b>
@@ -140,7 +140,7 @@ export function PluginsTab() {
       id: 'updated',
       label: t('Updated'),
       width: 120,
-      compare: byNumber(({ updatedAt }) => updatedAt),
+      compare: compareByNumber(({ updatedAt }) => updatedAt),
       render: ({ updatedAt }) => <span className="admin-quiet">{daysAgo(updatedAt, now())}</span>,
     },
     {

@@ -36,7 +36,7 @@ export interface ScopeChoice {
 }
 export const EVERYONE: ScopeChoice = { org: true, ids: [] }
 
-export function scopeOf({ org, ids }: ScopeChoice, workspaceId?: string): ApprovalScope {
+export function toApprovalScope({ org, ids }: ScopeChoice, workspaceId?: string): ApprovalScope {
   if (workspaceId) return { type: 'workspace', ids: [workspaceId] }
   return org ? { type: 'org' } : { type: 'workspace', ids: [...ids] }
 }

@@ -1,7 +1,7 @@
 import { t } from '../../../shared/i18n/index.ts'
-import { useAdmin, useLoad } from '../context.ts'
+import { useAdmin, useAdminData } from '../context.ts'
 
-export interface Names {
+export interface OrganisationNames {
   orgName: string
   workspaces: readonly { id: string; name: string }[]
   /** Returns the name of a workspace, or its id if the name is unknown. */
@@ -9,10 +9,10 @@ export interface Names {
 }
 
 /** Loads the names of the organisation and of the workspaces that the user can see. */
-export function useNames(): Names {
+export function useOrganisationNames(): OrganisationNames {
   const { store, orgId, workspace } = useAdmin()
-  const { data: org } = useLoad(async () => store.orgs?.get(orgId), [orgId])
-  const { data: all = [] } = useLoad(
+  const { data: org } = useAdminData(async () => store.orgs?.get(orgId), [orgId])
+  const { data: all = [] } = useAdminData(
     async () => (workspace ? [workspace] : await store.admin.workspaces(orgId).catch(() => [])),
     [orgId, workspace?.id],
   )

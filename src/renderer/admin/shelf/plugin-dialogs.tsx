@@ -3,14 +3,14 @@ import type { ExtensionKind, PluginRequest } from '../../../shared/cloud/orgs/sh
 import { t } from '../../../shared/i18n/index.ts'
 import { formatDate } from '../../../shared/i18n/times.ts'
 import { Checkbox, RadioGroup, TextArea, TextInput } from '../../design/index.ts'
-import { useAdmin, useFacet } from '../context.ts'
-import { AskDialog, CopyRow, DoneDialog, Field, WriteButton } from '../dialogs.tsx'
+import { useAdmin, useStorePart } from '../context.ts'
+import { BusyButton, CopyRow, DoneDialog, Field, FormDialog } from '../dialogs.tsx'
 import { nameOf } from '../words.ts'
-import { EVERYONE, isPluginId, type ScopeChoice, scopeOf } from './approvals.ts'
-import type { Names } from './names.ts'
+import { EVERYONE, isPluginId, type ScopeChoice, toApprovalScope } from './approvals.ts'
+import type { OrganisationNames } from './names.ts'
 
 interface ScopePickerProps {
-  names: Names
+  names: OrganisationNames
   value: ScopeChoice
   onChange: (value: ScopeChoice) => void
 }
@@ -44,13 +44,13 @@ function ScopePicker({ names, value, onChange }: ScopePickerProps) {
 interface AddPluginDialogProps {
   kind: ExtensionKind
   workspaceId?: string
-  names: Names
+  names: OrganisationNames
   onClose: () => void
 }
 
 export function AddPluginDialog({ kind, workspaceId, names, onClose }: AddPluginDialogProps) {
   const { orgId, run } = useAdmin()
-  const plugins = useFacet('plugins')
+  const plugins = useStorePart('plugins')
   const [typedId, setId] = useState('')
   const [typedName, setName] = useState('')
   const [choice, setChoice] = useState(EVERYONE)
@@ -59,10 +59,10 @@ export function AddPluginDialog({ kind, workspaceId, names, onClose }: AddPlugin
   const name = typedName.trim()
   const place = workspaceId ? names.wsName(workspaceId) : names.orgName
   const placed = Boolean(workspaceId) || choice.org || choice.ids.length > 0
-  const approval = { pluginId, kind, name, scope: scopeOf(choice, workspaceId) }
+  const approval = { pluginId, kind, name, scope: toApprovalScope(choice, workspaceId) }
   const idLabel = plugin ? t('Plugin ID') : t('Widget ID')
   return (
-    <AskDialog
+    <FormDialog
       title={plugin ? t('Add plugin') : t('Add widget')}
       confirm={t('Add')}
       ok={isPluginId(pluginId) && name !== '' && placed}
@@ -102,13 +102,13 @@ export function AddPluginDialog({ kind, workspaceId, names, onClose }: AddPlugin
       {!workspaceId && names.workspaces.length > 0 && (
         <ScopePicker names={names} value={choice} onChange={setChoice} />
       )}
-    </AskDialog>
+    </FormDialog>
   )
 }
 
 interface ReviewDialogProps {
   request: PluginRequest
-  names: Names
+  names: OrganisationNames
   onClose: () => void
 }
 
@@ -143,7 +143,7 @@ function RequestedAccess({ request }: { request: PluginRequest }) {
 
 export function ReviewDialog({ request, names, onClose }: ReviewDialogProps) {
   const { orgId, run, workspace } = useAdmin()
-  const plugins = useFacet('plugins')
+  const plugins = useStorePart('plugins')
   const asked = names.workspaces.find(({ id }) => id === request.workspaceId)?.id
   const [choice, setChoice] = useState<ScopeChoice>(asked ? { org: false, ids: [asked] } : EVERYONE)
   const [reason, setReason] = useState('')
@@ -171,7 +171,7 @@ export function ReviewDialog({ request, names, onClose }: ReviewDialogProps) {
         />
       </DoneDialog>
     )
-  const scope = scopeOf(choice, workspace?.id)
+  const scope = toApprovalScope(choice, workspace?.id)
   const approve = () => {
     const ids = scope.type === 'workspace' && { workspaceIds: scope.ids }
     const answer = { approve: true, ...ids }
@@ -183,13 +183,13 @@ export function ReviewDialog({ request, names, onClose }: ReviewDialogProps) {
     if (done) onClose()
   }
   return (
-    <AskDialog
+    <FormDialog
       title={name}
       confirm={t('Approve')}
       ok={scope.type === 'org' || scope.ids.length > 0}
       onConfirm={approve}
       onClose={onClose}
-      more={<WriteButton onClick={decline}>{t('Decline')}</WriteButton>}
+      more={<BusyButton onClick={decline}>{t('Decline')}</BusyButton>}
     >
       {facts}
       {!workspace && names.workspaces.length > 0 && (
@@ -198,6 +198,6 @@ export function ReviewDialog({ request, names, onClose }: ReviewDialogProps) {
       <Field title={t('Reason, if you decline')}>
         <TextArea label={t('Reason, if you decline')} minRows={2} value={reason} onChange={setReason} />
       </Field>
-    </AskDialog>
+    </FormDialog>
   )
 }

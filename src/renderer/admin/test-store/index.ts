@@ -6,7 +6,7 @@ import { DAY, type OrgContext, type OrgState, updateMemberCounts } from '../../.
 import { markIdpTested } from '../../../shared/cloud/orgs/idp.ts'
 import { type OrganisationStore, organisationRules } from '../../../shared/cloud/orgs/index.ts'
 import type { PickedFonts, SharedFonts } from '../fonts.ts'
-import { generator, SEED_SETTINGS, seedPeople, seedPlaces, seedRequests, seedTeams } from './people.ts'
+import { createRandom, SEED_SETTINGS, seedPeople, seedRequests, seedTeams, seedWorkspaces } from './people.ts'
 import { seedGovernance, seedIdentity } from './rules.ts'
 import { seedFaces, seedLibraries, seedPlugins } from './shelf.ts'
 
@@ -32,7 +32,7 @@ function seedOrganisation(now: number, people: number, governancePlus: boolean):
     counter: 0,
     people: all,
     teams: seedTeams(now, TEST_ORGANISATION.id, all),
-    ...seedPlaces(now, all),
+    ...seedWorkspaces(now, all),
     ...seedRequests(now, all),
     activity: [],
     unassigned: [],
@@ -133,7 +133,7 @@ export function createTestStore(options: TestStoreOptions = {}) {
     org: state,
     me: 'u1',
     now,
-    random: generator(options.seed ?? 20_260_101),
+    random: createRandom(options.seed ?? 20_260_101),
     origin: 'https://cloud.mirelo.test',
     client: { name: 'Mirelo Desktop', ip: '127.0.0.1' },
   }

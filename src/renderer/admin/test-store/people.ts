@@ -27,7 +27,7 @@ const SEATS: readonly Seat[] = ['full', 'full', 'dev', 'collab', 'full', 'view',
 /**
  * Creates a random number generator with values from 0 to just below 1. The same seed always gives the same numbers.
  */
-export function generator(seed: number): () => number {
+export function createRandom(seed: number): () => number {
   let state = seed >>> 0
   return () => {
     state = (Math.imul(state, 1664525) + 1013904223) >>> 0
@@ -39,7 +39,7 @@ const slug = (name: string) =>
   name.normalize('NFD').replace(/\p{M}/gu, '').replaceAll('ı', 'i').replace(/\W+/g, '.').toLowerCase()
 
 export function seedPeople(now: number, count: number): OrgPerson[] {
-  const random = generator(7)
+  const random = createRandom(7)
   return Array.from({ length: count }, (_, at) => {
     const round = Math.floor(at / FIRST_NAMES.length)
     const name = `${FIRST_NAMES[at % FIRST_NAMES.length]} ${LAST_NAMES[(at + round * 7) % LAST_NAMES.length]}`
@@ -66,7 +66,7 @@ export function seedPeople(now: number, count: number): OrgPerson[] {
   })
 }
 
-export const refOf = ({ id, email, name, picture, role }: OrgPerson): PersonRef => ({
+export const toPersonRef = ({ id, email, name, picture, role }: OrgPerson): PersonRef => ({
   id,
   email,
   name,
@@ -75,7 +75,7 @@ export const refOf = ({ id, email, name, picture, role }: OrgPerson): PersonRef 
 })
 
 export function seedTeams(now: number, orgId: string, people: readonly OrgPerson[]): OrgTeam[] {
-  const random = generator(11)
+  const random = createRandom(11)
   const upTo = (from: number, count: number) => from + Math.floor(count * random())
   const team = (
     id: string,
@@ -117,8 +117,8 @@ export function seedTeams(now: number, orgId: string, people: readonly OrgPerson
   ]
 }
 
-export function seedPlaces(now: number, people: readonly OrgPerson[]) {
-  const refs = (...ids: string[]) => people.filter(({ id }) => ids.includes(id)).map(refOf)
+export function seedWorkspaces(now: number, people: readonly OrgPerson[]) {
+  const refs = (...ids: string[]) => people.filter(({ id }) => ids.includes(id)).map(toPersonRef)
   const workspace = (id: string, name: string, admins: PersonRef[], age: number): OrgWorkspace => ({
     id,
     name,

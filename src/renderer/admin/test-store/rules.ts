@@ -3,7 +3,7 @@ import { DOMAIN_TXT_PREFIX } from '../../../shared/cloud/governance.ts'
 import { DAY, type GovernanceState, type IdentityState } from '../../../shared/cloud/orgs/desk.ts'
 import type { DeveloperLogEntry } from '../../../shared/cloud/orgs/identity-records.ts'
 import type { OrgPerson, PersonIdp } from '../../../shared/cloud/orgs/records.ts'
-import { refOf } from './people.ts'
+import { toPersonRef } from './people.ts'
 
 const HOUR = 3_600_000
 const MINUTE = 60_000
@@ -147,7 +147,7 @@ export function seedGovernance(
         acknowledgedCount: 31,
         enabledAt: now - 40 * DAY,
         createdAt: now - 40 * DAY,
-        createdBy: admin ? refOf(admin) : null,
+        createdBy: admin ? toPersonRef(admin) : null,
       },
     ],
     agreed: {},

@@ -6,19 +6,19 @@ import { type KeyboardEvent, useCallback, useEffect, useRef, useState } from 're
 import type { Theme } from '../../../shared/design/tokens.ts'
 import { themeOf } from '../../design/theme.ts'
 import './dev.css'
-import { flash, labelOf, selectorFor, startPicking } from './picking.ts'
+import { labelOf, outlineMatches, selectorFor, startPicking } from './picking.ts'
 import {
-  applyState,
-  change,
-  css,
-  editItem,
-  markdown,
+  applyChanges,
+  changesAsCss,
+  editReportItem,
   type Overrides,
   type ReportItem,
+  reportAsMarkdown,
   setOverrides,
+  updateDevState,
   useDevState,
 } from './state.ts'
-import { baseTokens, brandTokens, readColor, tokenNames } from './tokens.ts'
+import { listTokenNames, parseRgba, readDeclaredTokens, tokensForBrandColor } from './tokens.ts'
 
 /** The CSS properties of an element that are listed in the report. */
 const REPORTED_PROPERTIES = [
@@ -53,7 +53,7 @@ export function DevPanel({ first }: { first?: string }) {
   const panel = useRef<HTMLDivElement>(null)
   const { tokens, report } = useDevState()
   const theme = useRootTheme()
-  useEffect(applyState, [])
+  useEffect(applyChanges, [])
 
   const pick = useCallback(() => {
     setOpen(true)
@@ -143,7 +143,7 @@ function addToReport(element: Element): string {
     at: Date.now(),
   }
   let id = item.id
-  change((state) => {
+  updateDevState((state) => {
     const known = state.report.find((other) => other.selector === selector)
     if (known) id = known.id
     return known ? state : { ...state, report: [item, ...state.report] }
@@ -161,7 +161,7 @@ const TOKEN_GROUPS = [
 ] as const
 
 export function Tokens({ theme, overrides }: { theme: Theme; overrides: Overrides }) {
-  const [names] = useState(tokenNames)
+  const [names] = useState(listTokenNames)
   const [group, setGroup] = useState<(typeof TOKEN_GROUPS)[number]['id']>('brand')
   const [filter, setFilter] = useState('')
   const match = TOKEN_GROUPS.find(({ id }) => id === group)?.match ?? /./
@@ -191,7 +191,7 @@ export function Tokens({ theme, overrides }: { theme: Theme; overrides: Override
           const value = style.getPropertyValue(name).trim()
           return (
             <div key={name} data-changed={name in overrides ? '' : undefined}>
-              {readColor(value) && <i style={{ background: value }} />}
+              {parseRgba(value) && <i style={{ background: value }} />}
               <span title={name}>{name.replace(/^--(ds|vuzir-color)-/, '')}</span>
               <ValueField
                 value={value}
@@ -215,7 +215,7 @@ export function Tokens({ theme, overrides }: { theme: Theme; overrides: Override
 }
 
 export function BrandColor() {
-  const computed = readColor(
+  const computed = parseRgba(
     getComputedStyle(document.documentElement).getPropertyValue('--vuzir-color-bg-brand'),
   )
   const pair = (value: number) => Math.round(value).toString(16).padStart(2, '0')
@@ -223,9 +223,9 @@ export function BrandColor() {
   const set = (text: string) => {
     const value = text.startsWith('#') ? text : `#${text}`
     if (!/^#[0-9a-f]{6}$/i.test(value)) return
-    const base = baseTokens()
+    const base = readDeclaredTokens()
     for (const theme of ['light', 'dark'] as const)
-      setOverrides(theme, (now) => ({ ...now, ...brandTokens(value, theme, base) }))
+      setOverrides(theme, (now) => ({ ...now, ...tokensForBrandColor(value, theme, base) }))
   }
   return (
     <div className="dev-brand">
@@ -283,9 +283,9 @@ interface ReportProps {
 function Report({ items, focus, setFocus }: ReportProps) {
   const [copied, setCopied] = useState(false)
   const shown = items.find(({ id }) => id === focus)?.selector
-  useEffect(() => (shown ? flash(shown) : undefined), [shown])
+  useEffect(() => (shown ? outlineMatches(shown) : undefined), [shown])
   const copy = () =>
-    navigator.clipboard.writeText(markdown(items)).then(
+    navigator.clipboard.writeText(reportAsMarkdown(items)).then(
       () => {
         setCopied(true)
         setTimeout(() => setCopied(false), 1200)
@@ -294,14 +294,15 @@ function Report({ items, focus, setFocus }: ReportProps) {
     )
   const state = useDevState()
   const download = () => {
-    const text = JSON.stringify({ ...state, css: css() }, null, 2)
+    const text = JSON.stringify({ ...state, css: changesAsCss() }, null, 2)
     const address = URL.createObjectURL(new Blob([text], { type: 'application/json' }))
     const name = `mirelo-ui-report-${new Date().toISOString().slice(0, 10)}.json`
     Object.assign(document.createElement('a'), { href: address, download: name }).click()
     setTimeout(() => URL.revokeObjectURL(address), 1000)
   }
   const clear = () => {
-    if (confirm('Clear the whole report and its edits?')) change((state) => ({ ...state, report: [] }))
+    if (confirm('Clear the whole report and its edits?'))
+      updateDevState((state) => ({ ...state, report: [] }))
   }
   const none = items.length === 0
   return (
@@ -323,7 +324,7 @@ function Report({ items, focus, setFocus }: ReportProps) {
               placeholder="What is wrong with it?"
               value={item.note}
               onKeyDown={(event) => event.stopPropagation()}
-              onChange={(event) => editItem(item.id, (now) => ({ ...now, note: event.target.value }))}
+              onChange={(event) => editReportItem(item.id, (now) => ({ ...now, note: event.target.value }))}
             />
             {Object.entries(item.before).map(([name, before]) => (
               <div key={name} data-changed={name in item.edits ? '' : undefined}>
@@ -331,7 +332,7 @@ function Report({ items, focus, setFocus }: ReportProps) {
                 <ValueField
                   value={item.edits[name] ?? before}
                   onCommit={(text) =>
-                    editItem(item.id, (now) => ({ ...now, edits: { ...now.edits, [name]: text } }))
+                    editReportItem(item.id, (now) => ({ ...now, edits: { ...now.edits, [name]: text } }))
                   }
                 />
               </div>

@@ -70,7 +70,7 @@ function placeOutline(box: HTMLElement, element: Element): DOMRect {
 }
 
 /** Outlines all elements that a selector matches. Returns a function that removes the outlines. */
-export function flash(selector: string): () => void {
+export function outlineMatches(selector: string): () => void {
   let elements: Element[] = []
   try {
     elements = [...document.querySelectorAll(selector)]

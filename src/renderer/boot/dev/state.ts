@@ -4,7 +4,7 @@
  */
 import { useSyncExternalStore } from 'react'
 import type { Theme } from '../../../shared/design/tokens.ts'
-import { keep, keepRecord, kept, keptRecord } from '../../kept.ts'
+import { readDeviceObject, readDeviceValue, writeDeviceObject, writeDeviceValue } from '../../kept.ts'
 
 export type Overrides = Readonly<Record<string, string>>
 
@@ -36,21 +36,21 @@ const DEV_STORAGE_KEY = 'mirelo-dev-panel'
 const OLD_KEY = 'mirelo-dev-tokens'
 const THEMES = ['light', 'dark'] as const
 
-export function load(): DevState {
+export function loadDevState(): DevState {
   const state = (tokens: Partial<DevState['tokens']> = {}, report: readonly ReportItem[] = []): DevState => ({
     tokens: { light: tokens.light ?? {}, dark: tokens.dark ?? {} },
     report,
   })
-  if (kept(DEV_STORAGE_KEY)) {
-    const { tokens, report } = keptRecord(DEV_STORAGE_KEY) as Partial<DevState>
+  if (readDeviceValue(DEV_STORAGE_KEY)) {
+    const { tokens, report } = readDeviceObject(DEV_STORAGE_KEY) as Partial<DevState>
     return state(tokens, report)
   }
-  const both = keptRecord(OLD_KEY) as Overrides
-  keep(OLD_KEY, null)
+  const both = readDeviceObject(OLD_KEY) as Overrides
+  writeDeviceValue(OLD_KEY, null)
   return state({ light: both, dark: both })
 }
 
-let current = load()
+let current = loadDevState()
 const listeners = new Set<() => void>()
 
 const formatCssRule = (selector: string, declarations: Overrides, suffix = '') => {
@@ -59,27 +59,27 @@ const formatCssRule = (selector: string, declarations: Overrides, suffix = '') =
 }
 
 /** Returns all changes to tokens and elements as a style sheet. */
-export const css = (state: DevState = current): string =>
+export const changesAsCss = (state: DevState = current): string =>
   [
     ...THEMES.map((theme) => formatCssRule(`[data-theme="${theme}"]`, state.tokens[theme])),
     ...state.report.map(({ selector, edits }) => formatCssRule(selector, edits, ' !important')),
   ].join('')
 
 /** Applies the changes to the page. Their style sheet isn't in a cascade layer, so it overrides all design tokens. */
-export function applyState(): void {
+export function applyChanges(): void {
   let sheet = document.querySelector<HTMLStyleElement>('style[data-dev-panel]')
   if (!sheet) {
     sheet = document.createElement('style')
     sheet.setAttribute('data-dev-panel', '')
     document.head.append(sheet)
   }
-  sheet.textContent = css()
+  sheet.textContent = changesAsCss()
 }
 
-export function change(next: (state: DevState) => DevState): void {
+export function updateDevState(next: (state: DevState) => DevState): void {
   current = next(current)
-  keepRecord(DEV_STORAGE_KEY, current)
-  applyState()
+  writeDeviceObject(DEV_STORAGE_KEY, current)
+  applyChanges()
   for (const listener of [...listeners]) listener()
 }
 
@@ -92,13 +92,16 @@ const subscribe = (listener: () => void) => {
 export const useDevState = (): DevState => useSyncExternalStore(subscribe, () => current)
 
 export const setOverrides = (theme: Theme, next: (overrides: Overrides) => Overrides): void =>
-  change((state) => ({ ...state, tokens: { ...state.tokens, [theme]: next(state.tokens[theme]) } }))
+  updateDevState((state) => ({ ...state, tokens: { ...state.tokens, [theme]: next(state.tokens[theme]) } }))
 
-export const editItem = (id: string, edit: (item: ReportItem) => ReportItem): void =>
-  change((state) => ({ ...state, report: state.report.map((item) => (item.id === id ? edit(item) : item)) }))
+export const editReportItem = (id: string, edit: (item: ReportItem) => ReportItem): void =>
+  updateDevState((state) => ({
+    ...state,
+    report: state.report.map((item) => (item.id === id ? edit(item) : item)),
+  }))
 
 /** Formats the report as Markdown, oldest entry first. */
-export function markdown(items: readonly ReportItem[], now = new Date()): string {
+export function reportAsMarkdown(items: readonly ReportItem[], now = new Date()): string {
   const lines = ['# Mirelo UI report', '', `${items.length} item(s), ${now.toLocaleString()}`, '']
   for (const item of [...items].reverse()) {
     lines.push(`## ${item.label} — ${item.view}`, '')
@@ -115,5 +118,5 @@ export function markdown(items: readonly ReportItem[], now = new Date()): string
     if (overrides.length === 0) continue
     lines.push(`## Tokens (${theme})`, '', ...overrides.map(([name, value]) => `- ${name}: **${value}**`), '')
   }
-  return [...lines, '## CSS', '', '```css', css().trim(), '```'].join('\n')
+  return [...lines, '## CSS', '', '```css', changesAsCss().trim(), '```'].join('\n')
 }

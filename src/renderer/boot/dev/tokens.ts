@@ -34,7 +34,7 @@ const customProperties = (rule: CSSStyleRule) => [...rule.style].filter((name) =
 /**
  * Returns the custom properties of each theme. If a property is declared more than once, the first declaration counts.
  */
-export function baseTokens(): Tokens {
+export function readDeclaredTokens(): Tokens {
   const tokens: Tokens = { light: {}, dark: {} }
   for (const rule of pageStyleRules()) {
     const selector = rule.selectorText
@@ -54,7 +54,7 @@ export function baseTokens(): Tokens {
 }
 
 /** Returns the names of all design tokens in alphabetical order, in which "size-2" comes before "size-10". */
-export function tokenNames(): string[] {
+export function listTokenNames(): string[] {
   const names = new Set<string>()
   for (const rule of pageStyleRules())
     if (/:root|\[data-theme/.test(rule.selectorText))
@@ -66,7 +66,7 @@ export function tokenNames(): string[] {
  * Parses a hex colour or `rgb()`. Returns red, green and blue from 0 to 255 and alpha from 0 to 1, or null for any
  * other text.
  */
-export function readColor(text: string): Color | null {
+export function parseRgba(text: string): Color | null {
   const [, digits] = /^#([0-9a-f]{3,8})$/i.exec(text.trim()) ?? []
   if (digits && [3, 4, 6, 8].includes(digits.length)) {
     const full = digits.length < 6 ? [...digits].map((digit) => digit + digit).join('') : digits
@@ -121,20 +121,20 @@ function fromHsl(h: number, s: number, l: number, a = 1): string {
 const clamp01 = (value: number) => Math.min(1, Math.max(0, value))
 
 /** Returns new values for the tokens that change with the brand colour. */
-export function brandTokens(
+export function tokensForBrandColor(
   brand: string,
   theme: Theme,
-  base: Tokens = baseTokens(),
+  base: Tokens = readDeclaredTokens(),
 ): Record<string, string> {
-  const next = readColor(brand)
-  const old = readColor(base[theme][BRAND_TOKEN] ?? '')
+  const next = parseRgba(brand)
+  const old = parseRgba(base[theme][BRAND_TOKEN] ?? '')
   if (!next || !old) return {}
   const [h0, s0, l0] = toHsl(old)
   const [h1, s1, l1] = toHsl(next)
   const moved: Record<string, string> = {}
   for (const [name, value] of Object.entries(base[theme])) {
     if (!name.includes('color') || COLORS_WITH_MEANING.test(name)) continue
-    const color = readColor(value)
+    const color = parseRgba(value)
     if (!color) continue
     const [h, s, l] = toHsl(color)
     const apart = Math.abs(((h - h0 + 540) % 360) - 180)

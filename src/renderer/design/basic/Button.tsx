@@ -63,7 +63,7 @@ export function Button({
  * Creates a click handler that runs only once for a double click. Use it where a second click would do harm: it might
  * pay for something again, hit the button that has just replaced "Stop", or delete the next row of a list.
  */
-export const unlessDouble =
+export const ignoreDoubleClick =
   (run: () => void) =>
   ({ detail }: Pick<MouseEvent, 'detail'>): void => {
     if (detail < 2) run()

@@ -1,5 +1,5 @@
 import { useT } from '../../boot/locale.ts'
-import { copyText } from '../overlay/copy.ts'
+import { copyTextWithToast } from '../overlay/copy.ts'
 import { IconButton } from './Button.tsx'
 import './CodeBlock.css'
 
@@ -9,7 +9,11 @@ export function CodeBlock({ code, label }: { code: string; label?: string }) {
   return (
     <div data-ds="CodeBlock" className="ds-code">
       <pre tabIndex={0}>{code}</pre>
-      <IconButton icon="24.copy.small" label={label ?? t('Copy')} onClick={() => void copyText(code)} />
+      <IconButton
+        icon="24.copy.small"
+        label={label ?? t('Copy')}
+        onClick={() => void copyTextWithToast(code)}
+      />
     </div>
   )
 }

@@ -3,7 +3,7 @@ import type { Mixed } from '../../../shared/design/interaction.ts'
 import { cx } from '../cx.ts'
 import { Icon } from '../icons/Icon.tsx'
 import type { IconName } from '../icons/icons.ts'
-import { moveFocus } from '../lists/roving.ts'
+import { moveFocusByKey } from '../lists/roving.ts'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
 import './SegmentedControl.css'
 
@@ -41,7 +41,7 @@ export function SegmentedControl<Value extends string>({
   const chosen = options.findIndex((option) => option.value === value)
   const stop = chosen >= 0 ? chosen : options.findIndex((_, index) => enabled(index))
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    const option = options[moveFocus(event, '[role="radio"]', enabled, 'horizontal')]
+    const option = options[moveFocusByKey(event, '[role="radio"]', enabled, 'horizontal')]
     if (option) onChange(option.value)
   }
   return (

@@ -8,7 +8,7 @@ import { Button } from './Button.tsx'
 import './Small.css'
 
 /** Returns the initials of a name: the first letters of its first and last word. */
-export function initials(name: string, count = 2): string {
+export function initialsOf(name: string, count = 2): string {
   const words = name.trim().split(/\s+/).filter(Boolean)
   const letters = words.length > 1 && count > 1 ? [words[0], words.at(-1)] : [words[0]]
   return letters
@@ -39,7 +39,7 @@ export function Avatar({ name, src, size = 24, color }: AvatarProps) {
         ...(color && !src && { background: color }),
       }}
     >
-      {src ? <img src={src} alt="" draggable={false} /> : initials(name, size <= 16 ? 1 : 2)}
+      {src ? <img src={src} alt="" draggable={false} /> : initialsOf(name, size <= 16 ? 1 : 2)}
     </span>
   )
 }

@@ -1,6 +1,6 @@
 import type { ComponentProps, KeyboardEvent } from 'react'
 import { cx } from '../cx.ts'
-import { moveFocus } from '../lists/roving.ts'
+import { moveFocusByKey } from '../lists/roving.ts'
 import './Tabs.css'
 
 export interface TabOption<Value extends string = string> {
@@ -35,7 +35,7 @@ export function Tabs<Value extends string>({
   ...rest
 }: TabsProps<Value>) {
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    const tab = tabs[moveFocus(event, '[role="tab"]', () => true, 'horizontal')]
+    const tab = tabs[moveFocusByKey(event, '[role="tab"]', () => true, 'horizontal')]
     if (tab) onChange(tab.value)
   }
   return (

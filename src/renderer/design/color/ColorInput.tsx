@@ -10,7 +10,7 @@ import { selectAllOnClick } from '../fields/select-all.ts'
 import { NumericInput } from '../numbers/NumericInput.tsx'
 import { useReturnFocus } from '../overlay/focus.tsx'
 import './color.css'
-import { hexSelection, hexTargets } from './hex-channels.ts'
+import { channelsInSelection, selectionOfChannels } from './hex-channels.ts'
 import { Swatch } from './Swatch.tsx'
 
 export interface ColorInputProps {
@@ -147,12 +147,12 @@ function HexText({ label, color, opacity, onColor, disabled }: HexTextProps) {
       event.preventDefault()
       const from = parseHexInput(field.value)
       if (!from) return
-      const channels = hexTargets(field.value, field.selectionStart ?? 0, field.selectionEnd ?? 0)
+      const channels = channelsInSelection(field.value, field.selectionStart ?? 0, field.selectionEnd ?? 0)
       const step = (event.key === 'ArrowUp' ? 1 : -1) * (event.shiftKey ? 10 : 1)
       const next = changeHexChannels(from.hex, channels, step)
       setPending(null)
       if (next !== current) onColor?.(next, { final: true, source: 'step' })
-      const { start, end } = hexSelection(channels)
+      const { start, end } = selectionOfChannels(channels)
       return selectLater(start, end)
     }
     const reason = exitKey(event)

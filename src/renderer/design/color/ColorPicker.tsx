@@ -17,13 +17,13 @@ import { EmptyState } from '../basic/Small.tsx'
 import { Tabs } from '../basic/Tabs.tsx'
 import { Icon } from '../icons/Icon.tsx'
 import type { IconName } from '../icons/icons.ts'
-import { moveFocus } from '../lists/roving.ts'
+import { moveFocusByKey } from '../lists/roving.ts'
 import { MenuButton } from '../menus/MenuButton.tsx'
 import { Popover, type PopoverProps } from '../overlay/Popover.tsx'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
 import { ColorFields, type ColorModel, type ColorVariable } from './ColorFields.tsx'
 import { ContrastRow, useContrastCheck } from './ContrastRow.tsx'
-import { colorFormat, keepColorFormat } from './color-format.ts'
+import { preferredColorFormat, saveColorFormat } from './color-format.ts'
 import './color.css'
 import { GradientBody } from './GradientBody.tsx'
 import { MediaBody, type MediaInputs } from './MediaBody.tsx'
@@ -31,7 +31,7 @@ import { PatternBody, type PatternInputs } from './PatternBody.tsx'
 import { type OnPaint, type PaintEdit, type StopChoice, usePaintEdit } from './paint-edit.ts'
 import { HueSlider, OpacitySlider, Square, usePickerWheel } from './Square.tsx'
 import { type SwatchSet, SwatchSets } from './SwatchSets.tsx'
-import { FromScreen } from './screen-color.ts'
+import { ScreenColorConverter } from './screen-color.ts'
 
 /** The kinds of paint that the picker offers. All types of gradients share one entry. */
 export const PAINT_TABS = [
@@ -47,7 +47,7 @@ export const PAINT_TABS = [
   { id: 'video', label: 'Video', icon: '24.paint.video', types: ['VIDEO'] },
 ] as const satisfies readonly { id: string; label: string; icon: IconName; types: readonly PaintType[] }[]
 
-export const paintTab = (type: PaintType) =>
+export const paintTabOf = (type: PaintType) =>
   PAINT_TABS.find(({ types }) => (types as readonly PaintType[]).includes(type)) ?? PAINT_TABS[0]
 
 export interface ColorPickerProps
@@ -145,7 +145,7 @@ type BodyProps = ColorPickerProps & { edit: PaintEdit }
 
 function CustomPaint(props: BodyProps) {
   const { edit, value, shader, paintTypes = PAINT_TYPES } = props
-  const [ownModel, setOwnModel] = useState<ColorModel>(colorFormat)
+  const [ownModel, setOwnModel] = useState<ColorModel>(preferredColorFormat)
   const [ownSet, setOwnSet] = useState('page')
   const [checking, setChecking] = useState(false)
   const [stopAnchor, setStopAnchor] = useState<DOMRect | null>(null)
@@ -153,7 +153,7 @@ function CustomPaint(props: BodyProps) {
     colorModel: props.colorModel ?? ownModel,
     onColorModelChange(model: ColorModel) {
       setOwnModel(model)
-      keepColorFormat(model)
+      saveColorFormat(model)
       props.onColorModelChange?.(model)
     },
     swatchSet: props.swatchSet ?? ownSet,
@@ -225,7 +225,7 @@ interface TypeRowProps extends BodyProps {
 function TypeRow({ edit, value, types, setType, shader, onShaders, ...props }: TypeRowProps) {
   const t = useT()
   const row = useRef<HTMLDivElement>(null)
-  const current = paintTab(value.type)
+  const current = paintTabOf(value.type)
   const offered = PAINT_TABS.filter((tab) => tab.types.some((type) => types.includes(type)))
   const canCheck = value.type === 'SOLID' && props.contrastBackground !== undefined
   const blend = value.blendMode ?? 'NORMAL'
@@ -252,7 +252,7 @@ function TypeRow({ edit, value, types, setType, shader, onShaders, ...props }: T
           aria-label={t('Fill type')}
           className="ds-picker-types"
           // arrow keys only move the focus, because selecting each paint type on the way would add many undo steps
-          onKeyDown={(event) => moveFocus(event, '[role="radio"]', () => true, 'horizontal')}
+          onKeyDown={(event) => moveFocusByKey(event, '[role="radio"]', () => true, 'horizontal')}
         >
           {offered.map((tab) =>
             radio(t(tab.label), tab.icon, !shader && tab === current, () => {
@@ -320,7 +320,7 @@ function SolidBody({ edit, ...props }: SolidBodyProps) {
     props.contrastCategory ?? 'normalText',
     props.checking,
   )
-  const fromScreen = use(FromScreen)
+  const fromScreen = use(ScreenColorConverter)
   const { EyeDropper } = window as { EyeDropper?: new () => ScreenSampler }
   const sample = () =>
     EyeDropper &&

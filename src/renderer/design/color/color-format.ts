@@ -1,4 +1,4 @@
-import { keep, kept } from '../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../kept.ts'
 
 const KEY = 'mirelo-color-format'
 
@@ -6,6 +6,6 @@ const KEY = 'mirelo-color-format'
  * Returns the notation for colours that the user chose last on this device, such as "hex" or "rgb". Text fields and
  * copied colours use it.
  */
-export const colorFormat = (): string => kept(KEY) ?? 'hex'
+export const preferredColorFormat = (): string => readDeviceValue(KEY) ?? 'hex'
 
-export const keepColorFormat = (format: string): void => void keep(KEY, format)
+export const saveColorFormat = (format: string): void => void writeDeviceValue(KEY, format)

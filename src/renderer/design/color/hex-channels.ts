@@ -6,14 +6,14 @@ const CHANNELS: readonly Channel[] = ['r', 'g', 'b']
  * Returns the channels (red, green, blue) of a hex code that the caret or selection touches. The arrow keys change only
  * these.
  */
-export function hexTargets(text: string, start: number, end: number): ReadonlySet<Channel> {
+export function channelsInSelection(text: string, start: number, end: number): ReadonlySet<Channel> {
   const shift = text.startsWith('#') ? 1 : 0
   const first = Math.min(2, Math.max(0, Math.floor((start - shift) / 2)))
   const last = end > start ? Math.min(2, Math.max(0, Math.floor((end - shift - 1) / 2))) : first
   return new Set(CHANNELS.slice(first, last + 1))
 }
 
-export function hexSelection(channels: ReadonlySet<Channel>): { start: number; end: number } {
+export function selectionOfChannels(channels: ReadonlySet<Channel>): { start: number; end: number } {
   const places = CHANNELS.flatMap((channel, at) => (channels.has(channel) ? [at] : []))
   return { start: (places[0] ?? 0) * 2, end: ((places.at(-1) ?? 2) + 1) * 2 }
 }

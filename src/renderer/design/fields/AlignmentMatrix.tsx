@@ -15,7 +15,7 @@ export interface Alignment {
 type Direction = 'horizontal' | (string & {})
 
 /** Returns the alignment that a cell of the 3 × 3 matrix stands for. */
-export function cellAlignment(
+export function alignmentOfCell(
   direction: Direction,
   col: number,
   row: number,
@@ -28,8 +28,8 @@ export function cellAlignment(
   }
 }
 
-export function cellSelected(direction: Direction, col: number, row: number, value: Alignment): boolean {
-  const cell = cellAlignment(direction, col, row, value.primary)
+export function isCellSelected(direction: Direction, col: number, row: number, value: Alignment): boolean {
+  const cell = alignmentOfCell(direction, col, row, value.primary)
   return cell.primary === value.primary && cell.counter === value.counter
 }
 
@@ -69,7 +69,7 @@ export function AlignmentMatrix({
   const along = value.primary === 'SPACE_BETWEEN' ? 0 : POSITIONS.indexOf(value.primary)
   const across = POSITIONS.indexOf(value.counter)
   const stop = horizontal ? { col: along, row: across } : { col: across, row: along }
-  const choose = (col: number, row: number) => onChange(cellAlignment(direction, col, row, value.primary))
+  const choose = (col: number, row: number) => onChange(alignmentOfCell(direction, col, row, value.primary))
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const at = Number((event.target as HTMLElement).dataset.cell)
@@ -114,7 +114,7 @@ export function AlignmentMatrix({
     >
       {Array.from({ length: 9 }, (_, index) => {
         const [col, row] = [index % 3, Math.floor(index / 3)]
-        const selected = cellSelected(direction, col, row, value)
+        const selected = isCellSelected(direction, col, row, value)
         const inLine = hovered && (horizontal ? hovered.row === row : hovered.col === col)
         const under = hovered?.col === col && hovered.row === row
         return (
@@ -125,7 +125,7 @@ export function AlignmentMatrix({
             data-cell={index}
             data-preview={!selected && (spaced ? inLine : under) ? '' : undefined}
             aria-checked={selected}
-            aria-label={t(cellLabel(direction, cellAlignment(direction, col, row, value.primary)))}
+            aria-label={t(cellLabel(direction, alignmentOfCell(direction, col, row, value.primary)))}
             tabIndex={stop.col === col && stop.row === row ? 0 : -1}
             disabled={disabled}
             onPointerEnter={() => setHovered({ col, row })}

@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react'
 import type { Mixed } from '../../../shared/design/interaction.ts'
 import { cx } from '../cx.ts'
-import { moveFocus } from '../lists/roving.ts'
+import { moveFocusByKey } from '../lists/roving.ts'
 import './choices.css'
 
 export interface RadioGroupProps<Value extends string> {
@@ -27,7 +27,7 @@ export function RadioGroup<Value extends string>({
   const chosen = options.findIndex((option) => option.value === value)
   const stop = chosen >= 0 && enabled(chosen) ? chosen : options.findIndex((_, index) => enabled(index))
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    const option = options[moveFocus(event, '[role="radio"]', enabled)]
+    const option = options[moveFocusByKey(event, '[role="radio"]', enabled)]
     if (option) onChange(option.value)
   }
   return (

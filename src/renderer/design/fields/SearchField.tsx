@@ -3,8 +3,8 @@ import { STRINGS } from '../../../shared/design/strings.ts'
 import { useT } from '../../boot/locale.ts'
 import { IconButton } from '../basic/Button.tsx'
 import { cx } from '../cx.ts'
-import { isInDialog } from '../overlay/focus.tsx'
-import { quitField } from '../overlay/held-focus.ts'
+import { isInModalDialog } from '../overlay/focus.tsx'
+import { moveFocusOutOfField } from '../overlay/held-focus.ts'
 import { FieldPrefix } from './FieldPrefix.tsx'
 import './field.css'
 
@@ -53,13 +53,13 @@ export function SearchField({
     const { isComposing } = event.nativeEvent
     // if there is nothing to clear, Escape closes the dialog that contains the field
     const isFree = event.key === 'Escape' && !isComposing && !value && !onExit
-    if (isFree && isInDialog(event.currentTarget)) return
+    if (isFree && isInModalDialog(event.currentTarget)) return
     event.stopPropagation()
     if (isComposing) return
     if (event.key === 'Escape') {
       event.preventDefault()
       if (value) return onChange('')
-      quitField(event.currentTarget)
+      moveFocusOutOfField(event.currentTarget)
       onExit?.('escape')
     } else if (event.key === 'Enter') {
       // otherwise Enter would also submit a form that contains the field

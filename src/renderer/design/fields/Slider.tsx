@@ -22,7 +22,7 @@ export interface SliderProps {
 const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
 
 /** Returns the nearest value that the slider can have: `min` plus a multiple of `step`, without rounding errors. */
-export function sliderValue(value: number, min: number, max: number, step = 1): number {
+export function nearestSliderValue(value: number, min: number, max: number, step = 1): number {
   const inside = clamp(value, min, max)
   if (!(step > 0)) return inside
   const [mantissa = '', exponent = '0'] = String(step).split('e')
@@ -56,7 +56,7 @@ export function Slider({
   const report = (event: PointerEvent<HTMLElement>) => {
     const track = event.currentTarget.getBoundingClientRect()
     const fraction = track.width > 0 ? (event.clientX - track.left) / track.width : 0
-    const next = sliderValue(min + clamp(fraction, 0, 1) * (max - min), min, max, step)
+    const next = nearestSliderValue(min + clamp(fraction, 0, 1) * (max - min), min, max, step)
     if (!drag.current || next === drag.current.last) return
     drag.current.last = next
     onChange(next, { final: false, source: 'drag' })
@@ -105,7 +105,7 @@ export function Slider({
     if (wanted === undefined) return
     event.preventDefault()
     event.stopPropagation()
-    const next = sliderValue(wanted, min, max, step)
+    const next = nearestSliderValue(wanted, min, max, step)
     if (next !== number) onChange(next, { final: true, source: 'step' })
   }
   return (

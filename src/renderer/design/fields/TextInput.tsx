@@ -3,7 +3,7 @@ import { type ExitReason, isMixed, type Mixed } from '../../../shared/design/int
 import { STRINGS } from '../../../shared/design/strings.ts'
 import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
-import { backInto, SUBMIT } from '../overlay/focus.tsx'
+import { createFocusRestorer, SUBMIT_BUTTON } from '../overlay/focus.tsx'
 import { FieldPrefix } from './FieldPrefix.tsx'
 import './field.css'
 import { selectAllOnClick } from './select-all.ts'
@@ -66,8 +66,8 @@ export function TextInput({
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     const reason = draft.key(event)
     if (reason === 'enter' || reason === 'escape') {
-      const submit = event.currentTarget.form?.querySelector<HTMLButtonElement>(SUBMIT)
-      const back = backInto(event.currentTarget)
+      const submit = event.currentTarget.form?.querySelector<HTMLButtonElement>(SUBMIT_BUTTON)
+      const back = createFocusRestorer(event.currentTarget)
       event.preventDefault()
       event.currentTarget.blur()
       // submit the form as Enter usually does, but only after it has received the field's text. Then focus the field

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useRef, useState } from 'react'
 import { type ExitReason, exitKey } from '../../../shared/design/interaction.ts'
-import { isInDialog } from '../overlay/focus.tsx'
+import { isInModalDialog } from '../overlay/focus.tsx'
 
 interface DraftOptions {
   value: string
@@ -38,7 +38,13 @@ export function useTextDraft({ value, mixed = false, onCommit, onChange, onExit 
       const { isComposing } = event.nativeEvent
       const reason = exitKey(event)
       const isUntouched = before.current === null || before.current === shown
-      if (reason === 'escape' && !isComposing && isUntouched && !onExit && isInDialog(event.currentTarget))
+      if (
+        reason === 'escape' &&
+        !isComposing &&
+        isUntouched &&
+        !onExit &&
+        isInModalDialog(event.currentTarget)
+      )
         return null
       event.stopPropagation()
       // keys that are pressed while an input method composes a character belong to the input method

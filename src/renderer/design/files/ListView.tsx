@@ -1,7 +1,7 @@
 import type { ComponentProps, KeyboardEvent, MouseEvent, ReactNode } from 'react'
 import { cx } from '../cx.ts'
 import { Icon } from '../icons/Icon.tsx'
-import { itemHandlers } from './cards.tsx'
+import { collectionItemHandlers } from './cards.tsx'
 import './files.css'
 
 export interface ListColumn {
@@ -21,7 +21,7 @@ export interface SortState {
  * Returns a CSS grid template with the widths of the columns. The header and all rows use it, so that their cells line
  * up.
  */
-export const listTemplate = (columns: readonly ListColumn[]): string =>
+export const columnsTemplate = (columns: readonly ListColumn[]): string =>
   columns
     .map(({ width }, at) =>
       typeof width === 'number' ? `${width}px` : (width ?? `minmax(0, ${at === 0 ? 2 : 1}fr)`),
@@ -32,7 +32,7 @@ export const listTemplate = (columns: readonly ListColumn[]): string =>
  * Returns the sort order after a click on a column's heading. A new column is sorted in ascending order; another click
  * reverses it.
  */
-export const nextSort = (sort: SortState | null | undefined, column: string): SortState => ({
+export const sortAfterClick = (sort: SortState | null | undefined, column: string): SortState => ({
   column,
   direction: sort?.column === column && sort.direction === 'ascending' ? 'descending' : 'ascending',
 })
@@ -49,7 +49,7 @@ export function ListHeader({ columns, sort, onSort, className, style, ...rest }:
       role="row"
       data-ds="ListHeader"
       className={cx('ds-list-header', className)}
-      style={{ gridTemplateColumns: listTemplate(columns), ...style }}
+      style={{ gridTemplateColumns: columnsTemplate(columns), ...style }}
       {...rest}
     >
       {columns.map(({ id, label, sortable, align }) => {
@@ -119,8 +119,8 @@ export function ListRow({
       aria-selected={selected}
       tabIndex={0}
       className={cx('ds-list-line', className)}
-      style={{ gridTemplateColumns: listTemplate(columns), ...style }}
-      {...itemHandlers({ onSelect, onOpen })}
+      style={{ gridTemplateColumns: columnsTemplate(columns), ...style }}
+      {...collectionItemHandlers({ onSelect, onOpen })}
       {...rest}
     >
       {columns.map((column) => (

@@ -28,7 +28,7 @@ interface ItemProps extends Omit<ComponentProps<'div'>, 'onSelect' | 'title' | '
 }
 
 /** Event handlers for items of a collection. A click or Space selects an item; a double click or Enter opens it. */
-export function itemHandlers(
+export function collectionItemHandlers(
   { onSelect, onOpen }: Pick<ItemProps, 'onSelect' | 'onOpen'>,
   resting = false,
 ): Pick<ComponentProps<'div'>, 'onClick' | 'onDoubleClick' | 'onKeyDown'> {
@@ -122,7 +122,7 @@ export function FileCard({
       aria-label={title}
       tabIndex={0}
       className={cx('ds-card', className)}
-      {...itemHandlers({ onSelect, onOpen }, renaming)}
+      {...collectionItemHandlers({ onSelect, onOpen }, renaming)}
       {...rest}
     >
       <div className="ds-card-picture">
@@ -208,7 +208,7 @@ export function FileRow({
       aria-selected={selected}
       tabIndex={0}
       className="ds-file-row"
-      {...itemHandlers({ onSelect, onOpen })}
+      {...collectionItemHandlers({ onSelect, onOpen })}
       {...rest}
     >
       <FileKindIcon />
@@ -278,7 +278,7 @@ export function FolderCard({
       aria-label={title}
       tabIndex={0}
       className={cx('ds-card', className)}
-      {...itemHandlers({ onSelect, onOpen }, renaming)}
+      {...collectionItemHandlers({ onSelect, onOpen }, renaming)}
       {...rest}
     >
       <div className="ds-card-picture">

@@ -8,7 +8,7 @@ import type { Rect } from '../overlay/place.ts'
  * Returns the index of the item to which a key moves the focus, or null for all other keys. `from` is the index of the
  * focused item, or -1.
  */
-export function collectionTarget(
+export function findNextItem(
   key: string,
   items: readonly { rect: Rect }[],
   from: number,
@@ -44,7 +44,7 @@ export function collectionTarget(
   return best
 }
 
-export const idsInRect = (items: readonly { id: string; rect: Rect }[], box: Rect): string[] =>
+export const findIdsInRect = (items: readonly { id: string; rect: Rect }[], box: Rect): string[] =>
   items
     .filter(
       ({ rect }) =>
@@ -53,7 +53,7 @@ export const idsInRect = (items: readonly { id: string; rect: Rect }[], box: Rec
     .map(({ id }) => id)
 
 /** Returns the index that a dragged row gets when it is dropped at height `y`. */
-export function dropIndex(rects: readonly Rect[], dragged: number, y: number): number {
+export function dropIndexAt(rects: readonly Rect[], dragged: number, y: number): number {
   let index = 0
   rects.forEach((rect, at) => {
     if (at !== dragged && y > (rect.top + rect.bottom) / 2) index++

@@ -3,7 +3,7 @@ import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
 import { Icon } from '../icons/Icon.tsx'
 import { ICONS } from '../icons/icons.ts'
-import { rovingTarget } from '../lists/roving.ts'
+import { nextIndexForKey } from '../lists/roving.ts'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
 import './navigation.css'
 
@@ -19,7 +19,7 @@ export function Rail({ label, labels = true, className, ...rest }: RailProps) {
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const items = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-ds="RailItem"]')]
     const at = items.indexOf(event.target as HTMLElement)
-    const next = at < 0 ? null : rovingTarget(event.key, items.length, () => true, at, 'vertical')
+    const next = at < 0 ? null : nextIndexForKey(event.key, items.length, () => true, at, 'vertical')
     if (next === null) return
     event.preventDefault()
     items[next]?.focus()

@@ -2,7 +2,7 @@ import { type CSSProperties, memo, useId } from 'react'
 import { cx } from '../cx.ts'
 import './Icon.css'
 import { ICONS, type IconName } from './icons.ts'
-import { LOGOS } from './logos.tsx'
+import { AGENT_LOGOS } from './logos.tsx'
 
 interface IconProps {
   name: IconName | (string & {})
@@ -84,9 +84,9 @@ export function AgentLogo({
       viewBox="0 0 24 24"
       {...accessibilityProps(label)}
     >
-      {LOGOS[id]?.(prefix)}
+      {AGENT_LOGOS[id]?.(prefix)}
     </svg>
   )
 }
 
-export const hasAgentLogo = (id: string): boolean => Object.hasOwn(LOGOS, id)
+export const hasAgentLogo = (id: string): boolean => Object.hasOwn(AGENT_LOGOS, id)

@@ -3,7 +3,7 @@
  * ordinary screens. A path that starts with `f|` is filled instead. The organic shapes come from Lucide (see
  * LICENSE-lucide.txt).
  */
-export const DRAWINGS: Readonly<Record<string, readonly string[]>> = {
+export const ICON_PATHS: Readonly<Record<string, readonly string[]>> = {
   absolute: [
     'M2.5 2.5v3M2.5 2.5h3M13.5 2.5v3M13.5 2.5h-3M2.5 13.5v-3M2.5 13.5h3M13.5 13.5v-3M13.5 13.5h-3M6 5.5h4a0.5 0.5 0 0 1 0.5 0.5v4a0.5 0.5 0 0 1 -0.5 0.5h-4a0.5 0.5 0 0 1 -0.5 -0.5v-4a0.5 0.5 0 0 1 0.5 -0.5z',
   ],

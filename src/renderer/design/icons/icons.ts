@@ -1,4 +1,4 @@
-import { DRAWINGS } from './drawings.ts'
+import { ICON_PATHS } from './drawings.ts'
 
 /** The icons for a box of 24 px: each icon's name, and the drawing in `DRAWINGS` that it uses. */
 const ICONS_24 = {
@@ -433,7 +433,7 @@ export type IconEntry = readonly [box: number, mode: string | number, ...paths: 
 const createIconEntries = (boxSize: number, drawingNames: Readonly<Record<string, string>>) =>
   Object.entries(drawingNames).map(([name, drawing]): [string, IconEntry] => [
     `${boxSize}.${name}`,
-    [boxSize, 's16', ...(DRAWINGS[drawing] ?? [])],
+    [boxSize, 's16', ...(ICON_PATHS[drawing] ?? [])],
   ])
 
 export const ICONS: ReadonlyMap<string, IconEntry> = new Map([
@@ -442,4 +442,4 @@ export const ICONS: ReadonlyMap<string, IconEntry> = new Map([
 ])
 export const ICON_NAMES = [...ICONS.keys()] as IconName[]
 /** Returns the side of an icon's box in px, or undefined if there is no icon with this name. */
-export const iconBox = (name: string): number | undefined => ICONS.get(name)?.[0]
+export const iconBoxSize = (name: string): number | undefined => ICONS.get(name)?.[0]

@@ -29,7 +29,7 @@ const renderMonochromeLogo = (path: string) => <path d={path} fill="currentColor
  * Draws the logo of an agent, by the agent's id. `prefix` must be unique on the page, because the ids of the logo's
  * gradients start with it.
  */
-export const LOGOS: Readonly<Record<string, (prefix: string) => ReactNode>> = {
+export const AGENT_LOGOS: Readonly<Record<string, (prefix: string) => ReactNode>> = {
   'claude-code': () => <path d={CLAUDE} fill="#D97757" />,
   codex: () => renderMonochromeLogo(OPENAI),
   gemini: (prefix) => (

@@ -11,7 +11,7 @@ import {
 } from 'react'
 import { ScrollArea, type ScrollAreaProps } from './ScrollArea.tsx'
 import './VirtualList.css'
-import { RowKeys, topToShow, visibleRange } from './windowing.ts'
+import { RowKeys, scrollTopToShow, visibleRange } from './windowing.ts'
 
 /** A group of rows whose first row stays at the top of the view while the others scroll by. */
 export interface StickyBlock {
@@ -89,7 +89,7 @@ export function VirtualList({
   const placed = (view: View) => {
     const index = typeof scrollToIndex === 'object' ? scrollToIndex.index : (scrollToIndex ?? -1)
     const pad = scrollAlign === 'vuzir' ? scrollTopPad : 0
-    return index < 0 ? view.top : topToShow(index, rowHeight, view, scrollAlign, pad)
+    return index < 0 ? view.top : scrollTopToShow(index, rowHeight, view, scrollAlign, pad)
   }
   const place = useRef(placed)
   place.current = placed
@@ -185,7 +185,7 @@ function Rows(props: RowsProps) {
       if (block && block.end > block.start + 1 && !blocks.has(block.start)) blocks.set(block.start, block)
     }
   for (const index of rows.drawn.keys()) if (index < first || index >= last) rows.drawn.delete(index)
-  const keyAt = rowId && keys.deal(first, last, rowId)
+  const keyAt = rowId && keys.assignKeys(first, last, rowId)
   const shown: ReactElement[] = []
   for (let index = first; index < last; index++) {
     if (blocks.has(index)) continue

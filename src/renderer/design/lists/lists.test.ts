@@ -1,16 +1,16 @@
 import { describe, expect, it } from 'vitest'
-import { collectionTarget } from '../files/collection.ts'
-import { nextSort } from '../files/ListView.tsx'
-import { tidy, toNativeTemplate } from '../menus/entries.ts'
-import { nextEnabled, rovingTarget } from './roving.ts'
-import { clickSelection, type SelectionState } from './selection.ts'
-import { isWithinName, typeahead } from './typeahead.ts'
+import { findNextItem } from '../files/collection.ts'
+import { sortAfterClick } from '../files/ListView.tsx'
+import { removeExtraSeparators, toNativeTemplate } from '../menus/entries.ts'
+import { nextEnabledIndex, nextIndexForKey } from './roving.ts'
+import { type SelectionState, selectionAfterClick } from './selection.ts'
+import { findLabelByStart, isSpaceInName } from './typeahead.ts'
 import { thumbGeometry, visibleRange } from './windowing.ts'
 
 describe('selecting', () => {
   const order = ['a', 'b', 'c', 'd']
   const click = (state: SelectionState, id: string, keys = '') =>
-    clickSelection(order, state, id, { shift: keys.includes('shift'), toggle: keys.includes('toggle') })
+    selectionAfterClick(order, state, id, { shift: keys.includes('shift'), toggle: keys.includes('toggle') })
   const start: SelectionState = { selected: ['b'], anchor: 'b' }
 
   it('selects the range from the anchor in both directions, and adds it while the toggle key is held', () => {
@@ -27,20 +27,20 @@ describe('selecting', () => {
 describe('moving by keys', () => {
   it('skips disabled items and wraps around at the ends', () => {
     const enabled = (index: number) => index % 2 === 0
-    expect(rovingTarget('ArrowRight', 5, enabled, 4)).toBe(0)
-    expect([rovingTarget('Home', 5, enabled, 2), rovingTarget('End', 4, enabled, 0)]).toEqual([0, 2])
-    expect(rovingTarget('ArrowDown', 5, enabled, 0, 'horizontal')).toBeNull()
-    expect(nextEnabled(3, () => false, 0, 1)).toBe(-1)
+    expect(nextIndexForKey('ArrowRight', 5, enabled, 4)).toBe(0)
+    expect([nextIndexForKey('Home', 5, enabled, 2), nextIndexForKey('End', 4, enabled, 0)]).toEqual([0, 2])
+    expect(nextIndexForKey('ArrowDown', 5, enabled, 0, 'horizontal')).toBeNull()
+    expect(nextEnabledIndex(3, () => false, 0, 1)).toBe(-1)
   })
   it('finds items by their first letters, and the next one when a letter is repeated', () => {
     const labels = ['Paste', null, 'Plugins', 'Pages', 'İndir']
-    expect([0, 2, 3].map((at) => typeahead(labels, 'p', at))).toEqual([2, 3, 0])
-    expect(typeahead(labels, 'pa', 3)).toBe(3)
-    expect([typeahead(labels, 'x', 0), typeahead(labels, 'i', 0)]).toEqual([-1, 4])
+    expect([0, 2, 3].map((at) => findLabelByStart(labels, 'p', at))).toEqual([2, 3, 0])
+    expect(findLabelByStart(labels, 'pa', 3)).toBe(3)
+    expect([findLabelByStart(labels, 'x', 0), findLabelByStart(labels, 'i', 0)]).toEqual([-1, 4])
   })
   it('treats a space within a name as text, not as choosing the item', () => {
     const labels = ['iPhone 16', 'iPhone SE', 'Desktop']
-    expect(['iPhone', 'Desktop', ''].map((typed) => isWithinName(' ', typed, labels))).toEqual([
+    expect(['iPhone', 'Desktop', ''].map((typed) => isSpaceInName(' ', typed, labels))).toEqual([
       true,
       false,
       false,
@@ -51,12 +51,12 @@ describe('moving by keys', () => {
       rect: { left, top, right: left + width, bottom: top + 50 },
     })
     const cards = [card(0, 0), card(100, 0), card(0, 60, 190), card(0, 120), card(100, 120)]
-    const go = (key: string, from: number) => collectionTarget(key, cards, from, 'grid')
+    const go = (key: string, from: number) => findNextItem(key, cards, from, 'grid')
     expect([go('ArrowDown', 1), go('ArrowDown', 2), go('ArrowUp', 4), go('ArrowDown', 4)]).toEqual([
       2, 3, 2, 4,
     ])
     expect([go('ArrowRight', 4), go('ArrowUp', -1), go('ArrowDown', -1)]).toEqual([4, 4, 0])
-    expect(collectionTarget('ArrowLeft', cards, 1, 'list')).toBeNull()
+    expect(findNextItem('ArrowLeft', cards, 1, 'list')).toBeNull()
   })
 })
 
@@ -69,7 +69,7 @@ it('renders only visible rows, and keeps the scrollbar thumb large enough to gra
 
 it('removes needless separators from drawn and native menus', () => {
   const item = { id: 'a', label: 'A' }
-  expect(tidy(['-', item, '-', '-', item, '-'])).toEqual([item, '-', item])
+  expect(removeExtraSeparators(['-', item, '-', '-', item, '-'])).toEqual([item, '-', item])
   expect(
     toNativeTemplate([
       { header: 'View' },
@@ -90,10 +90,10 @@ it('removes needless separators from drawn and native menus', () => {
 })
 
 it('reverses a column’s sort order at the second click', () => {
-  const first = nextSort(null, 'name')
-  expect([first.direction, nextSort(first, 'name').direction, nextSort(first, 'size').direction]).toEqual([
-    'ascending',
-    'descending',
-    'ascending',
-  ])
+  const first = sortAfterClick(null, 'name')
+  expect([
+    first.direction,
+    sortAfterClick(first, 'name').direction,
+    sortAfterClick(first, 'size').direction,
+  ]).toEqual(['ascending', 'descending', 'ascending'])
 })

@@ -8,7 +8,7 @@ export type Orientation = 'horizontal' | 'vertical' | 'both'
  * Returns the next enabled index after `from` in the direction of `step`, wrapping around at the ends, or −1 if none is
  * enabled.
  */
-export function nextEnabled(
+export function nextEnabledIndex(
   count: number,
   isEnabled: (index: number) => boolean,
   from: number,
@@ -23,7 +23,7 @@ export function nextEnabled(
 }
 
 /** Returns the index that a key moves to: null for keys that don't move the focus, −1 if no item is enabled. */
-export function rovingTarget(
+export function nextIndexForKey(
   key: string,
   count: number,
   isEnabled: (index: number) => boolean,
@@ -33,11 +33,11 @@ export function rovingTarget(
   const across = orientation !== 'vertical'
   const down = orientation !== 'horizontal'
   if ((across && key === 'ArrowRight') || (down && key === 'ArrowDown'))
-    return nextEnabled(count, isEnabled, from, 1)
+    return nextEnabledIndex(count, isEnabled, from, 1)
   if ((across && key === 'ArrowLeft') || (down && key === 'ArrowUp'))
-    return nextEnabled(count, isEnabled, from, -1)
-  if (key === 'Home') return nextEnabled(count, isEnabled, -1, 1)
-  if (key === 'End') return nextEnabled(count, isEnabled, -1, -1)
+    return nextEnabledIndex(count, isEnabled, from, -1)
+  if (key === 'Home') return nextEnabledIndex(count, isEnabled, -1, 1)
+  if (key === 'End') return nextEnabledIndex(count, isEnabled, -1, -1)
   return null
 }
 
@@ -45,7 +45,7 @@ export function rovingTarget(
  * Moves the focus among a group's items if the key asks for it. Returns the index of the newly focused item, or −1 if
  * the focus didn't move.
  */
-export function moveFocus(
+export function moveFocusByKey(
   event: KeyboardEvent<HTMLElement>,
   selector: string,
   isEnabled: (index: number) => boolean,
@@ -53,7 +53,7 @@ export function moveFocus(
 ): number {
   const items = [...event.currentTarget.querySelectorAll<HTMLElement>(selector)]
   const at = items.indexOf(event.target as HTMLElement)
-  const next = rovingTarget(event.key, items.length, isEnabled, at, orientation) ?? -1
+  const next = nextIndexForKey(event.key, items.length, isEnabled, at, orientation) ?? -1
   const item = items[next]
   if (!item) return -1
   event.preventDefault()

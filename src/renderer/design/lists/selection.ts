@@ -12,13 +12,13 @@ interface SelectionModifiers {
   toggle: boolean
 }
 
-export const selectionModifiers = (event?: Pick<Modifiers, 'shiftKey' | 'ctrlKey' | 'metaKey'>) => ({
+export const selectionModifiersOf = (event?: Pick<Modifiers, 'shiftKey' | 'ctrlKey' | 'metaKey'>) => ({
   shift: event?.shiftKey ?? false,
   toggle: event ? isToggleModifier(event) : false,
 })
 
 /** Returns the ids that are in the list, in list order and without duplicates. */
-export function inOrder(listIds: readonly string[], ids: Iterable<string>): string[] {
+export function idsInListOrder(listIds: readonly string[], ids: Iterable<string>): string[] {
   const wanted = new Set(ids)
   return wanted.size === 0 ? [] : listIds.filter((id) => wanted.has(id))
 }
@@ -28,7 +28,7 @@ function idsBetween(listIds: readonly string[], from: string, to: string): strin
   return listIds.slice(Math.min(a, b), Math.max(a, b) + 1)
 }
 
-export function clickSelection(
+export function selectionAfterClick(
   listIds: readonly string[],
   state: SelectionState,
   id: string,
@@ -37,7 +37,7 @@ export function clickSelection(
   if (shift && state.anchor !== null && listIds.includes(state.anchor)) {
     const stretch = idsBetween(listIds, state.anchor, id)
     return {
-      selected: toggle ? inOrder(listIds, [...state.selected, ...stretch]) : stretch,
+      selected: toggle ? idsInListOrder(listIds, [...state.selected, ...stretch]) : stretch,
       anchor: state.anchor,
     }
   }
@@ -45,18 +45,18 @@ export function clickSelection(
     const selected = state.selected.includes(id)
       ? state.selected.filter((other) => other !== id)
       : [...state.selected, id]
-    return { selected: inOrder(listIds, selected), anchor: id }
+    return { selected: idsInListOrder(listIds, selected), anchor: id }
   }
   return { selected: [id], anchor: id }
 }
 
 /** Selects the item that a key moved to: alone, or with all items from the anchor up to it if `extend` is set. */
-export const moveSelection = (
+export const selectionAfterKey = (
   listIds: readonly string[],
   state: SelectionState,
   id: string,
   extend: boolean,
-): SelectionState => clickSelection(listIds, state, id, { shift: extend, toggle: false })
+): SelectionState => selectionAfterClick(listIds, state, id, { shift: extend, toggle: false })
 
 /**
  * Keeps the selection of a list. `listIds` has the ids of all items; selected ids that are no longer among them are left
@@ -64,7 +64,7 @@ export const moveSelection = (
  */
 export function useSelection(listIds: readonly string[], initial: readonly string[] = []) {
   const [state, setState] = useState<SelectionState>({ selected: initial, anchor: initial.at(-1) ?? null })
-  const selected = useMemo(() => inOrder(listIds, state.selected), [listIds, state.selected])
+  const selected = useMemo(() => idsInListOrder(listIds, state.selected), [listIds, state.selected])
   const members = useMemo(() => new Set(selected), [selected])
   return {
     selected,
@@ -72,11 +72,11 @@ export function useSelection(listIds: readonly string[], initial: readonly strin
     isSelected: useCallback((id: string) => members.has(id), [members]),
     select: useCallback(
       (id: string, event?: Pick<Modifiers, 'shiftKey' | 'ctrlKey' | 'metaKey'>) =>
-        setState((now) => clickSelection(listIds, now, id, selectionModifiers(event))),
+        setState((now) => selectionAfterClick(listIds, now, id, selectionModifiersOf(event))),
       [listIds],
     ),
     extendTo: useCallback(
-      (id: string, extend: boolean) => setState((now) => moveSelection(listIds, now, id, extend)),
+      (id: string, extend: boolean) => setState((now) => selectionAfterKey(listIds, now, id, extend)),
       [listIds],
     ),
     selectAll: useCallback(

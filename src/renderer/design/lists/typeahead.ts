@@ -24,14 +24,18 @@ export function createTypeahead(): Typeahead {
 }
 
 /** Whether a typed space belongs to an item's name, as in "Page 2". Otherwise Space chooses the highlighted item. */
-export const isWithinName = (key: string, query: string, labels: readonly (string | null)[]): boolean =>
-  key === ' ' && query !== '' && typeahead(labels, `${query} `, 0) >= 0
+export const isSpaceInName = (key: string, query: string, labels: readonly (string | null)[]): boolean =>
+  key === ' ' && query !== '' && findLabelByStart(labels, `${query} `, 0) >= 0
 
 /**
  * Returns the index of the first label that starts with the query, or −1. Typing one letter repeatedly goes through all
  * labels that start with it; a longer query stays on the current label while it matches.
  */
-export function typeahead(labels: readonly (string | null)[], query: string, currentIndex: number): number {
+export function findLabelByStart(
+  labels: readonly (string | null)[],
+  query: string,
+  currentIndex: number,
+): number {
   const letters = [...query]
   const same = letters.every((letter) => letter === letters[0])
   const wanted = searchKey(same ? (letters[0] ?? '') : query)

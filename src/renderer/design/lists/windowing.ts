@@ -22,7 +22,7 @@ const MIN_LIST_HEIGHT = 104
  * Returns the style of the element around a list in a floating panel. In a low window the list itself becomes shorter.
  * If the panel scrolled instead, arrow keys could highlight rows that are out of view.
  */
-export const yieldingList = (height: number) =>
+export const shrinkingListStyle = (height: number) =>
   ({
     display: 'flex',
     flexDirection: 'column',
@@ -44,7 +44,7 @@ export function visibleRange(
 }
 
 /** Returns the scroll position that shows a row: the current one if the row is in view already. */
-export function topToShow(
+export function scrollTopToShow(
   index: number,
   rowHeight: number,
   { top, height }: { top: number; height: number },
@@ -69,7 +69,7 @@ export class RowKeys {
    * Returns the keys of the rows from `first` up to, but not including, `last`. New rows get freed keys in order, so
    * that React needn't move elements after a jump.
    */
-  deal(first: number, last: number, idOf: (index: number) => string | number): number[] {
+  assignKeys(first: number, last: number, idOf: (index: number) => string | number): number[] {
     const before = this.#assigned
     const dealt = new Map<string | number, number>()
     for (let index = first; index < last; index++) dealt.set(idOf(index), -1)

@@ -9,10 +9,10 @@ import {
 } from 'react'
 import { PREVIEW_DELAY } from '../../../shared/design/interaction.ts'
 import { Icon } from '../icons/Icon.tsx'
-import { nextEnabled } from '../lists/roving.ts'
-import { createTypeahead, isWithinName, typeahead } from '../lists/typeahead.ts'
+import { nextEnabledIndex } from '../lists/roving.ts'
+import { createTypeahead, findLabelByStart, isSpaceInName } from '../lists/typeahead.ts'
 import { useDismiss } from '../overlay/dismiss.ts'
-import { placeBelow, placeOverTrigger, viewOf } from '../overlay/place.ts'
+import { positionListBelow, positionListOverField, windowSizeOf } from '../overlay/place.ts'
 import './Menu.css'
 
 export type SelectValue = string | number
@@ -34,7 +34,7 @@ export type SelectOption<Value extends SelectValue = string> =
     }
 
 /** Returns the option if it is one to choose, or undefined for a separator or a heading. */
-export const choiceOf = <Value extends SelectValue>(option: SelectOption<Value> | undefined) =>
+export const selectableOption = <Value extends SelectValue>(option: SelectOption<Value> | undefined) =>
   typeof option === 'object' && 'value' in option ? option : undefined
 
 interface ListboxProps<Value extends SelectValue> {
@@ -74,10 +74,10 @@ export function Listbox<Value extends SelectValue>({
   const lines = useId()
   const type = useRef(createTypeahead())
   const enabled = (index: number) => {
-    const option = choiceOf(options[index])
+    const option = selectableOption(options[index])
     return option !== undefined && !option.disabled
   }
-  const chosen = options.findIndex((option) => choiceOf(option)?.value === value)
+  const chosen = options.findIndex((option) => selectableOption(option)?.value === value)
   const [highlighted, setHighlighted] = useState(openUnhighlighted || rest.static ? -1 : chosen)
   usePreview(options, highlighted, value, rest)
   useDismiss(list, () => onClose(false), {
@@ -95,10 +95,10 @@ export function Listbox<Value extends SelectValue>({
     element.style.minWidth = `${Math.round(anchor.width + (below ? 0 : 16))}px`
     const box = { width: element.offsetWidth, height: element.offsetHeight }
     const item = element.querySelector<HTMLElement>('[aria-selected="true"]')
-    const view = viewOf(element.ownerDocument.defaultView ?? window)
+    const view = windowSizeOf(element.ownerDocument.defaultView ?? window)
     const at = below
-      ? placeBelow(anchor, box, view)
-      : placeOverTrigger(anchor, item && item.offsetTop, item?.offsetHeight ?? 0, box, view)
+      ? positionListBelow(anchor, box, view)
+      : positionListOverField(anchor, item && item.offsetTop, item?.offsetHeight ?? 0, box, view)
     Object.assign(element.style, { left: `${at.x}px`, top: `${at.y}px`, visibility: '' })
     item?.scrollIntoView({ block: 'nearest' })
     element.focus({ preventScroll: true })
@@ -110,20 +110,20 @@ export function Listbox<Value extends SelectValue>({
     list.current?.querySelector(`[data-option="${index}"]`)?.scrollIntoView({ block: 'nearest' })
   }
   const pick = (index: number) => {
-    const option = choiceOf(options[index])
+    const option = selectableOption(options[index])
     if (option && !option.disabled) onPick(option.value)
   }
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation()
     const { key } = event
     const labels = options.map((_, index) =>
-      enabled(index) ? (choiceOf(options[index])?.label ?? null) : null,
+      enabled(index) ? (selectableOption(options[index])?.label ?? null) : null,
     )
-    const chooses = key === 'Enter' || (key === ' ' && !isWithinName(key, type.current.typed(), labels))
-    if (key === 'ArrowDown') highlight(nextEnabled(options.length, enabled, highlighted, 1))
-    else if (key === 'ArrowUp') highlight(nextEnabled(options.length, enabled, highlighted, -1))
-    else if (key === 'Home') highlight(nextEnabled(options.length, enabled, -1, 1))
-    else if (key === 'End') highlight(nextEnabled(options.length, enabled, -1, -1))
+    const chooses = key === 'Enter' || (key === ' ' && !isSpaceInName(key, type.current.typed(), labels))
+    if (key === 'ArrowDown') highlight(nextEnabledIndex(options.length, enabled, highlighted, 1))
+    else if (key === 'ArrowUp') highlight(nextEnabledIndex(options.length, enabled, highlighted, -1))
+    else if (key === 'Home') highlight(nextEnabledIndex(options.length, enabled, -1, 1))
+    else if (key === 'End') highlight(nextEnabledIndex(options.length, enabled, -1, -1))
     else if (chooses) pick(highlighted)
     else if (key === 'Escape') onClose()
     else if (key === 'Tab') {
@@ -131,7 +131,7 @@ export function Listbox<Value extends SelectValue>({
       trigger.current?.focus({ preventScroll: true })
       return onClose(false)
     } else if (key.length === 1 && !event.metaKey && !event.ctrlKey && !event.altKey) {
-      highlight(typeahead(labels, type.current(key), highlighted))
+      highlight(findLabelByStart(labels, type.current(key), highlighted))
     } else return
     event.preventDefault()
   }
@@ -208,7 +208,7 @@ function usePreview<Value extends SelectValue>(
   latest.current = onPreview
   const [opened] = useState(value)
   const reported = useRef<Value | null>(null)
-  const option = choiceOf(options[highlighted])
+  const option = selectableOption(options[highlighted])
   const wanted = option && option.value !== opened ? option.value : null
 
   useEffect(() => {

@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import { useT } from '../../boot/locale.ts'
-import { Avatar, initials } from '../basic/Small.tsx'
+import { Avatar, initialsOf } from '../basic/Small.tsx'
 import { Icon } from '../icons/Icon.tsx'
 import type { MenuEntry, MenuItem } from './entries.ts'
 
@@ -88,8 +88,8 @@ function MenuLineText({ item }: { item: MenuItem }) {
       {item.icon && item.inlineIcon && <Icon name={item.icon} />}
       {item.swatch && <span className="ds-menu-swatch" style={{ background: item.swatch }} />}
       {spaceAvatar && (
-        <span data-menu-avatar data-initial={initials(spaceAvatar.name, 1)} className="ds-menu-space">
-          {spaceAvatar.src ? <img src={spaceAvatar.src} alt="" /> : initials(spaceAvatar.name, 1)}
+        <span data-menu-avatar data-initial={initialsOf(spaceAvatar.name, 1)} className="ds-menu-space">
+          {spaceAvatar.src ? <img src={spaceAvatar.src} alt="" /> : initialsOf(spaceAvatar.name, 1)}
         </span>
       )}
       <span className="ds-menu-label">{item.label}</span>

@@ -13,13 +13,13 @@ import { EDGE } from '../../../shared/design/interaction.ts'
 import { timing } from '../../../shared/design/tokens.ts'
 import { cx } from '../cx.ts'
 import { Icon } from '../icons/Icon.tsx'
-import { nextEnabled } from '../lists/roving.ts'
-import { createTypeahead, isWithinName, typeahead } from '../lists/typeahead.ts'
+import { nextEnabledIndex } from '../lists/roving.ts'
+import { createTypeahead, findLabelByStart, isSpaceInName } from '../lists/typeahead.ts'
 import type { Point } from '../overlay/place.ts'
-import { isChoosable, isItem, type MenuEntry, tidy } from './entries.ts'
+import { isChoosable, isItem, type MenuEntry, removeExtraSeparators } from './entries.ts'
 import './Menu.css'
 import { MenuLine } from './MenuLine.tsx'
-import { type MenuPlacing, type MenuPosition, placePanel, slidePanel } from './placing.ts'
+import { type MenuPlacing, type MenuPosition, positionMenuPanel, scrollTallPanel } from './placing.ts'
 
 /** How long a submenu stays open while the pointer moves towards it across other lines, in ms. */
 const SUBMENU_HOLD_MS = 300
@@ -56,7 +56,7 @@ interface OpenSubmenu {
 
 export function MenuPanel(props: MenuPanelProps) {
   const { at, onSelect, onClose, onBack, focus = true, onHighlight } = props
-  const entries = useMemo(() => tidy(props.entries), [props.entries])
+  const entries = useMemo(() => removeExtraSeparators(props.entries), [props.entries])
   const id = useId()
   const panel = useRef<HTMLDivElement>(null)
   const [highlighted, setHighlighted] = useState(() =>
@@ -79,10 +79,10 @@ export function MenuPanel(props: MenuPanelProps) {
   useLayoutEffect(() => {
     const element = panel.current
     if (!element || placing.current.how.static) return
-    placePanel(element, placing.current.at, placing.current.how)
+    positionMenuPanel(element, placing.current.at, placing.current.how)
   }, [])
   const first = props.submenu
-    ? nextEnabled(entries.length, (index) => isChoosable(entries[index]), -1, 1)
+    ? nextEnabledIndex(entries.length, (index) => isChoosable(entries[index]), -1, 1)
     : -1
   useLayoutEffect(() => {
     if (!focus || placing.current.how.static) return
@@ -98,7 +98,7 @@ export function MenuPanel(props: MenuPanelProps) {
     if (!panel.current || !line) return
     if (!props.extend) return line.scrollIntoView({ block: 'nearest' })
     const below = line.getBoundingClientRect().bottom - (window.innerHeight - 48)
-    if (below > 0) slidePanel(panel.current, below)
+    if (below > 0) scrollTallPanel(panel.current, below)
   }
   const openSubmenu = (index: number, withFocus: boolean) => {
     clearTimeout(pending.current)
@@ -159,14 +159,14 @@ export function MenuPanel(props: MenuPanelProps) {
     if (event.target !== panel.current) return
     const entry = entries[highlighted]
     const move = (from: number, step: 1 | -1) => {
-      const next = nextEnabled(entries.length, (at) => isChoosable(entries[at]), from, step)
+      const next = nextEnabledIndex(entries.length, (at) => isChoosable(entries[at]), from, step)
       if (next < 0) return
       setSubmenu(null)
       highlight(next)
       onHighlight?.((entries[next] as { id: string }).id)
     }
     const labels = entries.map((one) => (isChoosable(one) ? one.label : null))
-    switch (isWithinName(event.key, type.current.typed(), labels) ? 'letter' : event.key) {
+    switch (isSpaceInName(event.key, type.current.typed(), labels) ? 'letter' : event.key) {
       case 'ArrowDown':
         move(highlighted, 1)
         break
@@ -201,7 +201,7 @@ export function MenuPanel(props: MenuPanelProps) {
         // from it.
         if (event.metaKey || event.ctrlKey || event.altKey) break
         if (event.key.length !== 1) return
-        const found = typeahead(labels, type.current(event.key), highlighted)
+        const found = findLabelByStart(labels, type.current(event.key), highlighted)
         if (found >= 0) highlight(found)
       }
     }
@@ -244,7 +244,7 @@ export function MenuPanel(props: MenuPanelProps) {
           if (line) choose(Number(line.dataset.menuIndex), false)
         }}
         onContextMenu={(event) => event.preventDefault()}
-        onWheel={props.extend ? (event) => slidePanel(event.currentTarget, event.deltaY) : undefined}
+        onWheel={props.extend ? (event) => scrollTallPanel(event.currentTarget, event.deltaY) : undefined}
       >
         {props.head?.(onClose)}
         {entries.map((entry, index) => (

@@ -7,7 +7,7 @@ import { FieldPrefix } from '../fields/FieldPrefix.tsx'
 import '../fields/field.css'
 import { Icon } from '../icons/Icon.tsx'
 import { Portal } from '../overlay/portal.tsx'
-import { choiceOf, Listbox, type SelectOption, type SelectValue } from './Listbox.tsx'
+import { Listbox, type SelectOption, type SelectValue, selectableOption } from './Listbox.tsx'
 import './Select.css'
 
 export interface SelectProps<Value extends SelectValue>
@@ -64,7 +64,7 @@ export function Select<Value extends SelectValue = string>({
   // A live preview changes `value` while the list is open. The check mark stays on the value from before.
   const [opened, setOpened] = useState(value)
   const shown = open && onPreview ? opened : value
-  const chosen = choiceOf(options.find((one) => choiceOf(one)?.value === shown))
+  const chosen = selectableOption(options.find((one) => selectableOption(one)?.value === shown))
   const mixed = isMixed(shown)
 
   const toggle = () => {

@@ -50,7 +50,7 @@ export const isChoosable = (entry: MenuEntry | undefined): entry is MenuItem =>
  * Removes separators at the start, at the end and directly after one another, so that code that builds menus can add
  * them freely.
  */
-export function tidy(entries: readonly MenuEntry[]): MenuEntry[] {
+export function removeExtraSeparators(entries: readonly MenuEntry[]): MenuEntry[] {
   const kept: MenuEntry[] = []
   for (const entry of entries) if (entry !== '-' || (kept.length > 0 && kept.at(-1) !== '-')) kept.push(entry)
   if (kept.at(-1) === '-') kept.pop()
@@ -58,7 +58,7 @@ export function tidy(entries: readonly MenuEntry[]): MenuEntry[] {
 }
 
 export function toNativeTemplate(entries: readonly MenuEntry[]): NativeMenuItem[] {
-  return tidy(entries).map((entry) => {
+  return removeExtraSeparators(entries).map((entry) => {
     if (entry === '-') return { type: 'separator' }
     if (!isItem(entry)) return { label: entry.header, enabled: false }
     const line: NativeMenuItem = { id: entry.id, label: entry.label, enabled: !entry.disabled }

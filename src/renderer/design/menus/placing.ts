@@ -1,6 +1,6 @@
 /** Positions a menu's panel once its size is known. */
 import { EDGE } from '../../../shared/design/interaction.ts'
-import { placeMenu, type Rect, viewOf } from '../overlay/place.ts'
+import { positionMenu, type Rect, windowSizeOf } from '../overlay/place.ts'
 
 export interface MenuPosition {
   x: number
@@ -33,8 +33,8 @@ const roundedSizeOf = (panel: HTMLElement) => {
 
 const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high))
 
-export function placePanel(panel: HTMLElement, at: MenuPosition, placing: MenuPlacing): void {
-  const view = viewOf(panel.ownerDocument.defaultView ?? window)
+export function positionMenuPanel(panel: HTMLElement, at: MenuPosition, placing: MenuPlacing): void {
+  const view = windowSizeOf(panel.ownerDocument.defaultView ?? window)
   const edges = placing.edges ?? { top: EDGE, bottom: EDGE }
   const { style } = panel
   style.maxHeight = placing.extend ? 'none' : ''
@@ -59,7 +59,7 @@ export function placePanel(panel: HTMLElement, at: MenuPosition, placing: MenuPl
     return
   }
   if (placing.extend) {
-    put(placeMenu(at.x, at.y, { width, height }, view, at.flipX).x, at.y)
+    put(positionMenu(at.x, at.y, { width, height }, view, at.flipX).x, at.y)
     panel.dataset.home = String(at.y)
     updateOverflowArrow(panel)
     return
@@ -68,7 +68,7 @@ export function placePanel(panel: HTMLElement, at: MenuPosition, placing: MenuPl
   const tall = view.height - edges.top - edges.bottom
   if (placing.submenu && panel.scrollHeight > tall) {
     style.maxHeight = `${tall}px`
-    put(placeMenu(x, edges.top, { width, height: tall }, view, at.flipX, edges).x, edges.top)
+    put(positionMenu(x, edges.top, { width, height: tall }, view, at.flipX, edges).x, edges.top)
     return
   }
   const room = view.height - EDGE - at.y
@@ -82,21 +82,28 @@ export function placePanel(panel: HTMLElement, at: MenuPosition, placing: MenuPl
     kept = room
   }
   // A shortened panel gets a scrollbar, which may make it wider, so measure it again.
-  const corner = placeMenu(x, top, { width: roundedSizeOf(panel).width, height: kept }, view, at.flipX, edges)
+  const corner = positionMenu(
+    x,
+    top,
+    { width: roundedSizeOf(panel).width, height: kept },
+    view,
+    at.flipX,
+    edges,
+  )
   put(corner.x, corner.y)
 }
 
 /** Shows an arrow at the bottom of the window while a panel continues below the window's edge. */
 function updateOverflowArrow(panel: HTMLElement): void {
-  const view = viewOf(panel.ownerDocument.defaultView ?? window)
+  const view = windowSizeOf(panel.ownerDocument.defaultView ?? window)
   panel.toggleAttribute('data-more', panel.getBoundingClientRect().bottom > view.height - EDGE)
   const bar = panel.querySelector<HTMLElement>('.ds-menu-below')
   if (bar) bar.style.width = `${panel.offsetWidth}px`
 }
 
 /** Scrolls a panel that is taller than the window by moving the whole panel. */
-export function slidePanel(panel: HTMLElement, distance: number): void {
-  const view = viewOf(panel.ownerDocument.defaultView ?? window)
+export function scrollTallPanel(panel: HTMLElement, distance: number): void {
+  const view = windowSizeOf(panel.ownerDocument.defaultView ?? window)
   const box = panel.getBoundingClientRect()
   const home = Number(panel.dataset.home)
   const highest = Math.min(home, view.height - EDGE - box.height)

@@ -24,10 +24,10 @@ import { commitTyped, formatNumber } from '../../../shared/design/expression.ts'
 import { selectAllOnClick } from '../fields/select-all.ts'
 import { useReturnFocus } from '../overlay/focus.tsx'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
-import { steady } from '../steady.tsx'
-import { listSelection, listTargets, stepList } from './list-steps.ts'
+import { memoControl } from '../steady.tsx'
+import { addToListItems, listItemsInSelection, textRangeOfItems } from './list-steps.ts'
 import './NumericInput.css'
-import { scrubSpeedLabel, stepValue } from './stepping.ts'
+import { scrubSpeedLabel, valueAfterKeyStep } from './stepping.ts'
 import { useScrub } from './use-scrub.ts'
 
 type RootProps = Omit<ComponentProps<'div'>, 'onChange' | 'prefix' | 'children'>
@@ -77,7 +77,7 @@ export interface NumericInputProps extends RootProps {
   onFocusChange?: (active: boolean) => void
 }
 
-export const NumericInput = steady(NumberField)
+export const NumericInput = memoControl(NumberField)
 
 function NumberField({
   label,
@@ -192,15 +192,15 @@ function NumberField({
     setDraft(null)
     const delta = direction * (shift ? bigStep : step)
     if (onText && field.value.includes(',')) {
-      const targets = listTargets(field.value, field.selectionStart ?? 0, field.selectionEnd ?? 0)
+      const targets = listItemsInSelection(field.value, field.selectionStart ?? 0, field.selectionEnd ?? 0)
       if (targets) {
-        onText(stepList(field.value, targets, delta, limits))
-        return selectLater((text) => listSelection(text, targets))
+        onText(addToListItems(field.value, targets, delta, limits))
+        return selectLater((text) => textRangeOfItems(text, targets))
       }
     }
     if (relative) onStep?.(delta)
     else {
-      const next = stepValue(current ?? 0, direction, { ...limits, step, bigStep, shift })
+      const next = valueAfterKeyStep(current ?? 0, direction, { ...limits, step, bigStep, shift })
       if (next !== current) onChange?.(next, { final: true, source: 'step' })
     }
     selectLater()

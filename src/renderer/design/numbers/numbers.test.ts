@@ -5,9 +5,9 @@ import {
   formatNumber,
   roundAndClamp,
 } from '../../../shared/design/expression.ts'
-import { listSelection, listTargets, stepList } from './list-steps.ts'
+import { addToListItems, listItemsInSelection, textRangeOfItems } from './list-steps.ts'
 import { ScrubLock } from './scrub-lock.ts'
-import { scrubRate, scrubValue, stepValue, wheelValue } from './stepping.ts'
+import { scrubSpeedAt, valueAfterKeyStep, valueAfterScrub, valueAfterWheel } from './stepping.ts'
 
 describe('expressions', () => {
   it.each([
@@ -83,28 +83,28 @@ describe('typed text', () => {
 
 describe('steps', () => {
   it('goes to the nearest step first from a value between two steps', () => {
-    expect(scrubValue(10.3, 2)).toBe(11)
-    expect(scrubValue(10.3, -2)).toBe(10)
-    expect(scrubValue(10, 1)).toBe(10)
-    expect(scrubValue(10, 2, { step: 0 })).toBe(11)
-    expect(scrubValue(10, 200, { max: 50 })).toBe(50)
-    expect(stepValue(10, 1, { shift: true })).toBe(20)
+    expect(valueAfterScrub(10.3, 2)).toBe(11)
+    expect(valueAfterScrub(10.3, -2)).toBe(10)
+    expect(valueAfterScrub(10, 1)).toBe(10)
+    expect(valueAfterScrub(10, 2, { step: 0 })).toBe(11)
+    expect(valueAfterScrub(10, 200, { max: 50 })).toBe(50)
+    expect(valueAfterKeyStep(10, 1, { shift: true })).toBe(20)
   })
   it('changes a value faster above the start of a drag and finer below it', () => {
-    expect([-400, -150, 0, 150, 400].map((dy) => scrubRate(dy, 1000))).toEqual([4, 2, 1, 0.5, 0.25])
+    expect([-400, -150, 0, 150, 400].map((dy) => scrubSpeedAt(dy, 1000))).toEqual([4, 2, 1, 0.5, 0.25])
   })
   it('rounds wheel changes to whole steps', () => {
-    expect(wheelValue(10, 3)).toBe(12)
-    expect(wheelValue(10.2, 10, { step: 5 })).toBe(15)
+    expect(valueAfterWheel(10, 3)).toBe(12)
+    expect(valueAfterWheel(10.2, 10, { step: 5 })).toBe(15)
   })
   it('changes the numbers of a list that the selection touches', () => {
     const list = '10, 20, 30'
-    const [caret, across] = [listTargets(list, 5, 5), listTargets(list, 1, 5)]
-    expect(caret && stepList(list, caret, 1, {})).toBe('10, 21, 30')
-    expect(listSelection('10, 21, 30', caret)).toEqual({ start: 4, end: 6 })
-    expect(across && stepList(list, across, 1, {})).toBe('11, 21, 30')
-    expect(listTargets(list, 0, list.length)).toBeNull()
-    expect(stepList('10px, auto', null, 1, {})).toBe('11, auto')
+    const [caret, across] = [listItemsInSelection(list, 5, 5), listItemsInSelection(list, 1, 5)]
+    expect(caret && addToListItems(list, caret, 1, {})).toBe('10, 21, 30')
+    expect(textRangeOfItems('10, 21, 30', caret)).toEqual({ start: 4, end: 6 })
+    expect(across && addToListItems(list, across, 1, {})).toBe('11, 21, 30')
+    expect(listItemsInSelection(list, 0, list.length)).toBeNull()
+    expect(addToListItems('10px, auto', null, 1, {})).toBe('11, auto')
   })
 })
 

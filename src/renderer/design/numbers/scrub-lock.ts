@@ -30,15 +30,15 @@ export class ScrubLock {
   /** Vertical position of the drag in page pixels. */
   y = 0
   /** The system's pointer, relative to the window's centre, in screen pixels. */
-  private pointer: Vector = { x: 0, y: 0 }
+  private pointerFromCenter: Vector = { x: 0, y: 0 }
   /** The user's actual position, which a tablet reports, relative to the window's centre in screen pixels. */
-  private hand = this.pointer
+  private userFromCenter = this.pointerFromCenter
   /** How far the browser has moved the pointer away from the user's actual position, in page pixels. */
-  private away: Vector = { x: 0, y: 0 }
+  private pointerOffset: Vector = { x: 0, y: 0 }
   private cursor: HTMLElement | null = null
-  private asked = false
+  private isLockRequested = false
   private wasLocked = false
-  private ended = false
+  private isEnded = false
 
   constructor(
     private readonly handle: HTMLElement,
@@ -55,7 +55,7 @@ export class ScrubLock {
     const doc = this.handle.ownerDocument
     if (!this.handle.requestPointerLock || doc.pointerLockElement) return
     doc.addEventListener('pointerlockchange', this.onLockChange)
-    this.asked = true
+    this.isLockRequested = true
     // If the browser refuses the lock, the drag continues with the visible pointer.
     Promise.resolve(this.handle.requestPointerLock()).catch(this.stopListening)
   }
@@ -68,18 +68,18 @@ export class ScrubLock {
         y: event.screenY - screenY - outerHeight / 2,
       }
       const place = { x: event.clientX, y: event.clientY }
-      const { x, y } = this.placeOfHand(place, pointer)
-      this.away = addVectors({ x, y }, place, -1)
+      const { x, y } = this.positionBeforeLock(place, pointer)
+      this.pointerOffset = addVectors({ x, y }, place, -1)
       this.x = x
       this.y = y
-      this.pointer = pointer
-      this.hand = addVectors(pointer, this.away)
+      this.pointerFromCenter = pointer
+      this.userFromCenter = addVectors(pointer, this.pointerOffset)
       return
     }
-    const { x, y } = this.byHand({ x: event.movementX, y: event.movementY })
+    const { x, y } = this.movementWhileLocked({ x: event.movementX, y: event.movementY })
     this.x += x
     this.y += y
-    this.draw()
+    this.drawCursor()
   }
 
   /**
@@ -87,9 +87,10 @@ export class ScrubLock {
    * to the window's centre by then, and a tablet then reports its own position again. Of all possible explanations of a
    * jump, the one with the shortest movement is used.
    */
-  private placeOfHand(place: Vector, pointer: Vector): Vector {
-    const same = addVectors(place, this.away)
-    if (!this.asked || vectorLength(addVectors(pointer, this.pointer, -1)) < MIN_JUMP) return same
+  private positionBeforeLock(place: Vector, pointer: Vector): Vector {
+    const same = addVectors(place, this.pointerOffset)
+    if (!this.isLockRequested || vectorLength(addVectors(pointer, this.pointerFromCenter, -1)) < MIN_JUMP)
+      return same
     const way = (to: Vector) => vectorLength(addVectors(to, this, -1))
     const ways = [same, place]
     // Drags are mostly horizontal, so a pointer well above or below the centre wasn't moved there by the browser.
@@ -102,40 +103,40 @@ export class ScrubLock {
    * centre when it nears an edge, and a tablet or remote desktop then reports its own position again. Both jumps can
    * arrive as movements, and are left out.
    */
-  private byHand(moved: Vector): Vector {
+  private movementWhileLocked(moved: Vector): Vector {
     if (vectorLength(moved) > MIN_JUMP) {
-      const fromMiddle = addVectors(moved, this.hand, -1)
+      const fromMiddle = addVectors(moved, this.userFromCenter, -1)
       if (vectorLength(fromMiddle) < JUMP_TOLERANCE) {
-        this.pointer = this.hand = moved
+        this.pointerFromCenter = this.userFromCenter = moved
         return fromMiddle
       }
-      const rest = addVectors(moved, this.pointer)
-      if (vectorLength(rest) < JUMP_TOLERANCE) return (this.pointer = { x: 0, y: 0 })
+      const rest = addVectors(moved, this.pointerFromCenter)
+      if (vectorLength(rest) < JUMP_TOLERANCE) return (this.pointerFromCenter = { x: 0, y: 0 })
       // On a busy device, the jump to the centre and a part of the user's movement can arrive as one event.
       if (
         Math.abs(moved.y) > JUMP_TOLERANCE &&
         Math.abs(rest.y) < JUMP_TOLERANCE &&
         vectorLength(rest) < vectorLength(moved) / 2
       ) {
-        this.pointer = rest
-        this.hand = addVectors(this.hand, rest)
+        this.pointerFromCenter = rest
+        this.userFromCenter = addVectors(this.userFromCenter, rest)
         return rest
       }
     }
-    this.pointer = addVectors(this.pointer, moved)
-    this.hand = addVectors(this.hand, moved)
+    this.pointerFromCenter = addVectors(this.pointerFromCenter, moved)
+    this.userFromCenter = addVectors(this.userFromCenter, moved)
     return moved
   }
 
   end(): void {
-    this.ended = true
+    this.isEnded = true
     if (this.locked) this.handle.ownerDocument.exitPointerLock()
     this.cursor?.remove()
     this.cursor = null
   }
 
   private readonly onLockChange = () => {
-    if (this.ended) {
+    if (this.isEnded) {
       // A quick drag can end before its lock is granted. Unlock the pointer then.
       if (this.locked) this.handle.ownerDocument.exitPointerLock()
       else this.stopListening()
@@ -144,11 +145,11 @@ export class ScrubLock {
   }
 
   private readonly stopListening = () => {
-    this.asked = false
+    this.isLockRequested = false
     this.handle.ownerDocument.removeEventListener('pointerlockchange', this.onLockChange)
   }
 
-  private draw(): void {
+  private drawCursor(): void {
     const doc = this.handle.ownerDocument
     const win = doc.defaultView ?? window
     if (!this.cursor) {

@@ -34,22 +34,22 @@ function valueAfterSteps(start: number, steps: number, options: Steps): number {
   return roundAndClamp((base + steps) * unit, options)
 }
 
-export const stepValue = (base: number, direction: 1 | -1, options: Steps = {}): number =>
+export const valueAfterKeyStep = (base: number, direction: 1 | -1, options: Steps = {}): number =>
   roundAndClamp(base + direction * stepSizeOf(options), options)
 
 const countScrubSteps = (dx: number, rate = 1): number => Math.trunc((dx * rate) / SCRUB_PX_PER_STEP) + 0
 
-export function scrubValue(start: number, dx: number, options: Steps = {}): number {
+export function valueAfterScrub(start: number, dx: number, options: Steps = {}): number {
   const steps = countScrubSteps(dx, options.rate)
   return steps === 0 ? start : valueAfterSteps(start, steps, options)
 }
 
 /** Returns an item's new value after a drag that changes several different values by the same `offset`. */
-export const scrubFrom = (start: number, offset: number, limits: Limits = {}): number =>
+export const applyScrubOffset = (start: number, offset: number, limits: Limits = {}): number =>
   roundAndClamp(start + offset, limits)
 
 /** Returns the speed of a drag whose pointer is `dy` px below its start: faster above the start, finer below it. */
-export function scrubRate(dy: number, screenHeight = globalThis.screen?.height || 768): number {
+export function scrubSpeedAt(dy: number, screenHeight = globalThis.screen?.height || 768): number {
   const share = Math.min(1, Math.max(-1, dy / screenHeight))
   for (const [at, edge] of SCRUB_SPEED_DISTANCES.entries()) {
     if (share < -edge) return SCRUB_SPEEDS[at] ?? 1
@@ -65,7 +65,7 @@ export const scrubSpeedLabel = (rate: number): string => (rate === 1 ? '' : `${f
  * Returns how far the wheel was turned, in px, positive upwards. Browsers may report lines instead; a line counts as 16
  * px.
  */
-export function wheelDelta(
+export function wheelDistance(
   event: Pick<WheelEvent, 'deltaX' | 'deltaY' | 'deltaMode'> & Modifiers,
   factor = 1,
 ) {
@@ -75,7 +75,7 @@ export function wheelDelta(
   return -travel * line * factor
 }
 
-export function wheelValue(start: number, distance: number, options: Steps = {}): number {
+export function valueAfterWheel(start: number, distance: number, options: Steps = {}): number {
   const unit = stepSizeOf(options)
   const wanted = start + distance * (options.rate ?? 1) * 0.5
   return roundAndClamp(unit * Math.round(wanted / unit), options)

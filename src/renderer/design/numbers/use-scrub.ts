@@ -8,7 +8,7 @@ import {
 } from '../../../shared/design/interaction.ts'
 import { hapticTick } from './haptic.ts'
 import { ScrubLock } from './scrub-lock.ts'
-import { type Steps, scrubRate, scrubValue, wheelDelta, wheelValue } from './stepping.ts'
+import { type Steps, scrubSpeedAt, valueAfterScrub, valueAfterWheel, wheelDistance } from './stepping.ts'
 
 export interface ScrubOptions extends Steps {
   /** The value at the start of a drag, or 0 when the selected items have different values. */
@@ -168,13 +168,13 @@ export function useScrub(options: ScrubOptions) {
       run.lock.lock()
       latest.current.onFocusChange?.(true)
     }
-    const rate = scrubRate(y - run.press.y)
+    const rate = scrubSpeedAt(y - run.press.y)
     if (rate !== run.rate || event.shiftKey !== run.shift) {
       if (rate !== run.rate) setSpeed(rate)
       // Continue from the current value, so that a change of speed doesn't make it jump.
       Object.assign(run, { rate, shift: event.shiftKey, start: run.last, origin: x })
     }
-    const next = scrubValue(run.start, x - run.origin, {
+    const next = valueAfterScrub(run.start, x - run.origin, {
       ...settings(run.relative),
       shift: run.shift,
       rate: rate * (latest.current.scrubMultiplier ?? 1),
@@ -197,8 +197,8 @@ export function useScrub(options: ScrubOptions) {
     })
     runningScrubEnds.add(run.finish)
     clearTimeout(run.timer)
-    run.distance += wheelDelta(event, wheelMultiplier)
-    const next = wheelValue(run.start, run.distance, {
+    run.distance += wheelDistance(event, wheelMultiplier)
+    const next = valueAfterWheel(run.start, run.distance, {
       ...settings(run.relative),
       shift: event.shiftKey,
       rate: scrubMultiplier,

@@ -4,7 +4,13 @@ import { useT } from '../../boot/locale.ts'
 import { IconButton } from '../basic/Button.tsx'
 import { cx } from '../cx.ts'
 import './Dialog.css'
-import { backInto, leaveField, ReturnFocusProvider, SUBMIT, useFocusScope } from './focus.tsx'
+import {
+  blurFieldIn,
+  createFocusRestorer,
+  ReturnFocusProvider,
+  SUBMIT_BUTTON,
+  useFocusScope,
+} from './focus.tsx'
 import { startHeaderDrag } from './header-drag.ts'
 import { Portal } from './portal.tsx'
 
@@ -47,7 +53,7 @@ function Scrim(props: DialogProps) {
       className="ds-scrim"
       onPointerDown={(event) => {
         if (!closeOnScrim || event.target !== event.currentTarget) return
-        leaveField(event.currentTarget)
+        blurFieldIn(event.currentTarget)
         onClose?.()
       }}
     >
@@ -79,12 +85,12 @@ function useEnterForMainAction(panel: RefObject<HTMLElement | null>): void {
       const target = event.target as Element
       // The user may still be holding the Enter key that opened the dialog.
       if (event.key !== 'Enter' || event.repeat || event.isComposing || target.closest(HANDLES_ENTER)) return
-      if (target.closest('form')?.querySelector(SUBMIT)) return
+      if (target.closest('form')?.querySelector(SUBMIT_BUTTON)) return
       const main = element.querySelector<HTMLElement>(MAIN_ACTION)
       if (!main) {
         // The main action isn't enabled yet. Enter takes the focus out of the field, so return it and let the user type
         // on.
-        if (target instanceof HTMLInputElement) setTimeout(backInto(target))
+        if (target instanceof HTMLInputElement) setTimeout(createFocusRestorer(target))
         return
       }
       event.preventDefault()

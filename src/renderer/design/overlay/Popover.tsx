@@ -12,9 +12,9 @@ import { useT } from '../../boot/locale.ts'
 import { IconButton } from '../basic/Button.tsx'
 import { cx } from '../cx.ts'
 import { useDismiss } from './dismiss.ts'
-import { cycleTab } from './focus.tsx'
+import { keepTabInside } from './focus.tsx'
 import { startHeaderDrag } from './header-drag.ts'
-import { type Align, place, type Rect, type Side, viewOf } from './place.ts'
+import { type Align, positionBeside, type Rect, type Side, windowSizeOf } from './place.ts'
 import './Popover.css'
 import { Portal, useOverlayWindow } from './portal.tsx'
 
@@ -188,7 +188,7 @@ function popoverPosition(
   win: Window,
   leastHeight: number,
 ) {
-  const view = viewOf(win)
+  const view = windowSizeOf(win)
   const box = {
     width: element.offsetWidth,
     height: Math.max(element.offsetHeight, props.reserveHeight ?? 0, leastHeight),
@@ -202,19 +202,19 @@ function popoverPosition(
       top: view.height / 3,
       bottom: view.height / 3,
     }
-    return place(middle, box, view, 'bottom', 'center', 0)
+    return positionBeside(middle, box, view, 'bottom', 'center', 0)
   }
   if (placement === 'left-of-panel') {
     const side =
       popoverContaining(found, element) ??
       win.document.querySelector('[data-panel="right"]')?.getBoundingClientRect()
     const rect = { left: side?.left ?? found.left, right: found.right, top: found.top, bottom: found.bottom }
-    const at = place(rect, box, view, 'left', 'start', gap)
+    const at = positionBeside(rect, box, view, 'left', 'start', gap)
     return { ...at, x: at.x + offsetX }
   }
   const [side, align] = placement.split('-') as [Side, Align | undefined]
   const upright = side === 'top' || side === 'bottom'
-  const at = place(found, box, view, side, align ?? (upright ? 'center' : 'start'), gap)
+  const at = positionBeside(found, box, view, side, align ?? (upright ? 'center' : 'start'), gap)
   return { ...at, x: at.x + offsetX }
 }
 
@@ -242,7 +242,7 @@ function useOpeningFocus(panel: RefObject<HTMLElement | null>, { document }: Win
     if (!enabled || !element) return
     if (!element.contains(document.activeElement))
       (element.querySelector<HTMLElement>('[data-autofocus]') ?? element).focus({ preventScroll: true })
-    const onKeyDown = (event: KeyboardEvent) => cycleTab(event, element)
+    const onKeyDown = (event: KeyboardEvent) => keepTabInside(event, element)
     element.addEventListener('keydown', onKeyDown)
     return () => {
       element.removeEventListener('keydown', onKeyDown)

@@ -8,11 +8,11 @@ import { Portal } from './portal.tsx'
 import './Toast.css'
 import {
   dismissToast,
-  onToasts,
+  getToastSnapshot,
+  remainingToastTime,
+  subscribeToToasts,
   type ToastOptions,
   toastDuration,
-  toastLeft,
-  toastSnapshot,
 } from './toasts.ts'
 
 interface ToastProps
@@ -108,14 +108,14 @@ function useFirstPaintTime(toastId: number | undefined): number {
 
 /** Shows the queued toasts one at a time. Every page has one `ToastHost` at its root. */
 export function ToastHost() {
-  const snapshot = useSyncExternalStore(onToasts, toastSnapshot)
+  const snapshot = useSyncExternalStore(subscribeToToasts, getToastSnapshot)
   const { toast } = snapshot
   const seenAt = useFirstPaintTime(toast?.id)
   /** When the pointer left the toast, as a timestamp in ms; infinity while it is over the toast. */
   const [leftAt, setLeftAt] = useState(0)
 
   useEffect(() => {
-    const left = toastLeft(snapshot, Math.max(seenAt, leftAt))
+    const left = remainingToastTime(snapshot, Math.max(seenAt, leftAt))
     if (!snapshot.toast || left === Number.POSITIVE_INFINITY) return
     const { id } = snapshot.toast
     const timer = setTimeout(() => dismissToast(id), left)

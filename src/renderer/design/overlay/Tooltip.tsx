@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { timing } from '../../../shared/design/tokens.ts'
 import { cx } from '../cx.ts'
-import { type Align, place, type Side, viewOf } from './place.ts'
+import { type Align, positionBeside, type Side, windowSizeOf } from './place.ts'
 import { Portal, useOverlayWindow } from './portal.tsx'
 import './Tooltip.css'
 
@@ -158,7 +158,7 @@ function FloatingTooltip({ element, side, align, ...content }: ShownTooltip) {
   useLayoutEffect(() => {
     if (!box.current || !element.isConnected) return
     const { width, height } = box.current.getBoundingClientRect()
-    setAt(place(element.getBoundingClientRect(), { width, height }, viewOf(win), side, align))
+    setAt(positionBeside(element.getBoundingClientRect(), { width, height }, windowSizeOf(win), side, align))
   }, [element, side, align, win])
   return (
     <Portal theme="dark">

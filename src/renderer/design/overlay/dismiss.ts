@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef } from 'react'
-import { leaveField } from './focus.tsx'
+import { blurFieldIn } from './focus.tsx'
 import { useOverlayWindow } from './portal.tsx'
 
 type ElementRef = RefObject<Element | null>
@@ -57,7 +57,7 @@ export function useDismiss(inside: ElementRef, onClose: () => void, options: Dis
       // A press in another overlay isn't outside: a picker belongs to the floating panel that opened it.
       const belongs = inOtherOverlay(event) && overlays()?.contains(inside.current)
       if (belongs && !(menu && isUnder(event))) return
-      leaveField(inside.current)
+      blurFieldIn(inside.current)
       close()
     }
     const onWheel = (event: Event) => {

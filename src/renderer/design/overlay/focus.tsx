@@ -1,14 +1,14 @@
 import { createContext, type ReactNode, type RefObject, useContext, useEffect, useRef, useState } from 'react'
-import { AROUND_OPENERS, CANVAS_TEXT } from './keyboard.ts'
+import { CANVAS_TEXT_BOX, RETURNS_FOCUS_TO_BUTTON } from './keyboard.ts'
 
 const FOCUSABLE =
   'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable="true"], [contenteditable=""]'
 
 /** Matches the button that submits a form. */
-export const SUBMIT = 'button[type="submit"]'
+export const SUBMIT_BUTTON = 'button[type="submit"]'
 
 /** Returns the elements in a container that Tab can reach, in order. */
-export const focusables = (container: Element): HTMLElement[] =>
+export const focusableElements = (container: Element): HTMLElement[] =>
   [...container.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
     (element) =>
       element.tabIndex >= 0 &&
@@ -20,20 +20,20 @@ export const focusables = (container: Element): HTMLElement[] =>
  * Takes the focus from a text field in the container, which makes the field apply its text. Call this before the
  * container is removed, because a removed field gets no blur event.
  */
-export function leaveField(container: Element | null): void {
+export function blurFieldIn(container: Element | null): void {
   const active = container?.ownerDocument.activeElement as HTMLElement | null
   if (active?.matches('input, textarea, [contenteditable]') && container?.contains(active)) active.blur()
 }
 
 /** Whether a field is in a modal dialog. If the field has no text to revert, Escape then closes the dialog. */
-export const isInDialog = (field: Element): boolean =>
+export const isInModalDialog = (field: Element): boolean =>
   field.closest('[role="dialog"][aria-modal="true"]') !== null
 
 /**
  * Returns a function that moves the focus back into a field after Enter has ended it. It restores the caret, because
  * fields select all their text when they get the focus.
  */
-export function backInto(field: HTMLInputElement): () => void {
+export function createFocusRestorer(field: HTMLInputElement): () => void {
   const caret = field.selectionEnd
   return () => {
     field.focus({ preventScroll: true })
@@ -48,7 +48,7 @@ const MENU = '[data-ds="Menu"], [aria-haspopup="menu"]'
  * Returns the focus to the element that opened a menu, unless the chosen command has moved it, for example to the
  * canvas.
  */
-export function focusOpener(opener: HTMLElement | null): void {
+export function returnFocusToOpener(opener: HTMLElement | null): void {
   if (!opener) return
   const { activeElement, body } = opener.ownerDocument
   if (!activeElement || activeElement === body || activeElement.closest(MENU))
@@ -56,33 +56,33 @@ export function focusOpener(opener: HTMLElement | null): void {
 }
 
 /** Matches a canvas, and the text box for editing a text layer on it. */
-const CANVAS = `canvas, ${CANVAS_TEXT}`
+const CANVAS = `canvas, ${CANVAS_TEXT_BOX}`
 
 /**
  * Manages the focus for a button that opens a menu. When the menu closes, the focus returns to the button. If the user
  * came from the canvas by mouse, it returns to the canvas, so that the next Enter doesn't open the menu again.
  */
-export function useMenuOpener() {
+export function useMenuButtonFocus() {
   const button = useRef<HTMLButtonElement>(null)
   const canvas = useRef<HTMLElement | null>(null)
   return {
     button,
     onPointerDown: () => {
       const active = document.activeElement as HTMLElement | null
-      const isFromCanvas = active?.matches(CANVAS) && !button.current?.closest(AROUND_OPENERS)
+      const isFromCanvas = active?.matches(CANVAS) && !button.current?.closest(RETURNS_FOCUS_TO_BUTTON)
       canvas.current = isFromCanvas ? active : null
     },
     giveBack: () => {
-      focusOpener(canvas.current ?? button.current)
+      returnFocusToOpener(canvas.current ?? button.current)
       canvas.current = null
     },
   }
 }
 
 /** Keeps Tab inside a container: after the last element the first one follows. */
-export function cycleTab(event: KeyboardEvent, container: HTMLElement): void {
+export function keepTabInside(event: KeyboardEvent, container: HTMLElement): void {
   if (event.key !== 'Tab' || event.defaultPrevented) return
-  const stops = focusables(container)
+  const stops = focusableElements(container)
   const last = stops.at(-1)
   if (!stops[0] || !last) return event.preventDefault()
   const at = container.ownerDocument.activeElement
@@ -122,7 +122,7 @@ export function useFocusScope(
     if (doc.hasFocus()) enter()
     else window.addEventListener('focus', enter, { once: true })
 
-    const onKeyDown = (event: KeyboardEvent) => cycleTab(event, element)
+    const onKeyDown = (event: KeyboardEvent) => keepTabInside(event, element)
     if (trap) element.addEventListener('keydown', onKeyDown)
     return () => {
       window.removeEventListener('focus', enter)

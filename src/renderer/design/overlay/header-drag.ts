@@ -1,12 +1,12 @@
 import type { PointerEvent as ReactPointerEvent } from 'react'
 import { capture } from '../../../shared/design/interaction.ts'
-import { clampToWindow, viewOf } from './place.ts'
+import { clampToWindow, windowSizeOf } from './place.ts'
 
 /** Matches the controls in a header. Pressing one of them never starts a drag. */
 const HEADER_CONTROLS = 'button, a, input, textarea, select, [role="tab"], [role="button"], [data-no-drag]'
 
 /** Whether the user pressed one of a header's controls, and not the header itself. */
-export function isOwnPress(target: Element, header: Element): boolean {
+export function isPressOnHeaderControl(target: Element, header: Element): boolean {
   const own = target.closest(HEADER_CONTROLS)
   return own !== null && header.contains(own)
 }
@@ -24,7 +24,7 @@ export function startHeaderDrag(
   const header = event.currentTarget
   const target = event.target as Element
   if (!panel || event.button !== 0 || !header.contains(target)) return false
-  if (isOwnPress(target, header)) return false
+  if (isPressOnHeaderControl(target, header)) return false
 
   const win = header.ownerDocument.defaultView ?? window
   const start = panel.getBoundingClientRect()
@@ -39,7 +39,7 @@ export function startHeaderDrag(
       if (!moved) onFirstMove?.()
       moved = true
       const wanted = { x: start.left + move.clientX - press.x, y: start.top + move.clientY - press.y }
-      const corner = clampToWindow(wanted.x, wanted.y, start, viewOf(win))
+      const corner = clampToWindow(wanted.x, wanted.y, start, windowSizeOf(win))
       onMove(corner.x, corner.y)
     },
     { signal },

@@ -1,4 +1,4 @@
-import { FLOATS, HOLDERS, WORKED_IN } from './keyboard.ts'
+import { FOCUS_KEEPERS, KEEPS_FOCUS_ON_PRESS, OVERLAYS_AND_MENUS } from './keyboard.ts'
 
 /** Whether an element can't have the focus anymore, because it was removed, disabled or hidden. */
 const cannotHaveFocus = (element: HTMLElement): boolean =>
@@ -10,7 +10,7 @@ const cannotHaveFocus = (element: HTMLElement): boolean =>
  */
 const focusTargetOf = (windowElement: HTMLElement): HTMLElement =>
   [...windowElement.querySelectorAll<HTMLElement>('[data-focus-home]')].find(
-    (home) => home.closest(HOLDERS) === windowElement,
+    (home) => home.closest(FOCUS_KEEPERS) === windowElement,
   ) ?? windowElement
 
 function makeFocusable(element: HTMLElement): void {
@@ -27,8 +27,8 @@ function focusWindow(holder: HTMLElement): void {
  * Takes the focus from a field. If the field is in a floating window, the window gets the focus, so that the next keys
  * don't reach the page behind it.
  */
-export function quitField(field: HTMLElement): void {
-  const holder = field.closest<HTMLElement>(HOLDERS)
+export function moveFocusOutOfField(field: HTMLElement): void {
+  const holder = field.closest<HTMLElement>(FOCUS_KEEPERS)
   if (holder) focusWindow(holder)
   else field.blur()
 }
@@ -38,7 +38,7 @@ export function quitField(field: HTMLElement): void {
  * disappears, or when a menu over it closes. Otherwise the next key would reach the page behind the window, where
  * Delete removes the selected layers. Call this once per page.
  */
-export function installHeldFocus(win: Window & typeof globalThis = window): () => void {
+export function keepFocusInWindows(win: Window & typeof globalThis = window): () => void {
   const doc = win.document
   /** The windows that the user has worked in since last using the page behind them, the most recent one last. */
   let holders: HTMLElement[] = []
@@ -48,17 +48,21 @@ export function installHeldFocus(win: Window & typeof globalThis = window): () =
   const follow = ({ target }: Event) => {
     if (!(target instanceof win.Element)) return
     const around: HTMLElement[] = []
-    for (let at = target.closest<HTMLElement>(HOLDERS); at; at = at.parentElement?.closest(HOLDERS) ?? null)
+    for (
+      let at = target.closest<HTMLElement>(FOCUS_KEEPERS);
+      at;
+      at = at.parentElement?.closest(FOCUS_KEEPERS) ?? null
+    )
       around.unshift(at)
     if (around.length > 0) holders = [...holders.filter((each) => !around.includes(each)), ...around]
-    else if (!target.closest(FLOATS)) holders = []
+    else if (!target.closest(OVERLAYS_AND_MENUS)) holders = []
   }
   const press = (event: Event) => {
     follow(event)
     const { target } = event
     if (!(target instanceof win.Element)) return
     // Browsers focus the nearest focusable element around the press, so make the window focusable.
-    const holder = target.closest<HTMLElement>(HOLDERS)
+    const holder = target.closest<HTMLElement>(FOCUS_KEEPERS)
     if (holder) makeFocusable(holder)
     pressed = target
     setTimeout(() => {
@@ -66,7 +70,7 @@ export function installHeldFocus(win: Window & typeof globalThis = window): () =
       // Some presses move no focus, such as those that start a drag on the window's edge. Focus the window then, unless
       // the user is typing somewhere. Chats aren't windows: their buttons leave the focus on the canvas.
       const isWindow = holder?.isConnected && holder.matches('[role="dialog"]')
-      if (isWindow && !doc.activeElement?.closest(WORKED_IN)) focusWindow(holder)
+      if (isWindow && !doc.activeElement?.closest(KEEPS_FOCUS_ON_PRESS)) focusWindow(holder)
     })
   }
   /**

@@ -12,34 +12,34 @@ const OVERLAYS = '#ds-overlays'
 const MENU = '[role="menu"]'
 
 /** Elements that the user types text into. */
-export const TYPED_IN = 'input, textarea, [contenteditable="true"]'
+export const TEXT_FIELDS = 'input, textarea, [contenteditable="true"]'
 
 /** The text box for editing a text layer on the canvas. */
-export const CANVAS_TEXT = '[data-canvas-text]'
+export const CANVAS_TEXT_BOX = '[data-canvas-text]'
 
 /** Everything that keeps the keyboard focus, so that its keys don't reach the page behind it. */
-export const HOLDERS = `${FOCUS_KEEPING_WINDOW}, ${FOCUS_KEEPING_PART}`
+export const FOCUS_KEEPERS = `${FOCUS_KEEPING_WINDOW}, ${FOCUS_KEEPING_PART}`
 
 /** Overlays and menus. Using them doesn't count as leaving the window that opened them. */
-export const FLOATS = `${OVERLAYS}, ${MENU}`
+export const OVERLAYS_AND_MENUS = `${OVERLAYS}, ${MENU}`
 
 /** Elements that keep the focus when the user presses something else. */
-export const WORKED_IN = `${HOLDERS}, ${FLOATS}, ${TYPED_IN}`
+export const KEEPS_FOCUS_ON_PRESS = `${FOCUS_KEEPERS}, ${OVERLAYS_AND_MENUS}, ${TEXT_FIELDS}`
 
 /**
  * If a menu's button is inside one of these, the focus returns to the button when the menu closes. Otherwise it may
  * return to the canvas.
  */
-export const AROUND_OPENERS = `${OVERLAYS}, ${WINDOW}, ${FOCUS_KEEPING_PART}`
+export const RETURNS_FOCUS_TO_BUTTON = `${OVERLAYS}, ${WINDOW}, ${FOCUS_KEEPING_PART}`
 
 /**
  * Elements in front of the editor. Keys pressed in them are never for the canvas. A chat isn't one of them: the canvas
  * stays in use next to it.
  */
-export const OVER_CANVAS = `${FOCUS_KEEPING_WINDOW}, ${FLOATS}, .transfers`
+export const IN_FRONT_OF_EDITOR = `${FOCUS_KEEPING_WINDOW}, ${OVERLAYS_AND_MENUS}, .transfers`
 
 /** Elements that handle Enter and Escape before a tool that is open on the canvas. */
-export const OVER_TOOLS = `${FOCUS_KEEPING_WINDOW}, ${MENU}, [role="listbox"]`
+export const BEFORE_CANVAS_TOOLS = `${FOCUS_KEEPING_WINDOW}, ${MENU}, [role="listbox"]`
 
 /** Elements whose keys are not for the files that are selected in the file browser. */
-export const BESIDE_FILES = `${TYPED_IN}, ${WINDOW}, ${FLOATS}, ${FOCUS_KEEPING_PART}`
+export const OUTSIDE_FILE_LIST = `${TEXT_FIELDS}, ${WINDOW}, ${OVERLAYS_AND_MENUS}, ${FOCUS_KEEPING_PART}`

@@ -1,12 +1,12 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { place, placeMenu, placeOverTrigger, type Rect } from './place.ts'
+import { positionBeside, positionListOverField, positionMenu, type Rect } from './place.ts'
 import {
   currentToast,
   dismissToast,
+  getToastSnapshot,
+  remainingToastTime,
   showToast,
   toastDuration,
-  toastLeft,
-  toastSnapshot,
   updateToast,
 } from './toasts.ts'
 
@@ -21,19 +21,27 @@ const rect = (left: number, top: number, width: number, height: number): Rect =>
 describe('placing', () => {
   it('moves to the other side only if that has more space', () => {
     const low = rect(100, 520, 40, 20)
-    expect(place(low, { width: 60, height: 100 }, VIEW)).toEqual({ x: 90, y: 414, side: 'top' })
+    expect(positionBeside(low, { width: 60, height: 100 }, VIEW)).toEqual({ x: 90, y: 414, side: 'top' })
     // With too little space on both sides, it stays on its side and is moved into the window.
     const middle = rect(100, 290, 40, 20)
-    expect(place(middle, { width: 60, height: 500 }, VIEW)).toEqual({ x: 90, y: 92, side: 'bottom' })
-    expect(place(low, { width: 900, height: 20 }, VIEW).x).toBe(8)
-    expect(place(rect(700, 10, 40, 20), { width: 100, height: 20 }, VIEW, 'right', 'start').side).toBe('left')
+    expect(positionBeside(middle, { width: 60, height: 500 }, VIEW)).toEqual({ x: 90, y: 92, side: 'bottom' })
+    expect(positionBeside(low, { width: 900, height: 20 }, VIEW).x).toBe(8)
+    expect(
+      positionBeside(rect(700, 10, 40, 20), { width: 100, height: 20 }, VIEW, 'right', 'start').side,
+    ).toBe('left')
   })
   it('keeps menus inside the window and puts a list’s selected item over its field', () => {
-    expect(placeMenu(780, 590, { width: 100, height: 50 }, VIEW)).toEqual({ x: 692, y: 542 })
-    expect(placeMenu(780, 10, { width: 100, height: 50 }, VIEW, 776)).toEqual({ x: 676, y: 10 })
+    expect(positionMenu(780, 590, { width: 100, height: 50 }, VIEW)).toEqual({ x: 692, y: 542 })
+    expect(positionMenu(780, 10, { width: 100, height: 50 }, VIEW, 776)).toEqual({ x: 676, y: 10 })
     const trigger = rect(100, 200, 120, 24)
-    expect(placeOverTrigger(trigger, 56, 24, { width: 136, height: 200 }, VIEW)).toEqual({ x: 92, y: 144 })
-    expect(placeOverTrigger(trigger, null, 0, { width: 136, height: 200 }, VIEW)).toEqual({ x: 100, y: 228 })
+    expect(positionListOverField(trigger, 56, 24, { width: 136, height: 200 }, VIEW)).toEqual({
+      x: 92,
+      y: 144,
+    })
+    expect(positionListOverField(trigger, null, 0, { width: 136, height: 200 }, VIEW)).toEqual({
+      x: 100,
+      y: 228,
+    })
   })
 })
 
@@ -46,11 +54,11 @@ describe('toasts', () => {
     vi.useFakeTimers()
     showToast({ message: 'Saved' })
     vi.advanceTimersByTime(1200)
-    expect(toastLeft(toastSnapshot())).toBe(1800)
+    expect(remainingToastTime(getToastSnapshot())).toBe(1800)
     showToast({ message: 'Copied' })
-    expect(toastLeft(toastSnapshot())).toBe(300)
+    expect(remainingToastTime(getToastSnapshot())).toBe(300)
     // The pointer was over the toast until now.
-    expect(toastLeft(toastSnapshot(), Date.now())).toBe(1500)
+    expect(remainingToastTime(getToastSnapshot(), Date.now())).toBe(1500)
     vi.useRealTimers()
   })
 
@@ -61,7 +69,7 @@ describe('toasts', () => {
     expect(showToast({ message: 'Saved', kind: 'success' })).not.toBe(first)
     const undo = () => showToast({ message: 'Deleted', action: { label: 'Undo', onAction: () => {} } })
     expect(undo()).not.toBe(undo())
-    expect(toastSnapshot().queued).toBe(4)
+    expect(getToastSnapshot().queued).toBe(4)
   })
 
   it('stays long enough to be read, and at least briefly while others wait', () => {
@@ -78,9 +86,9 @@ describe('toasts', () => {
   it('shows temporary toasts before an error that stays', () => {
     showToast({ message: 'The service can’t be reached', kind: 'error' })
     const copied = showToast({ message: 'Copied' })
-    expect(toastSnapshot()).toMatchObject({ toast: { id: copied }, queued: 1 })
+    expect(getToastSnapshot()).toMatchObject({ toast: { id: copied }, queued: 1 })
     showToast({ message: 'Nothing was exported', kind: 'error' })
-    expect(toastSnapshot()).toMatchObject({ toast: { id: copied }, queued: 2 })
+    expect(getToastSnapshot()).toMatchObject({ toast: { id: copied }, queued: 2 })
     dismissToast(copied)
     // The latest error comes first, because it is about what the user has just done.
     expect(currentToast()?.message).toBe('Nothing was exported')
@@ -97,7 +105,7 @@ describe('toasts', () => {
     expect(currentToast()).toBeNull()
     vi.advanceTimersByTime(500)
     expect(currentToast()?.message).toBe('Exporting 2 files')
-    expect(toastSnapshot().queued).toBe(1)
+    expect(getToastSnapshot().queued).toBe(1)
     vi.useRealTimers()
   })
 })

@@ -34,7 +34,7 @@ function keepInWindow(x: number, y: number, box: Box, view: Box): Point {
  * Positions a box next to an anchor. It moves to the opposite side if the requested one is too small and the opposite
  * one has more space.
  */
-export function place(
+export function positionBeside(
   anchor: Rect,
   box: Box,
   view: Box,
@@ -67,7 +67,7 @@ export function place(
 }
 
 /** Positions a menu at a point. It moves left or up if it would extend beyond the window's edges. */
-export function placeMenu(
+export function positionMenu(
   x: number,
   y: number,
   box: Box,
@@ -84,13 +84,13 @@ export function placeMenu(
 }
 
 /** Positions a list directly below the field that opened it, or above if there isn't enough space. */
-export function placeBelow(trigger: Rect, box: Box, view: Box): Point {
+export function positionListBelow(trigger: Rect, box: Box, view: Box): Point {
   const below = trigger.bottom + box.height <= view.height - EDGE
   return keepInWindow(trigger.left - 8, below ? trigger.bottom : trigger.top - box.height, box, view)
 }
 
 /** Positions a list over the field that opened it, so that the selected item covers the field's value. */
-export function placeOverTrigger(
+export function positionListOverField(
   trigger: Rect,
   itemTop: number | null,
   itemHeight: number,
@@ -107,4 +107,4 @@ export function clampToWindow(x: number, y: number, box: Box, view: Box): Point 
   return keepInWindow(x, y, box, view)
 }
 
-export const viewOf = (win: Window): Box => ({ width: win.innerWidth, height: win.innerHeight })
+export const windowSizeOf = (win: Window): Box => ({ width: win.innerWidth, height: win.innerHeight })

@@ -99,8 +99,8 @@ export function updateToast(id: number, fields: Partial<ToastOptions>): void {
 }
 
 export const currentToast = (): QueuedToast | null => snapshot.toast
-export const toastSnapshot = (): ToastSnapshot => snapshot
-export function onToasts(listener: () => void): () => void {
+export const getToastSnapshot = (): ToastSnapshot => snapshot
+export function subscribeToToasts(listener: () => void): () => void {
   listeners.add(listener)
   return () => {
     listeners.delete(listener)
@@ -130,6 +130,6 @@ export function toastDuration(toast: ToastOptions, queued = 1): number {
  * Returns how much longer the current toast is shown, in ms. The time since it appeared is subtracted, so that a quick
  * series of toasts doesn't delay the latest one for long.
  */
-export function toastLeft({ toast, queued, since }: ToastSnapshot, from = since): number {
+export function remainingToastTime({ toast, queued, since }: ToastSnapshot, from = since): number {
   return toast ? Math.max(0, Math.max(since, from) + toastDuration(toast, queued) - Date.now()) : 0
 }

@@ -77,7 +77,7 @@ function countReservedButtons({ locked, hidden, lock, visible }: RowButtons): {
 /**
  * Returns the width in px that a row needs to show its whole name. `nameOrWidth` can also be the measured width of the name.
  */
-export function layerRowExtent(depth: number, nameOrWidth: string | number, hasThumbnail = false): number {
+export function layerRowWidth(depth: number, nameOrWidth: string | number, hasThumbnail = false): number {
   const start = size['row-inset'] + space['1'] + depth * size['layer-indent'] + 16
   const text =
     typeof nameOrWidth === 'number' ? nameOrWidth : textWidth(truncateText(nameOrWidth, MAX_SHOWN_CHARS))

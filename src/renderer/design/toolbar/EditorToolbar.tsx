@@ -11,7 +11,7 @@ import {
 import { TOOLS, type ToolId } from '../../../shared/design/tools.ts'
 import { useT } from '../../boot/locale.ts'
 import { Icon } from '../icons/Icon.tsx'
-import { moveFocus } from '../lists/roving.ts'
+import { moveFocusByKey } from '../lists/roving.ts'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
 import { ToolButton, Toolbar, ToolbarDivider } from './Toolbar.tsx'
 
@@ -141,7 +141,7 @@ function ModeSwitch({ modes, mode, disabled, onMode }: ModeSwitchProps) {
     return id !== undefined && !disabled.includes(id)
   }
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    const wanted = modes[moveFocus(event, '[role="radio"]', enabled, 'horizontal')]
+    const wanted = modes[moveFocusByKey(event, '[role="radio"]', enabled, 'horizontal')]
     if (wanted) onMode(wanted.id)
   }
   return (

@@ -7,7 +7,7 @@ import type { PageToolCall, ToolResult } from '../../../shared/agents/tool-call.
 import { findStoredOption } from '../../../shared/ai/model-menu.ts'
 import { readPostWithProblems } from '../../../shared/social/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
-import { hasOtherServers } from '../../settings/agents/service.ts'
+import { haveServersChanged } from '../../settings/agents/service.ts'
 import { ai } from '../ai/service.ts'
 import type { EditorController, FlushFor } from '../controller/controller.ts'
 import { Store } from '../controller/store.ts'
@@ -150,7 +150,7 @@ export class AgentsService {
       api.onEvent((event) => void (this.studio.onEvent(event) || this.#conversations.onEvent(event))),
       api.onMcpState(mcp),
       api.onSettings((settings) => {
-        const hasOthers = hasOtherServers(this.get().settings, settings)
+        const hasOthers = haveServersChanged(this.get().settings, settings)
         this.state.set({ settings })
         // Update the list of agents only if it was loaded before. Otherwise the first load includes the new servers
         // anyway.

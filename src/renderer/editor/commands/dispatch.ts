@@ -2,7 +2,7 @@ import type { VectorTool } from '../../../../engine/index.ts'
 import { OK } from '../../../../engine/index.ts'
 import { IS_MAC } from '../../../shared/design/keys.ts'
 import { comboOfKeyPress, isSameCombo, type KeyCombo } from '../../../shared/shortcuts/combos.ts'
-import { isResting } from '../../boot/text-field-keys.ts'
+import { hasNoTypedText } from '../../boot/text-field-keys.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { pref } from '../controller/preferences.ts'
 import { modifiersOf } from '../input/keys.ts'
@@ -286,7 +286,7 @@ export function attachKeyboard(ed: EditorController): () => void {
       // Move the focus now, so that the text still receives the character of this key press.
       ed.focusCanvas()
       if (ed.engineKey('down', event, modifiersOf(event)) || runFromText(ed, event)) event.preventDefault()
-    } else if (isEditable(target) ? isResting(target) : inPopover(target)) {
+    } else if (isEditable(target) ? hasNoTypedText(target) : inPopover(target)) {
       if (travel(event)) event.preventDefault()
     } else if (!isEditable(target) && !inOverlay(target) && take(event)) event.preventDefault()
   }

@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react'
 import type { EditorBridge, ShortcutSettings } from '../../../shared/bridge.ts'
 import { detectKeyboardLayout, layoutMap, US_LIKE_LAYOUTS } from '../../../shared/shortcuts/layouts.ts'
 import { sanitizeShortcutSettings } from '../../../shared/shortcuts/settings.ts'
-import { followKept, keepRecord, kept, keptRecord } from '../../kept.ts'
+import { onDeviceValueChange, readDeviceObject, readDeviceValue, writeDeviceObject } from '../../kept.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { modeOf } from '../controller/modes.ts'
 import { pref } from '../controller/preferences.ts'
@@ -81,7 +81,7 @@ export class ShortcutPrefs {
     if (shell) this.#followDesktopApp(shell)
     else {
       this.#loadFromBrowser()
-      this.#started.push(followKept(SHORTCUTS_STORAGE_KEY, () => this.#loadFromBrowser()))
+      this.#started.push(onDeviceValueChange(SHORTCUTS_STORAGE_KEY, () => this.#loadFromBrowser()))
     }
   }
 
@@ -96,7 +96,7 @@ export class ShortcutPrefs {
   }
 
   #loadFromBrowser() {
-    if (kept(SHORTCUTS_STORAGE_KEY)) this.replace(keptRecord(SHORTCUTS_STORAGE_KEY))
+    if (readDeviceValue(SHORTCUTS_STORAGE_KEY)) this.replace(readDeviceObject(SHORTCUTS_STORAGE_KEY))
   }
 
   /** Replaces the settings with saved ones, or with those changed in another window. */
@@ -176,9 +176,9 @@ export class ShortcutPrefs {
       return
     }
     // Another tab may have saved changes that this one doesn't know yet, so read them first.
-    const stored = sanitizeShortcutSettings(keptRecord(SHORTCUTS_STORAGE_KEY))
+    const stored = sanitizeShortcutSettings(readDeviceObject(SHORTCUTS_STORAGE_KEY))
     const used = [...new Set([...stored.used, ...this.#kept.used])]
-    keepRecord(SHORTCUTS_STORAGE_KEY, { ...stored, ...patch, used })
+    writeDeviceObject(SHORTCUTS_STORAGE_KEY, { ...stored, ...patch, used })
   }
 }
 

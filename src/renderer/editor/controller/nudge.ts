@@ -1,4 +1,4 @@
-import { followKept, keepRecord, keptRecord } from '../../kept.ts'
+import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../kept.ts'
 import type { EditorController } from './controller.ts'
 
 /** The distances by which the arrow keys move the selection, in px. */
@@ -22,7 +22,7 @@ const isValidDistance = (value: unknown): value is number =>
 
 /** Returns the distances that are saved on this device. Missing or invalid distances are replaced by the defaults. */
 export function loadNudge(): Nudge {
-  const { small, big } = keptRecord(NUDGE_KEY)
+  const { small, big } = readDeviceObject(NUDGE_KEY)
   return {
     small: isValidDistance(small) ? small : DEFAULT_NUDGE.small,
     big: isValidDistance(big) ? big : DEFAULT_NUDGE.big,
@@ -35,7 +35,7 @@ function applyNudge(ed: EditorController, nudge: Nudge): void {
 }
 
 export function setNudge(ed: EditorController, nudge: Nudge): void {
-  keepRecord(NUDGE_KEY, nudge)
+  writeDeviceObject(NUDGE_KEY, nudge)
   applyNudge(ed, nudge)
 }
 
@@ -43,5 +43,5 @@ export function setNudge(ed: EditorController, nudge: Nudge): void {
 export function attachNudge(ed: EditorController): () => void {
   const take = () => applyNudge(ed, loadNudge())
   take()
-  return followKept(NUDGE_KEY, take)
+  return onDeviceValueChange(NUDGE_KEY, take)
 }

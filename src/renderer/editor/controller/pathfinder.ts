@@ -3,7 +3,7 @@ import {
   PATHFINDER_PRECISION_RANGE,
   type PathfinderOptions,
 } from '../../../shared/look/constants.ts'
-import { followKept, keepRecord, keptRecord } from '../../kept.ts'
+import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../kept.ts'
 import type { EditorController } from './controller.ts'
 
 declare module './ui-state.ts' {
@@ -19,7 +19,7 @@ export const clampPrecision = (value: number): number =>
   Math.min(PATHFINDER_PRECISION_RANGE.max, Math.max(PATHFINDER_PRECISION_RANGE.min, value))
 
 export function loadPathfinderOptions(): PathfinderOptions {
-  const { precision, removeRedundantPoints, removeUnpainted } = keptRecord(PATHFINDER_KEY)
+  const { precision, removeRedundantPoints, removeUnpainted } = readDeviceObject(PATHFINDER_KEY)
   const flag = (value: unknown, usual: boolean) => (typeof value === 'boolean' ? value : usual)
   return {
     precision: Number.isFinite(precision)
@@ -32,9 +32,9 @@ export function loadPathfinderOptions(): PathfinderOptions {
 
 export function setPathfinderOptions(ed: Pick<EditorController, 'ui'>, options: PathfinderOptions): void {
   ed.ui.set({ pathfinder: options })
-  keepRecord(PATHFINDER_KEY, options)
+  writeDeviceObject(PATHFINDER_KEY, options)
 }
 
 /** Applies the options for cutting shapes apart that the user changes in another tab. */
 export const followPathfinderOptions = (ed: Pick<EditorController, 'ui'>): (() => void) =>
-  followKept(PATHFINDER_KEY, () => ed.ui.set({ pathfinder: loadPathfinderOptions() }))
+  onDeviceValueChange(PATHFINDER_KEY, () => ed.ui.set({ pathfinder: loadPathfinderOptions() }))

@@ -1,6 +1,6 @@
 import { IS_MAC } from '../../../shared/design/keys.ts'
-import { accountCall } from '../../account/call.ts'
-import { followKept, keepRecord, keptRecord } from '../../kept.ts'
+import { requestAsUser } from '../../account/call.ts'
+import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../kept.ts'
 import type { Store } from './store.ts'
 import type { EditorUiState } from './ui-state.ts'
 
@@ -96,7 +96,7 @@ export function pref(ui: Partial<EditorUiState>, key: PreferenceKey): boolean {
 
 /** Returns the preferences that are saved on this device. Empty if there are none or if the storage can't be read. */
 export function loadPreferences(): Partial<Record<PreferenceKey, boolean>> {
-  const stored = keptRecord(STORAGE_KEY)
+  const stored = readDeviceObject(STORAGE_KEY)
   return Object.fromEntries(
     KEYS.filter((key) => typeof stored[key] === 'boolean').map((key) => [key, stored[key]]),
   )
@@ -108,7 +108,7 @@ interface WithUi {
 
 export function setPreference(ed: WithUi, key: PreferenceKey, on: boolean): void {
   ed.ui.set({ [key]: on })
-  keepRecord(STORAGE_KEY, { ...loadPreferences(), [key]: on })
+  writeDeviceObject(STORAGE_KEY, { ...loadPreferences(), [key]: on })
 }
 
 export const togglePreference = (ed: WithUi, key: PreferenceKey): void =>
@@ -116,7 +116,7 @@ export const togglePreference = (ed: WithUi, key: PreferenceKey): void =>
 
 /** Applies preferences that the user changes in another tab. */
 export const followOtherTabs = (ed: WithUi): (() => void) =>
-  followKept(STORAGE_KEY, () => ed.ui.set(loadPreferences()))
+  onDeviceValueChange(STORAGE_KEY, () => ed.ui.set(loadPreferences()))
 
 // ---------------------------------------------------------------- preferences synchronised with the account
 
@@ -151,10 +151,10 @@ export function reconcileRoaming(
 /** Synchronises preferences between this device and the user's account, once. Errors are ignored. */
 export async function syncRoamingPreferences(ed: WithUi): Promise<void> {
   try {
-    const profile = await accountCall<{ prefs?: Record<string, unknown> } | null>('GET', '/me/profile')
+    const profile = await requestAsUser<{ prefs?: Record<string, unknown> } | null>('GET', '/me/profile')
     const { adopt, push } = reconcileRoaming(loadPreferences(), profile?.prefs ?? {})
     ed.ui.set(adopt)
-    if (Object.keys(push).length > 0) await accountCall('PATCH', '/me/profile', { prefs: push })
+    if (Object.keys(push).length > 0) await requestAsUser('PATCH', '/me/profile', { prefs: push })
   } catch {
     // signed out or offline: the preferences are synchronised the next time
   }

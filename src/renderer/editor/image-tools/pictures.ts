@@ -18,4 +18,4 @@ export const askPictures: AskPictures = (name, task, options) =>
   imageWorker.ask({ name, task } as Task, options) as Promise<never>
 
 /** Call this when models were downloaded or removed, so that the worker loads their files again. */
-export const forgetModels = (): void => imageWorker.renew()
+export const forgetModels = (): void => imageWorker.restartAfterRequests()

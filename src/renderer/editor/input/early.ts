@@ -1,6 +1,6 @@
 import type { EarlyInput, UserInputEvent } from '../../../shared/hands.ts'
 import { latinLetterOfKey } from '../../../shared/shortcuts/latin-key.ts'
-import { CANVAS_TEXT } from '../../design/overlay/keyboard.ts'
+import { CANVAS_TEXT_BOX } from '../../design/overlay/keyboard.ts'
 import { isPasteKey } from '../../hands.ts'
 import { clipboardOf } from '../clipboard/clipboard.ts'
 import { commandForKey } from '../commands/dispatch.ts'
@@ -31,7 +31,7 @@ export function eventOf({ type, at, init, between = [], data }: UserInputEvent):
 function keyTarget({ engine }: EditorController): Element | null {
   const { activeElement } = document
   if (!engine.textEdit || isEditable(activeElement)) return activeElement
-  return document.querySelector(CANVAS_TEXT) ?? activeElement
+  return document.querySelector(CANVAS_TEXT_BOX) ?? activeElement
 }
 
 /** The editing command of each key that deletes. */

@@ -1,4 +1,4 @@
-import { CANVAS_TEXT, OVER_CANVAS } from '../../design/overlay/keyboard.ts'
+import { CANVAS_TEXT_BOX, IN_FRONT_OF_EDITOR } from '../../design/overlay/keyboard.ts'
 import type { Store } from '../controller/store.ts'
 import type { EditorUiState } from '../controller/ui-state.ts'
 import { isCanvasCovered } from '../places.ts'
@@ -23,7 +23,7 @@ export function isEditable(target: EventTarget | null): boolean {
  * are used like panels.
  */
 export const inOverlay = (target: EventTarget | null): boolean =>
-  asElement(target)?.closest(OVER_CANVAS) != null
+  asElement(target)?.closest(IN_FRONT_OF_EDITOR) != null
 
 /**
  * Whether an element is in a popover. Unlike dialogs and menus, popovers let the user continue to work next to them.
@@ -61,4 +61,4 @@ export const isControl = (target: EventTarget | null): boolean =>
 
 /** Whether an element is the hidden field with which a text layer on the canvas is edited. */
 export const isCanvasText = (target: EventTarget | null): boolean =>
-  asElement(target)?.closest(CANVAS_TEXT) != null
+  asElement(target)?.closest(CANVAS_TEXT_BOX) != null

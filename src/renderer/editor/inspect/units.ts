@@ -1,9 +1,9 @@
 import { readUnitSettings, type UnitSettings } from '../../../shared/dev/units.ts'
-import { followKept, keepRecord, kept } from '../../kept.ts'
+import { onDeviceValueChange, readDeviceValue, writeDeviceObject } from '../../kept.ts'
 
 const KEY = 'dev-units'
 
 /** Returns the units in which the user wants to read code. They are stored on this device. */
-export const storedUnits = (): UnitSettings => readUnitSettings(kept(KEY))
-export const storeUnits = (units: UnitSettings): boolean => keepRecord(KEY, units)
-export const followUnits = (changed: () => void): (() => void) => followKept(KEY, changed)
+export const storedUnits = (): UnitSettings => readUnitSettings(readDeviceValue(KEY))
+export const storeUnits = (units: UnitSettings): boolean => writeDeviceObject(KEY, units)
+export const followUnits = (changed: () => void): (() => void) => onDeviceValueChange(KEY, changed)

@@ -6,7 +6,7 @@ import {
   IDENTITY_MATRIX,
   messageToKiwi,
 } from '../../../shared/schema/index.ts'
-import { DRAWINGS } from '../../design/icons/drawings.ts'
+import { ICON_PATHS } from '../../design/icons/drawings.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { joined, readDrawing } from '../controller/drawings.ts'
 import { BUTTON_KEY, BUTTON_PLUGIN } from './buttons.ts'
@@ -83,7 +83,7 @@ async function createIconLayers(
   position: string,
   color: string,
 ): Promise<EngineMessage | null> {
-  const path = DRAWINGS[drawing]!.join('')
+  const path = ICON_PATHS[drawing]!.join('')
   const { message } = await readDrawing(
     ed,
     `<svg xmlns="http://www.w3.org/2000/svg" width="16" height="16"><path d="${path}" fill="none" stroke="#${color}" stroke-width="1.5"/></svg>`,

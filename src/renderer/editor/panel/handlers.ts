@@ -2,7 +2,7 @@ import type { NodeRecord, WrittenFields } from '../../../../engine/index.ts'
 import type { ChangeInfo, ExitReason } from '../../../shared/design/interaction.ts'
 import { readField } from '../../../shared/document/index.ts'
 import type { NumericInputProps } from '../../design/index.ts'
-import { scrubFrom } from '../../design/numbers/stepping.ts'
+import { applyScrubOffset } from '../../design/numbers/stepping.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { keyOf } from '../controller/hooks.ts'
 
@@ -173,7 +173,7 @@ const handlersFromRule = (
   onChange: (value, info) => each(info, () => value),
   onStep: (delta) => each(FINAL('step'), (value) => value + delta),
   onExpression: (rule, info) => each(info, rule),
-  onScrubBy: (offset, info) => each(info, (value) => scrubFrom(value, offset)),
+  onScrubBy: (offset, info) => each(info, (value) => applyScrubOffset(value, offset)),
   onCancel: () => cancelScrub(ed),
   onExit: exitToCanvas(ed),
 })

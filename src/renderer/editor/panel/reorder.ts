@@ -1,5 +1,5 @@
 import { type PointerEvent, useRef, useState } from 'react'
-import { dropIndex } from '../../design/index.ts'
+import { dropIndexAt } from '../../design/index.ts'
 import { type EdgeScroll, edgeScrollAround } from '../layers/edge-scroll.ts'
 
 /** The height of a row in px. */
@@ -26,7 +26,7 @@ export function useReorder(onMove: (from: number, to: number) => void) {
       if (!now || !container.current) return now
       const rows = [...container.current.querySelectorAll('[data-reorder-row]')]
       const rects = rows.map((row) => row.getBoundingClientRect())
-      const to = dropIndex(rects, now.from, y)
+      const to = dropIndexAt(rects, now.from, y)
       if (to === now.to) return now
       const { top } = container.current.getBoundingClientRect()
       const edge = to > now.from ? rects[to]?.bottom : rects[to]?.top

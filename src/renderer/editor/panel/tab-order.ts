@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef } from 'react'
-import { focusables } from '../../design/index.ts'
+import { focusableElements } from '../../design/index.ts'
 
 /**
  * Attribute for sections whose number fields belong together. Tab goes from one of these fields to the next, even into
@@ -58,14 +58,14 @@ function handleTab(event: KeyboardEvent, panel: HTMLElement): void {
   if (key !== 'Tab' || altKey || ctrlKey || metaKey || isComposing || defaultPrevented) return
   // In a date field, Tab moves between its parts.
   if (target instanceof HTMLInputElement && target.type === 'datetime-local') return
-  const inPanel = focusables(panel)
+  const inPanel = focusableElements(panel)
   const order = tabOrder(inPanel.map(describeStop))
   const at = order.findIndex(({ element }) => element === target)
   if (at < 0) return
   let next = order[at + (shiftKey ? -1 : 1)]?.element
   if (!next) {
     // Leave the panel for the next element of the page, or for the previous one if Shift is held.
-    const all = focusables(panel.ownerDocument.body)
+    const all = focusableElements(panel.ownerDocument.body)
     next = all[shiftKey ? all.indexOf(inPanel[0]!) - 1 : all.indexOf(inPanel.at(-1)!) + 1]
   }
   if (!next) return

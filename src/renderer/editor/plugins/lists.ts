@@ -4,7 +4,7 @@ import {
   parsePluginReference,
   parsePluginReferences,
 } from '../../../shared/plugins/ref.ts'
-import { keepRecord, keptRecord } from '../../kept.ts'
+import { readDeviceObject, writeDeviceObject } from '../../kept.ts'
 
 const PREFS_KEY = 'quorix-plugins'
 const LISTS_KEY = 'quorix-plugin-lists'
@@ -24,7 +24,7 @@ export interface PluginPrefs {
 }
 
 export function readPrefs(): PluginPrefs {
-  const { hotReload, developerVm, last } = keptRecord(PREFS_KEY)
+  const { hotReload, developerVm, last } = readDeviceObject(PREFS_KEY)
   const { ref, command } = (last ?? {}) as Partial<LastRun>
   const known = parsePluginReference(ref)
   return {
@@ -34,10 +34,11 @@ export function readPrefs(): PluginPrefs {
   }
 }
 export const keepPrefs = ({ hotReload, developerVm, last }: PluginPrefs) =>
-  keepRecord(PREFS_KEY, { hotReload, developerVm, last })
+  writeDeviceObject(PREFS_KEY, { hotReload, developerVm, last })
 
 export function readLists(): PersonalLists {
-  const { saved, recents } = keptRecord(LISTS_KEY)
+  const { saved, recents } = readDeviceObject(LISTS_KEY)
   return { saved: parsePluginReferences(saved), recents: parsePluginReferences(recents) }
 }
-export const keepLists = ({ saved, recents }: PersonalLists) => keepRecord(LISTS_KEY, { saved, recents })
+export const keepLists = ({ saved, recents }: PersonalLists) =>
+  writeDeviceObject(LISTS_KEY, { saved, recents })

@@ -3,14 +3,14 @@ import { flushSync } from 'react-dom'
 import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, type Recovery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
-import { useClosed } from '../../account/use-closed.ts'
+import { useFileBlock } from '../../account/use-closed.ts'
 import { isWebVisitor } from '../../account/web-session.ts'
-import { earlyInput } from '../../boot/early-input.ts'
+import { earlyInputOfPage } from '../../boot/early-input.ts'
 import { isWebApp } from '../../boot/web.ts'
 import { showToast, useT } from '../../design/index.ts'
-import { requireReachable } from '../../files/open.ts'
-import { localKey } from '../../present/local-key.ts'
-import { messageOf } from '../../reads.ts'
+import { requireServerReachable } from '../../files/open.ts'
+import { ensureLocalFile } from '../../present/local-key.ts'
+import { errorMessageOf } from '../../reads.ts'
 import { runEditorCommand } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { EditorApp } from '../shell/EditorApp.tsx'
@@ -110,7 +110,7 @@ function useStoreSource(fileKey: string | null, tabId: string | null): Omit<Open
         stopFollowing()
         const lost = isStoreError(reason) && reason.code === 'corrupt'
         if (lost) console.warn(reason)
-        const error = lost ? t('The document is damaged') : messageOf(reason)
+        const error = lost ? t('The document is damaged') : errorMessageOf(reason)
         const elsewhere = isWebApp() && isStoreError(reason) && reason.code === 'already-open'
         if (wanted) setResult({ fileKey, source: null, error, lost, elsewhere })
       },
@@ -132,12 +132,12 @@ const markFirstFrame = () => mark('firstFrame')
  */
 async function backToFiles(): Promise<void> {
   try {
-    await requireReachable()
+    await requireServerReachable()
     const ed = window.__quorixEditor
     if (ed) await new Promise<void>((go) => void ed.flush('leave', go).then(go, () => go()))
     location.assign(location.pathname)
   } catch (error) {
-    showToast({ kind: 'error', message: messageOf(error) })
+    showToast({ kind: 'error', message: errorMessageOf(error) })
   }
 }
 
@@ -152,7 +152,7 @@ async function localKeyOfUrl(linked: string): Promise<string> {
     (await getStoreClient()
       .workspace.getFile(before)
       .catch(() => null))
-  return file ? file.fileKey : localKey(linked)
+  return file ? file.fileKey : ensureLocalFile(linked)
 }
 
 /**
@@ -167,7 +167,7 @@ function useLocalFileKey(keyInUrl: string | null): { key: string | null; error: 
     let wanted = true
     localKeyOfUrl(keyInUrl).then(
       (key) => wanted && setFound({ key, error: null }),
-      (reason) => wanted && setFound({ key: null, error: messageOf(reason) }),
+      (reason) => wanted && setFound({ key: null, error: errorMessageOf(reason) }),
     )
     return () => {
       wanted = false
@@ -191,7 +191,7 @@ export function EditorRoute() {
   const isStored = linked !== null || fileKey !== null || spare
   const builtIn = useMemo(() => (isStored ? null : memorySource(doc)), [isStored, doc])
   const prototypeOnly = usePrototypeOnly(fileKey)
-  const closed = useClosed(fileKey)
+  const closed = useFileBlock(fileKey)
   useSharedAddress(fileKey)
   const source = prototypeOnly === null || closed === undefined ? null : (builtIn ?? stored.source)
 
@@ -209,7 +209,7 @@ export function EditorRoute() {
   }, [error])
   const isClosed = Boolean(error || closed || prototypeOnly)
   useEffect(() => {
-    if (isClosed) earlyInput().drop()
+    if (isClosed) earlyInputOfPage().drop()
   }, [isClosed])
   if (closed && fileKey) return <ClosedFile fileKey={fileKey} {...closed} />
   if (stored.elsewhere && fileKey) return <OpenElsewhere fileKey={fileKey} />

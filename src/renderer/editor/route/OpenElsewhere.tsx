@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { whenNotEdited } from '../../../store/page/index.ts'
 import { EmptyState, useT } from '../../design/index.ts'
-import { whenReachable } from '../../files/open.ts'
+import { waitForServer } from '../../files/open.ts'
 
 /**
  * Shown if another tab of this browser has the file open, because only one tab can edit it. The file opens here when
@@ -12,7 +12,7 @@ export function OpenElsewhere({ fileKey }: { fileKey: string }) {
   useEffect(() => {
     const leaving = new AbortController()
     whenNotEdited(fileKey, leaving.signal)
-      .then(() => whenReachable(leaving.signal))
+      .then(() => waitForServer(leaving.signal))
       .then(
         () => location.reload(),
         () => {},

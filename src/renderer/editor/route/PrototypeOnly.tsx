@@ -7,7 +7,7 @@ import { isWebVisitor } from '../../account/web-session.ts'
 import { ToastHost, TooltipManager } from '../../design/index.ts'
 import { PresentationView } from '../../present/PresentationView.tsx'
 import { SharePrototypeDialog } from '../../present/SharePrototypeDialog.tsx'
-import { useSharedNews } from '../../present/shared-news.ts'
+import { useAccessMessages } from '../../present/shared-news.ts'
 import { storePresentationSource } from '../../present/store-source.ts'
 import { agentsBackend } from '../agents/chats/api.ts'
 import { fonts } from '../fonts/index.ts'
@@ -84,7 +84,7 @@ function useLinkedScreen(fileKey: string): string | null | undefined {
 export function PrototypeOnly({ fileKey }: { fileKey: string }) {
   const source = useMemo(() => storePresentationSource(fileKey), [fileKey])
   const screen = useLinkedScreen(fileKey)
-  useSharedNews(fileKey)
+  useAccessMessages(fileKey)
   const [shared, setShared] = useState<{ screen: string | null } | null>(null)
   useEffect(() => mark('ready'), [])
   // without this response, agents would wait for the document until their tool calls time out

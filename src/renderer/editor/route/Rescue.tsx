@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { isStoreError } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { Button, useT } from '../../design/index.ts'
-import { messageOf } from '../../reads.ts'
+import { errorMessageOf } from '../../reads.ts'
 import { openFile } from '../links/open-file.ts'
 
 /** Offers to save the readable part of a damaged file as a copy. */
@@ -17,7 +17,7 @@ export function Rescue({ fileKey }: { fileKey: string }) {
       setState('done')
     } catch (reason) {
       const nothing = isStoreError(reason) && reason.code === 'corrupt'
-      const error = messageOf(reason)
+      const error = errorMessageOf(reason)
       setState({
         failure: nothing
           ? t('Nothing of it could be recovered')

@@ -1,7 +1,7 @@
 import { t } from '../../../shared/i18n/index.ts'
 import { explainSystemError } from '../../../shared/store/index.ts'
 import { showToast } from '../../design/index.ts'
-import { keep, kept } from '../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../kept.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { SAVE_STATUS, saveStatusOf } from './tracker.ts'
 
@@ -32,7 +32,7 @@ export function reminderText(
 }
 
 function lastReminder(): number | null {
-  const stored = kept(REMINDER_KEY)
+  const stored = readDeviceValue(REMINDER_KEY)
   const time = stored ? Number(stored) : Number.NaN
   return Number.isFinite(time) ? time : null
 }
@@ -50,7 +50,7 @@ function showSaveReminder(ed: EditorController): void {
   const now = Date.now()
   const message = reminderText({ offline, unsaved, refused }, lastReminder(), now)
   if (!message) return
-  if (!offline && !unsaved) keep(REMINDER_KEY, String(now))
+  if (!offline && !unsaved) writeDeviceValue(REMINDER_KEY, String(now))
   showToast({ message })
 }
 

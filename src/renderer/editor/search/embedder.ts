@@ -44,7 +44,7 @@ class WorkerEmbedder implements Embedder {
 
   /** Makes the next request start a new worker, because the files of the models have changed. */
   renew(): void {
-    this.#line.renew()
+    this.#line.restartAfterRequests()
   }
 
   dispose(): void {

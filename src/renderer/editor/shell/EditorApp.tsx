@@ -1,12 +1,12 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { type Rgba, srgbToP3 } from '../../../shared/design/color.ts'
-import { useLogInNote } from '../../account/use-log-in-note.ts'
-import { earlyInput } from '../../boot/early-input.ts'
+import { useShortSessionNotice } from '../../account/use-log-in-note.ts'
+import { earlyInputOfPage } from '../../boot/early-input.ts'
 import {
   EmptyState,
-  FromScreen,
   ReturnFocusProvider,
+  ScreenColorConverter,
   ToastHost,
   TooltipManager,
   useT,
@@ -80,7 +80,7 @@ export function EditorApp({
       onPicture: () => {
         flushSync(() => setDrawn(source))
         pictureAt = performance.now()
-        whole = earlyInput().whole()
+        whole = earlyInputOfPage().whole()
       },
       onFirstFrame,
     } as const
@@ -91,26 +91,26 @@ export function EditorApp({
         close = opened.close
         // render at once, otherwise the first frames of a large document would delay the panels
         flushSync(() => setOutcome({ source, ed: opened.ed, error: null }))
-        const play = () => void playEarlyInput(earlyInput(), opened.ed, pictureAt)
+        const play = () => void playEarlyInput(earlyInputOfPage(), opened.ed, pictureAt)
         void whole?.then(play)
-        earlyInput().onMore(play)
+        earlyInputOfPage().onMore(play)
       },
       (reason) => {
         console.error('editor:', reason)
         const error = reason instanceof Error ? reason.message : String(reason)
         if (given.signal.aborted) return
-        earlyInput().drop()
+        earlyInputOfPage().drop()
         setOutcome({ source, ed: null, error })
       },
     )
     return () => {
       given.abort()
-      earlyInput().onMore(null)
+      earlyInputOfPage().onMore(null)
       close()
     }
   }, [source])
 
-  useLogInNote()
+  useShortSessionNotice()
   useEffect(() => {
     if (ed && !ed.engine.destroyed) ed.engine.setTheme(engineTheme(theme))
   }, [ed, theme])
@@ -147,7 +147,7 @@ export function EditorApp({
 
   return (
     <EditorContext value={ed}>
-      <FromScreen value={fromScreen}>
+      <ScreenColorConverter value={fromScreen}>
         <ReturnFocusProvider value={ed?.focusCanvas ?? doNothing}>
           <div className="editor" data-editor="">
             <div className="editor-canvas" data-canvas-area="" ref={area}>
@@ -181,7 +181,7 @@ export function EditorApp({
           <TooltipManager />
           <ToastHost />
         </ReturnFocusProvider>
-      </FromScreen>
+      </ScreenColorConverter>
     </EditorContext>
   )
 }

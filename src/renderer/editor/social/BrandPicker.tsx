@@ -1,4 +1,4 @@
-import { hasBrands, useBrands } from '../../brands/repo.ts'
+import { isBrandLibraryAvailable, useBrands } from '../../brands/repo.ts'
 import { Select, type SelectOption, useT } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
 import { pickBoardBrand, useBoardBrandId } from './board-brand.ts'
@@ -19,7 +19,7 @@ export function BrandPicker() {
     ...brands.map(({ id, name }) => ({ value: id, label: name })),
     ...(brands.length ? (['-'] as const) : []),
     { value: NONE, label: t('No brand') },
-    ...(hasBrands() ? ['-' as const, { value: MANAGE, label: t('Manage brands…') }] : []),
+    ...(isBrandLibraryAvailable() ? ['-' as const, { value: MANAGE, label: t('Manage brands…') }] : []),
   ]
   return (
     <Select

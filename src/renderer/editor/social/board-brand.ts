@@ -1,5 +1,5 @@
 import type { Brand } from '../../../shared/brands/records.ts'
-import { brandList, knownBrand, useBrands } from '../../brands/repo.ts'
+import { brandList, findLoadedBrand, useBrands } from '../../brands/repo.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { useUi } from '../controller/hooks.ts'
 import { canWritePosts, socialOf, useSocialBoard } from './board.ts'
@@ -17,7 +17,7 @@ declare module '../controller/ui-state.ts' {
 
 /** Returns the brand for new posts of the board, or null if there is none or it isn't on this device. */
 export const boardBrand = (ed: EditorController): Brand | null =>
-  knownBrand(socialOf(ed).get().brandId ?? ed.ui.get().socialBrandId)
+  findLoadedBrand(socialOf(ed).get().brandId ?? ed.ui.get().socialBrandId)
 
 /**
  * Returns the id of the brand for new posts. The brand needn't be on this device: new posts are assigned to it all the

@@ -2,7 +2,7 @@ import { useEffect, useRef, useSyncExternalStore } from 'react'
 import type { Camera } from '../../../../engine/index.ts'
 import { type Box, extendBox, type Point } from '../../../shared/geometry/matrix.ts'
 import { BOARD } from '../../../shared/social/index.ts'
-import { glideMs } from '../../design/index.ts'
+import { motionDuration } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { useEditor, useUi } from '../controller/hooks.ts'
 import { type BoardPost, focusedPost, layoutOfBoard, onBoard, postsInOrder, socialOf } from './board.ts'
@@ -84,7 +84,7 @@ const easeOut = (p: number) => 1 - (1 - p) ** 3
 
 /** Moves the camera smoothly to a view. Returns a function that stops the movement. */
 export function glide({ engine }: EditorController, to: View, milliseconds = GLIDE_MS): () => void {
-  const duration = glideMs(milliseconds)
+  const duration = motionDuration(milliseconds)
   const arrive = () => {
     if (!engine.destroyed) engine.centerOn(to.x, to.y, to.zoom)
   }

@@ -17,7 +17,7 @@ import {
   safeAreaOf,
   setPostData,
 } from '../../../shared/social/index.ts'
-import { knownBrand } from '../../brands/repo.ts'
+import { findLoadedBrand } from '../../brands/repo.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { createNode } from '../controller/create.ts'
 import { arrangeNow } from './arrange.ts'
@@ -72,7 +72,7 @@ function createPostFromTemplate(ed: EditorController, writer: Writer, options: N
   const entry = templateByKey(ed, template!.key)
   if (!entry?.node) throw new Error(`The template ${template!.key} isn't in this file yet`)
   const { key, node, data } = entry
-  const brand = options.brand ?? knownBrand(brandId)
+  const brand = options.brand ?? findLoadedBrand(brandId)
   const picture = knownPicture(ed, productId)
   return writer('New post', () =>
     placeTemplatePostNow(ed, { ...options, key, node, data, variant: template!.variant, brand, picture }),

@@ -7,8 +7,8 @@ import { formatWithPlatformControls, type PostData } from '../../../shared/socia
 import { searchKey } from '../../../shared/store/browse.ts'
 import { splitGraphemes } from '../../../shared/text-rules.ts'
 import { pickFiles } from '../../boot/pick-files.ts'
-import { drawnPicture } from '../../brands/pictures.ts'
-import { brandsRepo, problemText, useBrands } from '../../brands/repo.ts'
+import { convertSvgToPng } from '../../brands/pictures.ts'
+import { brandsRepository, errorText, useBrands } from '../../brands/repo.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { useDocumentVersion, useEditor } from '../controller/hooks.ts'
@@ -75,7 +75,7 @@ type ProfilePatch = { name?: string; description?: string; avatar?: string | nul
 async function loadBoardBrand(ed: EditorController): Promise<Brand | null> {
   const { brandId } = socialOf(ed).get()
   const id = brandId ?? ed.ui.get().socialBrandId
-  const brand = id ? await brandsRepo().get(id) : null
+  const brand = id ? await brandsRepository().get(id) : null
   // the brand exists on another device, so don't replace it with a new one
   if (brandId && !brand) throw new Error(brandElsewhereText())
   return brand
@@ -91,7 +91,7 @@ export async function saveBrandProfile(
   { name: given, ...patch }: ProfilePatch,
 ): Promise<string | null> {
   if (!canWritePosts(ed)) return null
-  const repo = brandsRepo()
+  const repo = brandsRepository()
   try {
     const brand = shown ?? (await loadBoardBrand(ed))
     let name = (given ?? brand?.name ?? (pageName.trim() || t('Your brand'))).trim()
@@ -114,7 +114,7 @@ export async function saveBrandProfile(
     }
     return saved.id
   } catch (error) {
-    showToast({ kind: 'error', message: problemText(error) })
+    showToast({ kind: 'error', message: errorText(error) })
     return null
   }
 }
@@ -125,18 +125,18 @@ export async function pickBrandAvatar(ed: EditorController, profile: BrandProfil
   const [picked] = await pickFiles('image/png,image/jpeg,image/webp,image/svg+xml', false)
   if (!picked) return
   try {
-    const file = await drawnPicture(picked)
+    const file = await convertSvgToPng(picked)
     if (!isPictureType(file.type)) throw new Error(t('Only PNG, JPEG and WebP pictures can be added'))
     if (file.size > MAX_BRAND_IMAGE_BYTES) throw new Error(t('Pictures are at most 20 MB'))
     const data = bytesToBase64(new Uint8Array(await file.arrayBuffer()))
     const brandId = await saveBrandProfile(ed, profile, {})
     if (!brandId) return
-    const repo = brandsRepo()
+    const repo = brandsRepository()
     const picture = await repo.addImage({ brandId, role: 'logo', name: file.name, data })
     const brand = await repo.get(brandId)
     if (brand) await repo.saveBrand({ id: brandId, name: brand.name, avatar: picture.id })
   } catch (error) {
-    showToast({ kind: 'error', message: problemText(error) })
+    showToast({ kind: 'error', message: errorText(error) })
   }
 }
 

@@ -11,7 +11,7 @@ import {
 import type { SharedFileState } from '../../../shared/store/multiplayer.ts'
 import { countsLibraryUsage } from '../../../shared/store/records.ts'
 import { compareNames } from '../../../shared/text-rules.ts'
-import { keyForTab } from '../../files/shared.ts'
+import { sharedFileKeyForTab } from '../../files/shared.ts'
 import type { AvailableLibrary, LibraryAccess } from './contract.ts'
 
 interface OpenFileMeta {
@@ -87,7 +87,7 @@ export function libraryAccess(
     },
     async fileOf(library) {
       if (isLocalLibraryKey(library)) return (await workspace.getFile(library)).fileKey
-      return keyForTab(library)
+      return sharedFileKeyForTab(library)
     },
     async org() {
       const { space } = file.place

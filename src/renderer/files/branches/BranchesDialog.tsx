@@ -22,7 +22,7 @@ import {
   useT,
 } from '../../design/index.ts'
 import { BranchBadge } from './BranchBadge.tsx'
-import { fileOfBranch } from './branch-file.ts'
+import { ensureBranchFile } from './branch-file.ts'
 import './branches.css'
 
 const TABS: readonly { value: BranchTab; label: string }[] = [
@@ -87,7 +87,7 @@ export function BranchesDialog(props: BranchesDialogProps) {
       }),
     )
   const runWithBranchFile = async (branch: BranchRecord, run: (branchFileKey: string) => unknown) => {
-    const fileKey = await fileOfBranch(branches, branch)
+    const fileKey = await ensureBranchFile(branches, branch)
     if (fileKey) await run(fileKey)
   }
   const runCommand = (branch: BranchRecord, id: string) => {

@@ -6,7 +6,7 @@ import { openSharedFile } from '../shared.ts'
  * Returns the key of a branch's file on this device. If the branch was created on another device, its file is
  * downloaded first. Returns null if the user cancels, for example when asked for a password.
  */
-export async function fileOfBranch(
+export async function ensureBranchFile(
   branches: Pick<StoreClient['branches'], 'list'>,
   { branchFileKey, branchKey, mainFileKey, status }: BranchRecord,
 ): Promise<string | null> {

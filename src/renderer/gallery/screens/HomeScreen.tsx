@@ -12,7 +12,7 @@ import {
   SidebarHeader,
   SidebarItem,
 } from '../../design/index.ts'
-import { demoThumb } from '../sections/Live.tsx'
+import { demoThumbnail } from '../sections/Live.tsx'
 
 const nothing = () => {}
 const FILES = [
@@ -74,7 +74,7 @@ export const HomeScreen = () => (
             id={name}
             title={name}
             subtitle={`Edited ${edited}`}
-            thumbnail={demoThumb(hue)}
+            thumbnail={demoThumbnail(hue)}
             selected={index === 1}
             starred={index === 0}
             onStar={nothing}

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { Button, Checkbox, NumericInput } from '../../design/index.ts'
-import { keepRecord, keptRecord } from '../../kept.ts'
+import { readDeviceObject, writeDeviceObject } from '../../kept.ts'
 
 interface ReferenceSettings {
   /** Horizontal offset of the reference image, in px. */
@@ -17,7 +17,7 @@ const settingsKey = (screen: string) => `ds-gallery-ref-${screen}`
 
 const loadSettings = (screen: string): ReferenceSettings => ({
   ...DEFAULT_SETTINGS,
-  ...keptRecord(settingsKey(screen)),
+  ...readDeviceObject(settingsKey(screen)),
 })
 
 const ARROWS: Readonly<Record<string, readonly [x: number, y: number]>> = {
@@ -35,7 +35,7 @@ export function ReferenceOverlay({ screen, children }: { screen: string; childre
   const set = (fields: Partial<ReferenceSettings>) => setSettings((now) => ({ ...now, ...fields }))
 
   useEffect(() => {
-    keepRecord(settingsKey(screen), settings)
+    writeDeviceObject(settingsKey(screen), settings)
   }, [screen, settings])
   useEffect(() => {
     if (picture) return () => URL.revokeObjectURL(picture)

@@ -1,4 +1,4 @@
-import { Comp } from '../context.tsx'
+import { ComponentSamples } from '../context.tsx'
 import { EditorScreen } from './EditorScreen.tsx'
 import { HomeScreen } from './HomeScreen.tsx'
 import { ReferenceOverlay } from './ReferenceOverlay.tsx'
@@ -8,15 +8,15 @@ import './screens.css'
 export const ScreensSection = () => (
   <>
     <h1>Screens (1512 × 945)</h1>
-    <Comp name="Editor">
+    <ComponentSamples name="Editor">
       <ReferenceOverlay screen="editor">
         <EditorScreen />
       </ReferenceOverlay>
-    </Comp>
-    <Comp name="Home">
+    </ComponentSamples>
+    <ComponentSamples name="Home">
       <ReferenceOverlay screen="home">
         <HomeScreen />
       </ReferenceOverlay>
-    </Comp>
+    </ComponentSamples>
   </>
 )

@@ -16,7 +16,7 @@ import { TaskCard } from '../../editor/features/agents/cards/TaskCard.tsx'
 import { AgentMessage, UserMessage } from '../../editor/features/agents/chat/Messages.tsx'
 import '../../editor/features/agents/chat/chat.css'
 import '../../editor/features/agents/panel/panel.css'
-import { Cell } from '../context.tsx'
+import { SampleCell } from '../context.tsx'
 
 /** Sample data for the components of an agent chat: messages, question cards, tasks and requests for permission. */
 
@@ -177,44 +177,44 @@ const QUESTIONS: Record<string, ConsentRequest> = {
   },
 }
 
-export const Agents = () => (
+export const AgentSamples = () => (
   <AgentsContext value={agents}>
     <div className="gallery-agents">
-      <Cell id="Agents/question" width={240}>
+      <SampleCell id="Agents/question" width={240}>
         <UserMessage message={{ id: 'q', role: 'user', text: 'Make posts for the summer sale' }} />
-      </Cell>
+      </SampleCell>
       {Object.entries(ANSWERS).map(([name, message]) => (
-        <Cell key={name} id={`Agents/answer/${name}`} width={240}>
+        <SampleCell key={name} id={`Agents/answer/${name}`} width={240}>
           <AgentMessage answer={sampleAnswer(message)} />
-        </Cell>
+        </SampleCell>
       ))}
       {Object.entries(QUESTIONS).map(([name, request]) => (
-        <Cell key={name} id={`Agents/question/${name}`} width={240}>
+        <SampleCell key={name} id={`Agents/question/${name}`} width={240}>
           <Question
             request={request}
             who={{ name: 'Codex', providerId: 'codex' }}
             answer={nothing}
             deaf={false}
           />
-        </Cell>
+        </SampleCell>
       ))}
-      <Cell id="Agents/answered" width={240}>
+      <SampleCell id="Agents/answered" width={240}>
         <AnsweredLine reqId={1} chatId="c" messageId="m" allowed text="Codex: use find · Tracker" />
-      </Cell>
+      </SampleCell>
       {Object.entries(CARDS).map(([name, card]) => (
-        <Cell key={name} id={`Agents/card/${name}`} width={240}>
+        <SampleCell key={name} id={`Agents/card/${name}`} width={240}>
           <ManagerCard card={card} />
-        </Cell>
+        </SampleCell>
       ))}
       {TASKS.map((one) => (
-        <Cell key={one.id} id={`Agents/task/${one.id}`} width={240}>
+        <SampleCell key={one.id} id={`Agents/task/${one.id}`} width={240}>
           <TaskCard task={one} />
-        </Cell>
+        </SampleCell>
       ))}
       {Object.entries(DOCKS).map(([name, [about, running]]) => (
-        <Cell key={name} id={`Agents/dock/${name}`} width={240}>
+        <SampleCell key={name} id={`Agents/dock/${name}`} width={240}>
           <RunDock chat={about} running={running} onReveal={nothing} />
-        </Cell>
+        </SampleCell>
       ))}
     </div>
   </AgentsContext>

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { MIXED, type Mixed } from '../../../shared/design/interaction.ts'
 import { Button, IconButton, ToggleIconButton, useT } from '../../design/index.ts'
-import { Row } from '../Row.tsx'
+import { SampleRow } from '../Row.tsx'
 
 const VARIANTS = [
   'primary',
@@ -19,7 +19,7 @@ export function Buttons() {
   return (
     <>
       {VARIANTS.map((variant) => (
-        <Row key={variant} title={variant}>
+        <SampleRow key={variant} title={variant}>
           <Button variant={variant}>{t('Save changes')}</Button>
           <Button variant={variant} icon="24.plus.small">
             {t('Add')}
@@ -33,9 +33,9 @@ export function Buttons() {
           <Button variant={variant} disabled>
             {t('Save changes')}
           </Button>
-        </Row>
+        </SampleRow>
       ))}
-      <Row title="icon buttons">
+      <SampleRow title="icon buttons">
         <IconButton icon="24.plus" label={t('Add')} shortcut="A" />
         <IconButton icon="24.more" label={t('More')} tone="secondary" />
         <IconButton icon="24.search" label={t('Search')} size="large" />
@@ -48,7 +48,7 @@ export function Buttons() {
         />
         <ToggleIconButton icon="24.eye.small" label={t('Show')} pressed />
         <ToggleIconButton icon="24.eye.small" label={t('Show')} pressed={false} />
-      </Row>
+      </SampleRow>
     </>
   )
 }

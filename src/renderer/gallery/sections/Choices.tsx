@@ -10,7 +10,7 @@ import {
   Switch,
   useT,
 } from '../../design/index.ts'
-import { Row } from '../Row.tsx'
+import { SampleRow } from '../Row.tsx'
 
 export function Choices() {
   const t = useT()
@@ -22,7 +22,7 @@ export function Choices() {
   const width = { width: 160 }
   return (
     <>
-      <Row title="checkbox">
+      <SampleRow title="checkbox">
         <Checkbox label={t('Clip content')} checked={on} onChange={setOn} />
         <Checkbox label={t('Clip content')} checked={false} onChange={setOn} />
         <Checkbox label={t('Clip content')} checked={MIXED} onChange={setOn} />
@@ -30,16 +30,16 @@ export function Choices() {
         <Checkbox label={t('Clip content')} checked disabled onChange={setOn} />
         <Checkbox label={t('Clip content')} checked={false} disabled onChange={setOn} />
         <Checkbox label={t('Clip content')} checked hideLabel onChange={setOn} />
-      </Row>
-      <Row title="switch">
+      </SampleRow>
+      <SampleRow title="switch">
         <Switch label={t('Snapping')} checked={on} onChange={setOn} />
         <Switch label={t('Snapping')} checked={!on} onChange={(next) => setOn(!next)} />
         <Switch label={t('Snapping')} checked={on} showLabel onChange={setOn} />
         <Switch label={t('Snapping')} checked={on} size="large" onChange={setOn} />
         <Switch label={t('Snapping')} checked disabled onChange={setOn} />
-      </Row>
+      </SampleRow>
       {(['vertical', 'horizontal'] as const).map((orientation) => (
-        <Row key={orientation} title={`radio, ${orientation}`}>
+        <SampleRow key={orientation} title={`radio, ${orientation}`}>
           <RadioGroup
             label={t('Format')}
             orientation={orientation}
@@ -51,9 +51,9 @@ export function Choices() {
               { value: 'pdf', label: 'PDF', disabled: true },
             ]}
           />
-        </Row>
+        </SampleRow>
       ))}
-      <Row title="slider">
+      <SampleRow title="slider">
         <Slider label={t('Opacity')} value={opacity} min={0} max={100} onChange={setOpacity} style={width} />
         <Slider label={t('Opacity')} value={MIXED} min={0} max={100} onChange={setOpacity} style={width} />
         <Slider
@@ -66,13 +66,13 @@ export function Choices() {
           style={width}
         />
         {opacity}
-      </Row>
-      <Row title="search">
+      </SampleRow>
+      <SampleRow title="search">
         <SearchField value={query} onChange={setQuery} style={width} />
         <SearchField value="button" onChange={setQuery} style={width} />
         <SearchField value={query} onChange={setQuery} size="large" style={width} />
-      </Row>
-      <Row title="alignment">
+      </SampleRow>
+      <SampleRow title="alignment">
         <AlignmentMatrix direction="horizontal" value={alignment} onChange={setAlignment} />
         <AlignmentMatrix direction="vertical" value={alignment} onChange={setAlignment} />
         <AlignmentMatrix
@@ -81,7 +81,7 @@ export function Choices() {
           onChange={setAlignment}
         />
         <AlignmentMatrix direction="vertical" disabled value={alignment} onChange={setAlignment} />
-      </Row>
+      </SampleRow>
     </>
   )
 }

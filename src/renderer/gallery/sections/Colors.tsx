@@ -3,8 +3,8 @@ import { hexToRgba } from '../../../shared/design/color.ts'
 import { MIXED } from '../../../shared/design/interaction.ts'
 import type { PickerPaint } from '../../../shared/design/paint.ts'
 import { ColorInput, ColorPicker, Swatch, useT } from '../../design/index.ts'
-import { Row } from '../Row.tsx'
-import { LivePicker } from './Live.tsx'
+import { SampleRow } from '../Row.tsx'
+import { LiveColorPicker } from './Live.tsx'
 
 const color = (hex: string) => hexToRgba(hex) ?? undefined
 const BLUE: PickerPaint = { type: 'SOLID', color: color('#4f8ff7'), opacity: 0.8 }
@@ -44,14 +44,14 @@ export function Colors() {
   const field = { onOpacity: setOpacity, opacity }
   return (
     <>
-      <Row title="swatch">
+      <SampleRow title="swatch">
         <Swatch color="#0d99ff" />
         <Swatch color="#0d99ff" opacity={40} />
         <Swatch color="#0d99ff" shape="round" size={24} />
         <Swatch color="linear-gradient(90deg, #0d99ff, #ff24bd)" size={24} />
         <Swatch color="#000000" mixed />
-      </Row>
-      <Row title="field">
+      </SampleRow>
+      <SampleRow title="field">
         <div
           style={{ display: 'grid', width: '100%', gridTemplateColumns: 'repeat(auto-fill, 168px)', gap: 12 }}
         >
@@ -65,8 +65,8 @@ export function Colors() {
           />
           <ColorInput label={t('Fill')} color={hex} disabled {...field} />
         </div>
-      </Row>
-      <Row title="picker">
+      </SampleRow>
+      <SampleRow title="picker">
         <div data-testid="solid">
           <ColorPicker
             static
@@ -85,10 +85,10 @@ export function Colors() {
         <ColorPicker static value={{ type: 'PATTERN' }} onChange={() => {}} pattern={{ source: 'Tile' }} />
         <ColorPicker static value={{ type: 'IMAGE' }} onChange={() => {}} onChooseImage={() => {}} />
         <output data-testid="log">{log.join(' ')}</output>
-      </Row>
-      <Row title="live">
-        <LivePicker documentColors={PAGE} />
-      </Row>
+      </SampleRow>
+      <SampleRow title="live">
+        <LiveColorPicker documentColors={PAGE} />
+      </SampleRow>
     </>
   )
 }

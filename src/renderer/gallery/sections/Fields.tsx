@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { MIXED } from '../../../shared/design/interaction.ts'
 import { SegmentedControl, Tabs, TextArea, TextInput, useT } from '../../design/index.ts'
-import { Row } from '../Row.tsx'
+import { SampleRow } from '../Row.tsx'
 
 export function Fields() {
   const t = useT()
@@ -13,7 +13,7 @@ export function Fields() {
   return (
     <>
       {(['filled', 'outlined', 'ghost'] as const).map((variant) => (
-        <Row key={variant} title={variant}>
+        <SampleRow key={variant} title={variant}>
           <TextInput label={t('Name')} value={name} onCommit={setName} variant={variant} {...width} />
           <TextInput label={t('Name')} value="" placeholder={t('Name')} variant={variant} {...width} />
           <TextInput label={t('Name')} value={MIXED} onCommit={setName} variant={variant} {...width} />
@@ -21,17 +21,17 @@ export function Fields() {
           <TextInput label={t('Width')} value="240" prefix="W" suffix="px" variant={variant} {...width} />
           <TextInput label={t('Name')} value="12:4" invalid variant={variant} {...width} />
           <TextInput label={t('Name')} value={name} disabled variant={variant} {...width} />
-        </Row>
+        </SampleRow>
       ))}
-      <Row title="large, secret">
+      <SampleRow title="large, secret">
         <TextInput label={t('Name')} value={name} onCommit={setName} size="large" {...width} />
         <TextInput label={t('Password')} value="secret" secret {...width} />
-      </Row>
-      <Row title="text area">
+      </SampleRow>
+      <SampleRow title="text area">
         <TextArea label={t('Description')} value={note} onCommit={setNote} style={{ width: 240 }} />
         <TextArea label={t('Description')} value="" placeholder={t('Description')} disabled />
-      </Row>
-      <Row title="tabs">
+      </SampleRow>
+      <SampleRow title="tabs">
         <Tabs
           label={t('Panels')}
           value={tab}
@@ -53,8 +53,8 @@ export function Fields() {
             { value: 'prototype', label: t('Prototype') },
           ]}
         />
-      </Row>
-      <Row title="segments">
+      </SampleRow>
+      <SampleRow title="segments">
         <SegmentedControl
           label={t('Alignment')}
           value={align}
@@ -84,7 +84,7 @@ export function Fields() {
             { value: 'center', label: t('Hug') },
           ]}
         />
-      </Row>
+      </SampleRow>
     </>
   )
 }

@@ -9,7 +9,6 @@ import {
   FolderIcon,
   ListHeader,
   ListRow,
-  nextSort,
   Rail,
   RailItem,
   RailSeparator,
@@ -17,10 +16,11 @@ import {
   SidebarHeader,
   SidebarItem,
   type SortState,
+  sortAfterClick,
   useSelection,
   useT,
 } from '../../design/index.ts'
-import { Row } from '../Row.tsx'
+import { SampleRow } from '../Row.tsx'
 import { LiveInlineEdit, Thumbnails } from './Live.tsx'
 
 type SelectEvent = MouseEvent<HTMLElement> | KeyboardEvent<HTMLElement>
@@ -52,7 +52,7 @@ export function Files() {
   })
   return (
     <>
-      <Row title="grid">
+      <SampleRow title="grid">
         <CollectionView label={t('Files')} style={{ width: '100%' }} {...collection}>
           {FILES.slice(0, 3).map((name, at) => (
             <FileCard
@@ -79,14 +79,18 @@ export function Files() {
           ))}
         </CollectionView>
         <output data-testid="selected">{selected.join(',')}</output>
-      </Row>
-      <Row title="list">
+      </SampleRow>
+      <SampleRow title="list">
         <CollectionView
           layout="list"
           label={t('Files')}
           style={{ width: 560 }}
           header={
-            <ListHeader columns={columns} sort={sort} onSort={(column) => setSort(nextSort(sort, column))} />
+            <ListHeader
+              columns={columns}
+              sort={sort}
+              onSort={(column) => setSort(sortAfterClick(sort, column))}
+            />
           }
           {...collection}
         >
@@ -104,12 +108,12 @@ export function Files() {
           <FileRow id="a" title="Design system" subtitle="Drafts" />
           <FileRow id="b" title="Onboarding" subtitle="Drafts" selected />
         </div>
-      </Row>
-      <Row title="pictures, names">
+      </SampleRow>
+      <SampleRow title="pictures, names">
         <Thumbnails />
         <LiveInlineEdit />
-      </Row>
-      <Row title="path">
+      </SampleRow>
+      <SampleRow title="path">
         {[3, 5].map((length) => (
           <Breadcrumb
             key={length}
@@ -120,8 +124,8 @@ export function Files() {
             onNavigate={() => {}}
           />
         ))}
-      </Row>
-      <Row title="places">
+      </SampleRow>
+      <SampleRow title="places">
         <div style={{ display: 'flex', height: 280 }}>
           <Rail>
             <RailItem icon="24.rail.file" label={t('File')} active />
@@ -144,7 +148,7 @@ export function Files() {
             <FolderIcon key={color} color={color} size={24} />
           ))}
         </div>
-      </Row>
+      </SampleRow>
     </>
   )
 }

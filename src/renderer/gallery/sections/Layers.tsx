@@ -17,7 +17,7 @@ import {
   useT,
   VirtualList,
 } from '../../design/index.ts'
-import { Row } from '../Row.tsx'
+import { SampleRow } from '../Row.tsx'
 
 /**
  * Number of rows in the generated layer list, which shows that long lists scroll smoothly. Every tenth row is a frame
@@ -157,7 +157,7 @@ export function Layers() {
   ]
   return (
     <>
-      <Row title="layer rows">
+      <SampleRow title="layer rows">
         <div role="tree" aria-label={t('Layers')} style={{ width: 240 }}>
           {states.map(({ title, ...state }) => (
             <LayerRow
@@ -174,8 +174,8 @@ export function Layers() {
         </div>
         <LongLayerList />
         <PropertyPanel />
-      </Row>
-      <Row title="page rows">
+      </SampleRow>
+      <SampleRow title="page rows">
         <div style={{ width: 240 }}>
           <PageRow id="a" name="Page 1" current />
           <PageRow id="b" name="Page 2" hovered />
@@ -183,7 +183,7 @@ export function Layers() {
           <PageRow id="d" name="---" divider dividerTitle="Archive" />
           <PageRow id="e" name="Page 3" />
         </div>
-      </Row>
+      </SampleRow>
     </>
   )
 }

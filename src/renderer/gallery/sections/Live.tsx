@@ -15,7 +15,7 @@ import {
   FileCard,
   InlineEdit,
 } from '../../design/index.ts'
-import { Cell } from '../context.tsx'
+import { SampleCell } from '../context.tsx'
 
 /** A toolbar that remembers the last used tool of each group. */
 export function LiveToolbar() {
@@ -37,7 +37,7 @@ const VARIABLES = [
 const DARK = { r: 44 / 255, g: 44 / 255, b: 44 / 255, a: 1 }
 
 /** A fill with its colour picker, as in the design panel. Below them are the last three events of the picker. */
-export function LivePicker({ documentColors }: { documentColors: readonly string[] }) {
+export function LiveColorPicker({ documentColors }: { documentColors: readonly string[] }) {
   const [paint, setPaint] = useState<PickerPaint>({ type: 'SOLID', color: hexToRgba('#4f8ff7') ?? BLACK })
   const [open, setOpen] = useState(false)
   const [log, setLog] = useState<string[]>([])
@@ -78,7 +78,7 @@ export function LiveInlineEdit() {
   const [name, setName] = useState('Logo.svg')
   const [editing, setEditing] = useState(false)
   return (
-    <Cell id="InlineEdit/double click">
+    <SampleCell id="InlineEdit/double click">
       <InlineEdit
         label="Rename"
         value={name}
@@ -88,7 +88,7 @@ export function LiveInlineEdit() {
         onEditingChange={setEditing}
         onCommit={setName}
       />
-    </Cell>
+    </SampleCell>
   )
 }
 
@@ -133,7 +133,7 @@ export function MenuToDialog() {
 }
 
 /** Returns an invented file thumbnail in the given hue, as a data URL. */
-export function demoThumb(hue: number): string {
+export function demoThumbnail(hue: number): string {
   const rect = (x: number, y: number, w: number, h: number, r: number, fill: string) =>
     `<rect x="${x}" y="${y}" width="${w}" height="${h}" rx="${r}" fill="${fill}"/>`
   const strong = `hsl(${hue} 70% 55%)`
@@ -151,7 +151,7 @@ export function demoThumb(hue: number): string {
 export const Thumbnails = () => (
   <div role="listbox" aria-label="Thumbnails" className="gallery-thumbs">
     {[210, 280, 20].map((hue) => (
-      <FileCard key={hue} id={`${hue}`} title={`Hue ${hue}`} thumbnail={demoThumb(hue)} />
+      <FileCard key={hue} id={`${hue}`} title={`Hue ${hue}`} thumbnail={demoThumbnail(hue)} />
     ))}
   </div>
 )

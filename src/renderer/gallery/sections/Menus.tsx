@@ -2,7 +2,7 @@ import { type MouseEvent, useState } from 'react'
 import { MIXED } from '../../../shared/design/interaction.ts'
 import { formatShortcut } from '../../../shared/design/keys.ts'
 import { ContextMenu, Icon, MenuButton, type MenuEntry, Select, useT } from '../../design/index.ts'
-import { Row } from '../Row.tsx'
+import { SampleRow } from '../Row.tsx'
 import { MenuToDialog } from './Live.tsx'
 
 function useEntries(): MenuEntry[] {
@@ -66,7 +66,7 @@ export function Menus() {
   const select = { label: t('Font'), options: fonts, onChange: setFont, width: 140 }
   return (
     <div onContextMenu={onContextMenu} data-testid="menus">
-      <Row title="menu">
+      <SampleRow title="menu">
         <ContextMenu
           static
           at={{ x: 0, y: 0 }}
@@ -91,8 +91,8 @@ export function Menus() {
           onClose={() => {}}
           label={t('Account')}
         />
-      </Row>
-      <Row title="menu buttons">
+      </SampleRow>
+      <SampleRow title="menu buttons">
         <MenuButton entries={entries} onSelect={note} label={t('Menu')} tooltip>
           <Icon name="24.more" />
         </MenuButton>
@@ -100,18 +100,18 @@ export function Menus() {
           <span style={{ padding: '0 8px' }}>{t('Long menu')}</span>
         </MenuButton>
         <output data-testid="log">{log.join(' ')}</output>
-      </Row>
-      <Row title="select">
+      </SampleRow>
+      <SampleRow title="select">
         <Select {...select} value={font} onPreview={(value) => note(`preview:${value}`)} />
         <Select {...select} value={MIXED} variant="outlined" />
         <Select {...select} value={null} placeholder={t('Font')} variant="ghost" below />
         <Select {...select} value={font} prefix="24.text" />
         <Select {...select} value={font} disabled />
         <Select {...select} value={font} width="hug" />
-      </Row>
-      <Row title="to a dialog">
+      </SampleRow>
+      <SampleRow title="to a dialog">
         <MenuToDialog />
-      </Row>
+      </SampleRow>
       {at && (
         <ContextMenu
           context

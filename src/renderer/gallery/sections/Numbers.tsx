@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { MIXED } from '../../../shared/design/interaction.ts'
 import { NumericInput, useT } from '../../design/index.ts'
-import { Row } from '../Row.tsx'
+import { SampleRow } from '../Row.tsx'
 
 export function Numbers() {
   const t = useT()
@@ -12,7 +12,7 @@ export function Numbers() {
   const size = { style: { width: 88 } }
   return (
     <>
-      <Row title="number">
+      <SampleRow title="number">
         <NumericInput
           {...size}
           data-testid="width"
@@ -47,8 +47,8 @@ export function Numbers() {
           onStep={(delta) => note(`step:${delta}`)}
         />
         <NumericInput {...size} label={t('Height')} prefix="H" value={120} disabled />
-      </Row>
-      <Row title="list, label">
+      </SampleRow>
+      <SampleRow title="list, label">
         <NumericInput
           {...size}
           data-testid="padding"
@@ -69,10 +69,10 @@ export function Numbers() {
           scrubHandle="previous"
           onChange={setWidth}
         />
-      </Row>
-      <Row title="log">
+      </SampleRow>
+      <SampleRow title="log">
         <output data-testid="log">{log.join(' ')}</output>
-      </Row>
+      </SampleRow>
     </>
   )
 }

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 import { Button, Checkbox, Dialog, FloatingPanel, Popover, TextInput, useT } from '../../design/index.ts'
-import { Row } from '../Row.tsx'
+import { SampleRow } from '../Row.tsx'
 
 export function Panels() {
   const t = useT()
@@ -20,7 +20,7 @@ export function Panels() {
   const dialog = { title: t('Rename layer'), onClose: close, footer, children: body }
   return (
     <>
-      <Row title="dialog">
+      <SampleRow title="dialog">
         <Dialog {...dialog} static open />
         <Dialog
           static
@@ -32,21 +32,21 @@ export function Panels() {
         >
           {t('This can’t be undone.')}
         </Dialog>
-      </Row>
-      <Row title="popover">
+      </SampleRow>
+      <SampleRow title="popover">
         <Popover static title={t('Stroke settings')} onClose={close}>
           <div style={{ padding: 16 }}>
             <Checkbox label={t('Clip content')} checked onChange={() => {}} />
           </div>
         </Popover>
-      </Row>
-      <Row title="open">
+      </SampleRow>
+      <SampleRow title="open">
         <Button onClick={() => setOpen('dialog')}>{t('Dialog')}</Button>
         <Button ref={button} onClick={() => setOpen(open === 'popover' ? null : 'popover')}>
           {t('Popover')}
         </Button>
         <Button onClick={() => setOpen('panel')}>{t('Panel')}</Button>
-      </Row>
+      </SampleRow>
       <Dialog {...dialog} draggable open={open === 'dialog'} />
       {open === 'popover' && (
         <Popover anchor={button} title={t('Popover')} onClose={close}>

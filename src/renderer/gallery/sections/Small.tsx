@@ -16,43 +16,43 @@ import {
   TooltipBubble,
   useT,
 } from '../../design/index.ts'
-import { Row } from '../Row.tsx'
+import { SampleRow } from '../Row.tsx'
 
-export function Small() {
+export function SmallComponents() {
   const t = useT()
   const undo = { label: t('Undo'), onAction: () => {} }
   return (
     <>
-      <Row title="toasts">
+      <SampleRow title="toasts">
         <Toast static message={t('Copied to clipboard')} />
         <Toast static kind="success" message={t('Library published')} count={2} />
         <Toast static kind="error" message={t('Something went wrong')} action={undo} onClose={() => {}} />
         <Toast static spinner progress={0.4} message={t('Exporting…')} />
         <Button onClick={() => showToast({ message: t('Layer deleted'), action: undo })}>{t('Show')}</Button>
-      </Row>
-      <Row title="tooltips">
+      </SampleRow>
+      <SampleRow title="tooltips">
         <TooltipBubble text={t('Move')} shortcut="V" />
         <TooltipBubble text={t('Duplicate')} shortcut={formatShortcut(['mod', 'd'])} badge={t('New')} />
-      </Row>
-      <Row title="spinner, skeleton">
+      </SampleRow>
+      <SampleRow title="spinner, skeleton">
         <Spinner />
         <Spinner size={24} />
         <Skeleton width={120} />
         <Skeleton width={32} height={32} radius="full" />
-      </Row>
-      <Row title="avatars">
+      </SampleRow>
+      <SampleRow title="avatars">
         {[16, 24, 32, 48].map((size) => (
           <Avatar key={size} name="Deniz Yılmaz" size={size} />
         ))}
-      </Row>
-      <Row title="badges">
+      </SampleRow>
+      <SampleRow title="badges">
         {(['default', 'brand', 'success', 'warning', 'danger', 'component'] as const).map((tone) => (
           <Badge key={tone} tone={tone}>
             {t('New')}
           </Badge>
         ))}
-      </Row>
-      <Row title="banners">
+      </SampleRow>
+      <SampleRow title="banners">
         {(['default', 'brand', 'success', 'warning', 'danger'] as const).map((tone) => (
           <Banner
             key={tone}
@@ -63,18 +63,18 @@ export function Small() {
             {t('Something went wrong')}
           </Banner>
         ))}
-      </Row>
-      <Row title="keys">
+      </SampleRow>
+      <SampleRow title="keys">
         <KeyCap>⌘</KeyCap>
         <KeyCap lit>K</KeyCap>
         <KeyCap recording>?</KeyCap>
         <KeyCap size="small">Esc</KeyCap>
         <Kbd>{formatShortcut(['shift', 'mod', 'k'], true)}</Kbd>
-      </Row>
-      <Row title="code">
+      </SampleRow>
+      <SampleRow title="code">
         <CodeBlock code={'width: 240px;\nheight: 24px;'} />
-      </Row>
-      <Row title="empty, rule">
+      </SampleRow>
+      <SampleRow title="empty, rule">
         <EmptyState
           icon="24.library"
           title={t('No libraries')}
@@ -82,7 +82,7 @@ export function Small() {
           action={{ label: t('Add'), onClick: () => {} }}
         />
         <Divider orientation="vertical" />
-      </Row>
+      </SampleRow>
     </>
   )
 }

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { type StripTab, TabBar, TabBarUpdate, type UpdateNotice } from '../../design/index.ts'
-import { Row } from '../Row.tsx'
+import { SampleRow } from '../Row.tsx'
 
 const TABS: StripTab[] = [
   { id: 'p', kind: 'design', title: 'Pinned', pinned: true },
@@ -15,7 +15,7 @@ const NOTICES: UpdateNotice[] = [
   { kind: 'downloading', percent: 42 },
 ]
 
-export function Strip() {
+export function TabStrip() {
   const [tabs, setTabs] = useState(TABS)
   const [active, setActive] = useState('a')
   const move = (id: string, index: number) => {
@@ -26,7 +26,7 @@ export function Strip() {
   return (
     <>
       {[null, 'g'].map((editingGroup) => (
-        <Row key={editingGroup} title={editingGroup ? 'renaming a group' : 'tab strip'}>
+        <SampleRow key={editingGroup} title={editingGroup ? 'renaming a group' : 'tab strip'}>
           <div style={{ width: '100%' }}>
             <TabBar
               tabs={tabs}
@@ -49,13 +49,13 @@ export function Strip() {
               onMainMenu={() => {}}
             />
           </div>
-        </Row>
+        </SampleRow>
       ))}
-      <Row title="updates">
+      <SampleRow title="updates">
         {NOTICES.map((state) => (
           <TabBarUpdate key={state.kind} state={state} onRestart={() => {}} />
         ))}
-      </Row>
+      </SampleRow>
     </>
   )
 }

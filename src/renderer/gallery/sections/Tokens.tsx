@@ -2,8 +2,8 @@ import { useLayoutEffect, useRef, useState } from 'react'
 import { appColor, vuzirColor } from '../../../shared/design/theme-colors.ts'
 import { elevation, radius, size, space, text } from '../../../shared/design/tokens.ts'
 import { tooltipProps } from '../../design/index.ts'
-import { Comp, useGallery } from '../context.tsx'
-import { toHex } from '../to-hex.ts'
+import { ComponentSamples, useGallery } from '../context.tsx'
+import { cssColorToHex } from '../to-hex.ts'
 
 /** Shows a colour token and the value that the browser computes for it. */
 function TokenSwatch({ name, variable }: { name: string; variable: string }) {
@@ -18,7 +18,7 @@ function TokenSwatch({ name, variable }: { name: string; variable: string }) {
     <span className="gallery-token" {...tooltipProps(`var(${variable}) = ${color}`)}>
       <span ref={chip} style={{ background: `var(${variable})` }} />
       {name}
-      <small>{toHex(color)}</small>
+      <small>{cssColorToHex(color)}</small>
     </span>
   )
 }
@@ -30,22 +30,22 @@ export const TokensSection = () => (
   <>
     <h1>Tokens</h1>
     {Object.entries(COLORS).map(([prefix, table]) => (
-      <Comp key={prefix} name={`Colors --${prefix}`}>
+      <ComponentSamples key={prefix} name={`Colors --${prefix}`}>
         <div className="gallery-tokens">
           {Object.keys(table).map((name) => (
             <TokenSwatch key={name} name={name} variable={`--${prefix}-${name}`} />
           ))}
         </div>
-      </Comp>
+      </ComponentSamples>
     ))}
-    <Comp name="Text styles">
+    <ComponentSamples name="Text styles">
       {Object.entries(text).map(([name, style]) => (
         <p key={name} style={{ font: `var(--ds-font-${name})`, letterSpacing: `var(--ds-tracking-${name})` }}>
           {name} {style.size}/{style.line} 0123456789
         </p>
       ))}
-    </Comp>
-    <Comp name="Elevations">
+    </ComponentSamples>
+    <ComponentSamples name="Elevations">
       <div className="gallery-elevations">
         {Object.keys(elevation).map((name) => (
           <span key={name} style={{ boxShadow: `var(--ds-elevation-${name})` }}>
@@ -53,9 +53,9 @@ export const TokensSection = () => (
           </span>
         ))}
       </div>
-    </Comp>
+    </ComponentSamples>
     {Object.entries(LENGTHS).map(([family, table]) => (
-      <Comp key={family} name={`Lengths --ds-${family}`}>
+      <ComponentSamples key={family} name={`Lengths --ds-${family}`}>
         <div className="gallery-tokens">
           {Object.entries(table).map(([name, px]) => (
             <span key={name} className="gallery-token">
@@ -64,7 +64,7 @@ export const TokensSection = () => (
             </span>
           ))}
         </div>
-      </Comp>
+      </ComponentSamples>
     ))}
   </>
 )

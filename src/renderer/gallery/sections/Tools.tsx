@@ -10,7 +10,7 @@ import {
   ToolTextButton,
   useT,
 } from '../../design/index.ts'
-import { Row } from '../Row.tsx'
+import { SampleRow } from '../Row.tsx'
 import { LiveToolbar } from './Live.tsx'
 
 export function Tools() {
@@ -19,10 +19,10 @@ export function Tools() {
   const [mode, setMode] = useState<EditorModeId>('design')
   return (
     <>
-      <Row title="live">
+      <SampleRow title="live">
         <LiveToolbar />
-      </Row>
-      <Row title="editor">
+      </SampleRow>
+      <SampleRow title="editor">
         <EditorToolbar
           tool={tool}
           onTool={setTool}
@@ -31,9 +31,9 @@ export function Tools() {
           disabledTools={['slice', 'comment']}
           disabledModes={['social']}
         />
-      </Row>
+      </SampleRow>
       {(['draw', 'dev'] as const).map((other) => (
-        <Row key={other} title={other}>
+        <SampleRow key={other} title={other}>
           <EditorToolbar
             tool="move"
             onTool={setTool}
@@ -41,9 +41,9 @@ export function Tools() {
             onMode={setMode}
             modes={['design', 'dev']}
           />
-        </Row>
+        </SampleRow>
       ))}
-      <Row title="secondary">
+      <SampleRow title="secondary">
         <Toolbar secondary label={t('Vector tools')}>
           <ToolButton icon="24.move" label={t('Move')} active />
           <ToolButton icon="24.pen" label={t('Pen')} disabled />
@@ -54,7 +54,7 @@ export function Tools() {
         </Toolbar>
         <HelpButton onClick={() => {}} />
         <HelpButton onClick={() => {}} inline />
-      </Row>
+      </SampleRow>
     </>
   )
 }

@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react'
-import { Comp } from '../context.tsx'
-import { Agents } from './Agents.tsx'
+import { ComponentSamples } from '../context.tsx'
+import { AgentSamples } from './Agents.tsx'
 import { Buttons } from './Buttons.tsx'
 import { Choices } from './Choices.tsx'
 import { Colors } from './Colors.tsx'
@@ -10,8 +10,8 @@ import { Layers } from './Layers.tsx'
 import { Menus } from './Menus.tsx'
 import { Numbers } from './Numbers.tsx'
 import { Panels } from './Panels.tsx'
-import { Small } from './Small.tsx'
-import { Strip } from './Strip.tsx'
+import { SmallComponents } from './Small.tsx'
+import { TabStrip } from './Strip.tsx'
 import { Tools } from './Tools.tsx'
 
 const COMPONENTS: readonly (readonly [name: string, Samples: ComponentType])[] = [
@@ -25,15 +25,15 @@ const COMPONENTS: readonly (readonly [name: string, Samples: ComponentType])[] =
   ['Rows, side panels', Layers],
   ['Tool bars', Tools],
   ['Files, places', Files],
-  ['Tab strip', Strip],
-  ['Small pieces', Small],
-  ['Talking with agents', Agents],
+  ['Tab strip', TabStrip],
+  ['Small pieces', SmallComponents],
+  ['Talking with agents', AgentSamples],
 ]
 
 /** Shows samples of all components in their different states. */
 export const ComponentMatrix = () =>
   COMPONENTS.map(([name, Samples]) => (
-    <Comp key={name} name={name}>
+    <ComponentSamples key={name} name={name}>
       <Samples />
-    </Comp>
+    </ComponentSamples>
   ))

@@ -6,9 +6,18 @@ import { Icon } from '../../design/index.ts'
 import { CustomSample, DsSample, SampleBoundary } from './samples.tsx'
 import type { CustomControl, SourcePlace, UsageLook } from './types.ts'
 import './usages.css'
-import { boxOf, captionOf, diffWords, entriesOf, GROUPS, HANDMADE_KINDS, locText, originOf } from './words.ts'
+import {
+  buildNavigation,
+  describeDifferences,
+  describeOrigin,
+  describeProps,
+  formatSourcePlace,
+  GROUPS,
+  HANDMADE_KINDS,
+  measureBox,
+} from './words.ts'
 
-const { entries, comps, alikes, unmatched } = entriesOf(index)
+const { entries, comps, alikes, unmatched } = buildNavigation(index)
 
 export function UsagesSection() {
   const [chosen, setChosen] = useState(entries.find(({ group }) => group === 'core')?.id)
@@ -62,7 +71,7 @@ export function UsagesSection() {
   )
 }
 
-const controlKey = ({ locs }: CustomControl) => (locs[0] ? locText(locs[0]) : '')
+const controlKey = ({ locs }: CustomControl) => (locs[0] ? formatSourcePlace(locs[0]) : '')
 
 function AppearanceRow({ name, look }: { name: string; look: UsageLook }) {
   return (
@@ -71,7 +80,7 @@ function AppearanceRow({ name, look }: { name: string; look: UsageLook }) {
         <DsSample name={name} look={look} />
       </div>
       <div>
-        <strong>{captionOf(look.props, name)}</strong>
+        <strong>{describeProps(look.props, name)}</strong>
         <PropsCode props={look.props} />
         <SourcePlaces locs={look.locs} count={look.count} />
       </div>
@@ -93,8 +102,8 @@ function SourcePlaces({ locs, count }: { locs: readonly SourcePlace[]; count: nu
       </summary>
       <ul>
         {locs.map((place) => (
-          <li key={locText(place)} title={`${place.file}:${place.line}`}>
-            {locText(place)}
+          <li key={formatSourcePlace(place)} title={`${place.file}:${place.line}`}>
+            {formatSourcePlace(place)}
           </li>
         ))}
         {count > locs.length && <li>… {count - locs.length} daha</li>}
@@ -136,9 +145,9 @@ function ReplaceableControl({
   useLayoutEffect(() => {
     if (dynamic) return
     const measure = () => {
-      const a = boxOf(mine.current?.firstElementChild ?? null)
-      const b = boxOf(theirs.current?.firstElementChild ?? null)
-      setDifferences(a && b ? diffWords(a, b) : null)
+      const a = measureBox(mine.current?.firstElementChild ?? null)
+      const b = measureBox(theirs.current?.firstElementChild ?? null)
+      setDifferences(a && b ? describeDifferences(a, b) : null)
     }
     measure()
     // measure again, because style sheets and fonts may not have been loaded yet
@@ -172,7 +181,7 @@ function ReplaceableControl({
           → <code>{`<${name}${code.join('')}>`}</code> ile değiştirilebilir
         </span>
         <span>
-          {captionOf(target.props, name)}
+          {describeProps(target.props, name)}
           {match
             ? ` · bu görünüm uygulamada zaten ${match.count} yerde var`
             : ' · bu görünüm henüz uygulamada yok'}
@@ -187,7 +196,7 @@ function ReplaceableControl({
               ))}
             </ul>
           ))}
-        <small title={control.cssFile}>{originOf(control)}</small>
+        <small title={control.cssFile}>{describeOrigin(control)}</small>
         <SourcePlaces locs={control.locs} count={control.count} />
       </div>
     </div>
@@ -208,7 +217,7 @@ function UnmatchedControl({ control }: { control: CustomControl }) {
       </div>
       <div>
         <strong>{className && className !== '(dynamic)' ? `.${className}` : tag}</strong>
-        <small>{originOf(control)}</small>
+        <small>{describeOrigin(control)}</small>
         {declared.length > 0 && (
           <code>{declared.map(([name, value]) => `${name}: ${value}`).join('; ')}</code>
         )}

@@ -34,7 +34,7 @@ export interface GalleryEntry {
  * Builds the navigation of the developer page: all components of the design system, then the kinds of hand-made
  * controls that resemble none of them.
  */
-export function entriesOf(index: UsageIndex) {
+export function buildNavigation(index: UsageIndex) {
   const alikes = new Map<string, CustomControl[]>()
   for (const control of index.custom)
     if (control.similarTo) alikes.set(control.similarTo, [...(alikes.get(control.similarTo) ?? []), control])
@@ -140,7 +140,7 @@ function describeProp(key: string, value: string, name?: string): string | null 
 }
 
 /** Describes a component's props in words, starting with its variant. */
-export function captionOf(props: Readonly<Record<string, string>>, name?: string): string {
+export function describeProps(props: Readonly<Record<string, string>>, name?: string): string {
   const inputs = Object.entries(props).sort(([a], [b]) => Number(b === 'variant') - Number(a === 'variant'))
   const words = inputs.map(([key, value]) => describeProp(key, value, name)).filter(Boolean)
   const text = words.join(', ')
@@ -160,9 +160,9 @@ function describeContext(note: string): string {
 }
 
 const shortFile = (file: string): string => file.replace(/^src\/renderer\/(src\/)?/, '')
-export const locText = ({ file, line }: SourcePlace): string => `${shortFile(file)}:${line}`
+export const formatSourcePlace = ({ file, line }: SourcePlace): string => `${shortFile(file)}:${line}`
 
-export function originOf({ className, cssFile, needsContext }: CustomControl): string {
+export function describeOrigin({ className, cssFile, needsContext }: CustomControl): string {
   const dynamic = className === '(dynamic)'
   const source = cssFile
     ? `${shortFile(cssFile)} › .${className}`
@@ -185,15 +185,15 @@ export interface MeasuredBox {
 }
 
 /** Converts a CSS length such as "12.34px" to a number with one decimal. Returns NaN if the text contains no number. */
-export const px = (text: string): number => Math.round(Number.parseFloat(text) * 10) / 10
+export const parseLength = (text: string): number => Math.round(Number.parseFloat(text) * 10) / 10
 
 function shortenPadding(top: string, right: string, bottom: string, left: string): string {
-  const [t, r, b, l] = [top, right, bottom, left].map((side) => String(px(side) || 0))
+  const [t, r, b, l] = [top, right, bottom, left].map((side) => String(parseLength(side) || 0))
   if (t === b && r === l) return t === r ? `${t}` : `${t} ${r}`
   return `${t} ${r} ${b} ${l}`
 }
 
-export function boxOf(element: Element | null): MeasuredBox | null {
+export function measureBox(element: Element | null): MeasuredBox | null {
   const style = element && getComputedStyle(element)
   if (!style) return null
   const { width, height } = element.getBoundingClientRect()
@@ -202,8 +202,8 @@ export function boxOf(element: Element | null): MeasuredBox | null {
     width,
     height,
     padding: shortenPadding(style.paddingTop, style.paddingRight, style.paddingBottom, style.paddingLeft),
-    radius: String(px(style.borderTopLeftRadius) || 0),
-    font: `${px(style.fontSize)}px ${style.fontWeight}`,
+    radius: String(parseLength(style.borderTopLeftRadius) || 0),
+    font: `${parseLength(style.fontSize)}px ${style.fontWeight}`,
     background: style.backgroundColor,
     color: style.color,
   }
@@ -213,7 +213,7 @@ export function boxOf(element: Element | null): MeasuredBox | null {
  * Describes how a hand-made control (`handMade`) differs in size, padding, font and colour from the design system's component
  * (`replacement`).
  */
-export function diffWords(handMade: MeasuredBox, replacement: MeasuredBox): string[] {
+export function describeDifferences(handMade: MeasuredBox, replacement: MeasuredBox): string[] {
   const length = (name: string, mine: number, theirs: number, less: string, more: string) => {
     const by = Math.round(mine - theirs)
     return Math.abs(by) < 1

@@ -1,6 +1,6 @@
 import { useIsOperator } from '../../account/use-is-operator.ts'
 import { Button, useT } from '../../design/index.ts'
-import { desktopAs } from '../../files/desktop.ts'
+import { bridgeFor } from '../../files/desktop.ts'
 
 /** Whether the application was started for developers, with the environment variable `MIRELO_DEVELOPER`. */
 const isStartedForDevelopers = () => new URLSearchParams(location.search).has('gallery-offered')
@@ -13,7 +13,7 @@ export function DeveloperButton() {
   const t = useT()
   const isOffered = isStartedForDevelopers()
   const isOperator = useIsOperator(!isOffered)
-  const desktop = desktopAs.home()
+  const desktop = bridgeFor.home()
   if (!desktop || !(isOffered || isOperator)) return null
   return (
     <Button

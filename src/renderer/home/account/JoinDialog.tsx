@@ -2,10 +2,10 @@ import { t, tx } from '../../../shared/i18n/index.ts'
 import type { NotificationItem } from '../../../shared/notifications/records.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { Button, Dialog, useT } from '../../design/index.ts'
-import { desktopAs } from '../../files/desktop.ts'
-import { attempt, messageOf } from '../../reads.ts'
-import type { Browser } from '../browser.ts'
-import { tell } from '../messages.ts'
+import { bridgeFor } from '../../files/desktop.ts'
+import { errorMessageOf, runOrShowError } from '../../reads.ts'
+import type { FileBrowserModel } from '../browser.ts'
+import { showMessage } from '../messages.ts'
 import type { HomeLocation } from '../places.ts'
 
 const RETRY_MS = 250
@@ -15,7 +15,7 @@ const MAX_TRIES = 40
  * Handles the link in an invitation email, if this page was opened with one. Offers to join the organisation, or goes
  * to the organisation or the shared files if the user already has access. Returns a function that cancels this.
  */
-export function followInvitation(browser: Browser): () => void {
+export function handleInvitationLink(browser: FileBrowserModel): () => void {
   const address = new URL(location.href)
   const [orgId, teamId, projectId, kind] = ['org', 'team', 'project', 'place'].map((name) => {
     const value = address.searchParams.get(name)
@@ -23,7 +23,7 @@ export function followInvitation(browser: Browser): () => void {
     return value
   })
   const isShared = kind === 'shared'
-  if (!(orgId || isShared) || desktopAs.home()) return () => {}
+  if (!(orgId || isShared) || bridgeFor.home()) return () => {}
   // remove the invitation from the URL, so that a reload doesn't leave the location where the user is then
   history.replaceState(history.state, '', address)
   if (!orgId) {
@@ -47,7 +47,7 @@ export function followInvitation(browser: Browser): () => void {
     )
     if (invitation) browser.set({ dialog: { kind: 'join-org', orgId, invitation } })
     else if (isIn) await browser.switchSpace(orgId, place)
-    else tell({ message: t('This invitation is for another address, or was taken back.') })
+    else showMessage({ message: t('This invitation is for another address, or was taken back.') })
   }
   // shortly after logging in, the page's store doesn't know the account yet and refuses requests, so try again
   let tries = 0
@@ -56,7 +56,7 @@ export function followInvitation(browser: Browser): () => void {
     void look().catch((error) => {
       if (isDone) return
       if (++tries < MAX_TRIES) waiting = window.setTimeout(again, RETRY_MS)
-      else tell({ kind: 'error', message: messageOf(error) })
+      else showMessage({ kind: 'error', message: errorMessageOf(error) })
     })
   again()
   return () => {
@@ -66,7 +66,7 @@ export function followInvitation(browser: Browser): () => void {
 }
 
 interface JoinDialogProps {
-  browser: Browser
+  browser: FileBrowserModel
   orgId: string
   invitation: NotificationItem
   onClose: () => void
@@ -77,7 +77,7 @@ export function JoinDialog({ browser, orgId, invitation, onClose }: JoinDialogPr
   const org = invitation.text ?? ''
   const join = async () => {
     onClose()
-    const joined = await attempt(() => getStoreClient().notifications.answer(invitation.id, true))
+    const joined = await runOrShowError(() => getStoreClient().notifications.answer(invitation.id, true))
     if (joined) await browser.switchSpace(orgId)
   }
   return (

@@ -1,14 +1,14 @@
 import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import type { NotificationItem } from '../../../shared/notifications/records.ts'
 import { IconButton, Popover, useT } from '../../design/index.ts'
-import { Bell, type NotificationsService } from './bell.ts'
+import { NotificationsBellState, type NotificationsService } from './bell.ts'
 import { NotificationsList } from './NotificationsList.tsx'
 
 const SILENT = { unread: 0, pending: 0, fresh: false }
 const nothing = () => () => {}
 
 function useNotificationsBell(service: NotificationsService, userId: string | undefined) {
-  const bell = useMemo(() => (userId ? new Bell(service, userId) : null), [service, userId])
+  const bell = useMemo(() => (userId ? new NotificationsBellState(service, userId) : null), [service, userId])
   useEffect(() => () => bell?.close(), [bell])
   const state = useSyncExternalStore(bell?.subscribe ?? nothing, () => bell?.state ?? SILENT)
   return { ...state, markSeen: () => bell?.markSeen() }

@@ -6,8 +6,8 @@ import type { NotificationItem } from '../../../shared/notifications/records.ts'
 import type { NotificationQuery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { Avatar, Button, IconButton, ScrollArea, Tabs, useT } from '../../design/index.ts'
-import { attempt } from '../../reads.ts'
-import { NotificationList, type NotificationsService } from './bell.ts'
+import { runOrShowError } from '../../reads.ts'
+import { NotificationPages, type NotificationsService } from './bell.ts'
 
 interface NotificationsListProps {
   service: NotificationsService
@@ -62,7 +62,7 @@ export function NotificationsList({ service, onOpen, onSettings, onClose }: Noti
   const [filter, setFilter] = useState<Filter>('all')
   const [, draw] = useReducer((times: number) => times + 1, 0)
   const list = useMemo(
-    () => new NotificationList(service, filter === 'all' ? {} : { filter }),
+    () => new NotificationPages(service, filter === 'all' ? {} : { filter }),
     [service, filter],
   )
   useEffect(() => {
@@ -79,7 +79,7 @@ export function NotificationsList({ service, onOpen, onSettings, onClose }: Noti
       .then(() => list.loadFirst())
       .then(draw, () => {})
   const answer = async (item: NotificationItem, approve: boolean) => {
-    await attempt(() => notifications.answer(item.id, approve))
+    await runOrShowError(() => notifications.answer(item.id, approve))
     await list.loadFirst()
     draw()
   }

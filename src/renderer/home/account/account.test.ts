@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { NotificationPage } from '../../../shared/notifications/records.ts'
-import { Bell, NotificationList, type NotificationsService } from './bell.ts'
-import { administeredWorkspace, type OrgInfo } from './organizations.ts'
+import { NotificationPages, NotificationsBellState, type NotificationsService } from './bell.ts'
+import { administeredWorkspaceId, type OrgInfo } from './organizations.ts'
 
 const info = (id: string, more: Partial<OrgInfo> = {}): OrgInfo => ({
   id,
@@ -15,9 +15,9 @@ const tick = () => new Promise((done) => setTimeout(done))
 
 test('members have a workspace that they administer, admins of the whole organisation don’t', () => {
   const workspaceAdminOf = ['one', 'two']
-  expect(administeredWorkspace('a', info('a', { workspaceAdminOf }))).toBe('one')
-  expect(administeredWorkspace('a', info('a', { workspaceAdminOf, role: 'admin' }))).toBeNull()
-  expect(administeredWorkspace('b', info('a', { workspaceAdminOf }))).toBeNull()
+  expect(administeredWorkspaceId('a', info('a', { workspaceAdminOf }))).toBe('one')
+  expect(administeredWorkspaceId('a', info('a', { workspaceAdminOf, role: 'admin' }))).toBeNull()
+  expect(administeredWorkspaceId('b', info('a', { workspaceAdminOf }))).toBeNull()
 })
 
 test('the bell shows a dot for notifications since it was last opened, even after a restart', async () => {
@@ -38,7 +38,7 @@ test('the bell shows a dot for notifications since it was last opened, even afte
       return () => {}
     },
   }
-  const bell = new Bell(service, 'me')
+  const bell = new NotificationsBellState(service, 'me')
   await tick()
   isLoggedIn = true
   tell({ unread: 1, pending: 0 })
@@ -49,7 +49,7 @@ test('the bell shows a dot for notifications since it was last opened, even afte
   tell({ unread: 2, pending: 0, item: item('b', Date.now() + 5000) })
   expect(bell.state).toMatchObject({ unread: 2, fresh: true })
   bell.markSeen()
-  const again = new Bell(service, 'me')
+  const again = new NotificationsBellState(service, 'me')
   await tick()
   expect(again.state.fresh).toBe(false)
 })
@@ -69,7 +69,7 @@ test('older notifications are requested only once and listed without duplicates'
     await tick()
     return pages[query.before ?? 'first']!
   }
-  const notifications = new NotificationList({ list }, { filter: 'unread' })
+  const notifications = new NotificationPages({ list }, { filter: 'unread' })
   await notifications.loadFirst()
   await Promise.all([notifications.loadMore(), notifications.loadMore()])
   expect(asked).toEqual([{ filter: 'unread' }, { filter: 'unread', before: 'older' }])
@@ -80,7 +80,7 @@ test('older notifications are requested only once and listed without duplicates'
 
 test('a late response to an earlier request doesn’t replace newer notifications', async () => {
   const answers: ((page: NotificationPage) => void)[] = []
-  const list = new NotificationList({ list: () => new Promise((done) => answers.push(done)) })
+  const list = new NotificationPages({ list: () => new Promise((done) => answers.push(done)) })
   const reads = [list.loadFirst(), list.loadFirst()]
   answers[1]!({ items: [], unread: 1, pending: 0 })
   answers[0]!({ items: [], unread: 0, pending: 0 })

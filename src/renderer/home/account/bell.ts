@@ -4,7 +4,7 @@
  */
 import type { NotificationEvent, NotificationPage } from '../../../shared/notifications/records.ts'
 import type { NotificationQuery } from '../../../shared/store/index.ts'
-import { keep, kept } from '../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../kept.ts'
 
 export interface NotificationsService {
   list(query: NotificationQuery): Promise<NotificationPage>
@@ -21,7 +21,7 @@ export interface BellState {
 const seenKey = (userId: string) => `quorix-notifications-seen-${userId}`
 
 /** The state of one user's notifications bell. It loads the current numbers and then listens for changes. */
-export class Bell {
+export class NotificationsBellState {
   state: BellState = { unread: 0, pending: 0, fresh: false }
   #newest = 0
   #seen: number
@@ -32,7 +32,7 @@ export class Bell {
     service: NotificationsService,
     readonly userId: string,
   ) {
-    this.#seen = Number(kept(seenKey(userId))) || 0
+    this.#seen = Number(readDeviceValue(seenKey(userId))) || 0
     const read = () =>
       service.list({ limit: 1 }).then(
         ({ unread, pending, items }) => this.#updateCounts(unread, pending, items[0]?.updatedAt),
@@ -57,7 +57,7 @@ export class Bell {
 
   markSeen(): void {
     this.#seen = Math.max(Date.now(), this.#newest)
-    keep(seenKey(this.userId), String(this.#seen))
+    writeDeviceValue(seenKey(this.userId), String(this.#seen))
     this.#setState(this.state.unread, this.state.pending)
   }
 
@@ -78,7 +78,7 @@ export class Bell {
 }
 
 /** A list of notifications, newest first, that loads older ones page by page. */
-export class NotificationList {
+export class NotificationPages {
   page: NotificationPage | null = null
   #loading = false
   #asked = 0

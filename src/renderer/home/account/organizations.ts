@@ -20,7 +20,10 @@ export interface OrgAccess {
  * Returns the id of the workspace that a member of the organisation administers. Returns null for admins of the whole
  * organisation, who have no workspace of their own.
  */
-export const administeredWorkspace = (orgId: string | undefined, info: OrgInfo | undefined): string | null =>
+export const administeredWorkspaceId = (
+  orgId: string | undefined,
+  info: OrgInfo | undefined,
+): string | null =>
   orgId !== undefined && info?.id === orgId && info.role !== 'admin'
     ? (info.workspaceAdminOf[0] ?? null)
     : null
@@ -30,7 +33,7 @@ export function useAdminWorkspace(
   orgId: string | undefined,
   info: OrgInfo | undefined,
 ): { id: string; name: string } | null {
-  const id = access ? administeredWorkspace(orgId, info) : null
+  const id = access ? administeredWorkspaceId(orgId, info) : null
   const [names, setNames] = useState<{ orgId: string; names: ReadonlyMap<string, string> } | null>(null)
   const listed = id !== null
   useEffect(() => {

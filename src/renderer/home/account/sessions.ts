@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { t } from '../../../shared/i18n/index.ts'
-import type { tell } from '../messages.ts'
+import type { showMessage } from '../messages.ts'
 
 export interface SessionAccess {
   watchSession?: (listener: (event: unknown) => void) => () => void
@@ -10,7 +10,7 @@ export interface SessionAccess {
  * Shows a message with the reason when the cloud service has ended the user's session. The application's main process
  * logs the user out, or the page itself in a browser.
  */
-function showSessionEnd({ watchSession }: SessionAccess, toast: typeof tell): () => void {
+function showSessionEnd({ watchSession }: SessionAccess, toast: typeof showMessage): () => void {
   const stop = watchSession?.((event) => {
     const idle = (event as { reason?: unknown } | null)?.reason === 'idle_timeout'
     toast({
@@ -22,5 +22,5 @@ function showSessionEnd({ watchSession }: SessionAccess, toast: typeof tell): ()
   return stop ?? (() => {})
 }
 
-export const useSessionNotices = (access: SessionAccess, toast: typeof tell): void =>
+export const useSessionNotices = (access: SessionAccess, toast: typeof showMessage): void =>
   useEffect(() => showSessionEnd(access, toast), [access, toast])

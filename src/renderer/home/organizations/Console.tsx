@@ -1,18 +1,18 @@
 import { useCallback, useMemo } from 'react'
 import type { OrgInfo } from '../../../shared/cloud/orgs/records.ts'
 import { AdminApp } from '../../admin/AdminApp.tsx'
-import { desktopAs } from '../../files/desktop.ts'
+import { bridgeFor } from '../../files/desktop.ts'
 import { useAdminWorkspace } from '../account/organizations.ts'
-import { useBrowser } from '../browser.ts'
-import { afterBursts } from '../data.ts'
-import { testSso } from './test-sso.ts'
+import { useFileBrowser } from '../browser.ts'
+import { debounceWithLimit } from '../data.ts'
+import { testIdentityProvider } from './test-sso.ts'
 
 /** Events after which the console reloads its data, because another admin may have changed something. */
 const ADMIN_EVENTS: ReadonlySet<string> = new Set(['org.updated', 'orgs.changed'])
 
 /** The administration console of an organisation. */
-export default function Console({ info, onBack }: { info: OrgInfo; onBack: () => void }) {
-  const { org } = useBrowser().backend
+export default function AdminConsole({ info, onBack }: { info: OrgInfo; onBack: () => void }) {
+  const { org } = useFileBrowser().backend
   const access = useMemo(() => ({ get: org.orgs.get, workspaces: org.admin.workspaces }), [org])
   const workspace = useAdminWorkspace(access, info.id, info) ?? undefined
   const store = useMemo(
@@ -29,7 +29,7 @@ export default function Console({ info, onBack }: { info: OrgInfo; onBack: () =>
   )
   const watch = useCallback(
     (listener: () => void) => {
-      const events = afterBursts(listener)
+      const events = debounceWithLimit(listener)
       const stops = [
         org.orgs.watch(({ type }) => ADMIN_EVENTS.has(type) && events.call()),
         // a member has requested or published a plugin
@@ -49,8 +49,8 @@ export default function Console({ info, onBack }: { info: OrgInfo; onBack: () =>
       workspace={workspace}
       groupsOnly={info.role !== 'admin' && !workspace}
       watch={watch}
-      fonts={desktopAs.home()?.fonts}
-      onTestSso={(tenantId) => testSso(() => org.governance.idps(info.id), tenantId)}
+      fonts={bridgeFor.home()?.fonts}
+      onTestSso={(tenantId) => testIdentityProvider(() => org.governance.idps(info.id), tenantId)}
       onBack={onBack}
     />
   )

@@ -5,9 +5,9 @@ import { t, tp } from '../../../shared/i18n/index.ts'
 import { searchKey } from '../../../shared/store/browse.ts'
 import type { MemberRole, OrgMember, OrgPeople } from '../../../shared/store/index.ts'
 import { Avatar, Button, Select, TextInput, useT } from '../../design/index.ts'
-import { invitedText, untoldOf } from '../../sharing/invited.ts'
-import { tell } from '../messages.ts'
-import { useOrg, write } from './context.ts'
+import { emailsNotSent, invitationText } from '../../sharing/invited.ts'
+import { showMessage } from '../messages.ts'
+import { saveChange, useOrg } from './context.ts'
 
 /**
  * Returns the email address if the text contains exactly one, with or without a name before it. Otherwise returns null.
@@ -17,7 +17,7 @@ function singleEmailIn(text: string): string | null {
   return more.length === 0 && /^[^@]+@[^@]+$/.test(email) ? email : null
 }
 
-export const roles = () => [
+export const roleOptions = () => [
   { value: 'editor' as const, label: t('can edit') },
   { value: 'viewer' as const, label: t('can view') },
 ]
@@ -104,7 +104,7 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
     setBusy(true)
     const email = singleEmailIn(text) ?? text.trim()
     const who = group?.groupId ? { groupId: group.groupId } : { email }
-    const done = await write(() => onInvite({ ...who, role }))
+    const done = await saveChange(() => onInvite({ ...who, role }))
     setBusy(false)
     // if the invitation failed, keep the text, so that the user can correct it
     if (!done) return
@@ -112,9 +112,9 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
     const isIn =
       group !== null ||
       done.value.some(({ person, email }) => (person?.email ?? email)?.toLowerCase() === address)
-    tell({
+    showMessage({
       message: isIn
-        ? invitedText([email], untoldOf(done.value), 'organization')
+        ? invitationText([email], emailsNotSent(done.value), 'organization')
         : t('Asked an admin to approve {who}', { who: email }),
     })
     setText('')
@@ -186,7 +186,7 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
         size="large"
         width={120}
         value={role}
-        options={roles()}
+        options={roleOptions()}
         onChange={setRole}
       />
       <Button size="large" variant="primary" disabled={!isReady} loading={isBusy} onClick={() => void send()}>

@@ -5,8 +5,8 @@ import { t, tp, tx } from '../../../shared/i18n/index.ts'
 import type { MemberRole, OrgMember, OrgProject, TeamRequest } from '../../../shared/store/index.ts'
 import { Avatar, Button, Select, useT } from '../../design/index.ts'
 import { teamAccessOf, teamAccessOptions, teamAccessPatch } from './access.ts'
-import { useOrg, write } from './context.ts'
-import { InviteRow, roles } from './InviteRow.tsx'
+import { saveChange, useOrg } from './context.ts'
+import { InviteRow, roleOptions } from './InviteRow.tsx'
 
 type Cell = Pick<OrgMember, 'group' | 'email' | 'pending'> & {
   person: Pick<NonNullable<OrgMember['person']>, 'name' | 'email' | 'picture'> | null
@@ -56,12 +56,12 @@ export function TeamMembers({ team, members, requests, canEdit, canAdmin }: Team
   const { teams } = browser.backend.org
   const permissions = [
     { value: 'admin' as const, label: t('admin') },
-    ...roles(),
+    ...roleOptions(),
     '-' as const,
     { value: 'remove' as const, label: tx('member', 'Remove') },
   ]
   const changeMember = ({ principal }: OrgMember, to: 'admin' | MemberRole | 'remove') =>
-    void write(() =>
+    void saveChange(() =>
       to === 'remove'
         ? teams.removeMember(team.id, principal)
         : teams.setMember(team.id, principal, {
@@ -79,7 +79,7 @@ export function TeamMembers({ team, members, requests, canEdit, canAdmin }: Team
             size="large"
             value={teamAccessOf(team)}
             options={teamAccessOptions(orgName)}
-            onChange={(choice) => void write(() => teams.update(team.id, teamAccessPatch(choice)))}
+            onChange={(choice) => void saveChange(() => teams.update(team.id, teamAccessPatch(choice)))}
           />
         </div>
       )}
@@ -93,12 +93,12 @@ export function TeamMembers({ team, members, requests, canEdit, canAdmin }: Team
             {requests.map(({ userId, person }) => (
               <MemberRow key={userId}>
                 <PersonCell person={person} group={null} email={person.email} pending={false} />
-                <Button onClick={() => void write(() => teams.answerRequest(team.id, userId, false))}>
+                <Button onClick={() => void saveChange(() => teams.answerRequest(team.id, userId, false))}>
                   {t('Decline')}
                 </Button>
                 <Button
                   variant="primary"
-                  onClick={() => void write(() => teams.answerRequest(team.id, userId, true))}
+                  onClick={() => void saveChange(() => teams.answerRequest(team.id, userId, true))}
                 >
                   {t('Approve')}
                 </Button>
@@ -150,7 +150,7 @@ export function FolderMembers({ project, parentName, members, canEdit }: FolderM
     limited: t('Only invited people have access to {folder}.', { folder: project.name }),
   }
   const changeMember = ({ principal }: OrgMember, to: MemberRole | 'remove') =>
-    void write(() =>
+    void saveChange(() =>
       to === 'remove'
         ? projects.removeMember(project.id, principal)
         : projects.setMember(project.id, principal, to),
@@ -168,7 +168,7 @@ export function FolderMembers({ project, parentName, members, canEdit }: FolderM
               { value: 'inherited' as const, label: t('Same as {parent}', { parent: parentName }) },
               { value: 'limited' as const, label: t('Only invited people') },
             ]}
-            onChange={(access) => void write(() => projects.update(project.id, { access }))}
+            onChange={(access) => void saveChange(() => projects.update(project.id, { access }))}
           />
         )}
       </div>
@@ -186,7 +186,7 @@ export function FolderMembers({ project, parentName, members, canEdit }: FolderM
                 label={t('{name}’s permission', { name: memberName(member) || t('Member') })}
                 value={member.role}
                 options={[
-                  ...roles(),
+                  ...roleOptions(),
                   '-' as const,
                   { value: 'remove' as const, label: tx('member', 'Remove') },
                 ]}
@@ -209,9 +209,9 @@ export function JoinButton({ team }: { team: OrgTeam }) {
   const t = useT()
   const { browser } = useOrg()
   const join = async () => {
-    const joined = await write(() => browser.backend.org.teams.join(team.id))
+    const joined = await saveChange(() => browser.backend.org.teams.join(team.id))
     if (joined?.value.status === 'requested')
-      await write(async () => {}, t('Asked to join {name}', { name: team.name }))
+      await saveChange(async () => {}, t('Asked to join {name}', { name: team.name }))
   }
   if (team.me?.requested)
     return (

@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react'
 import { t, tp } from '../../../shared/i18n/index.ts'
-import { type Browser, useBrowser } from '../browser.ts'
-import { move } from '../commands.ts'
+import { type FileBrowserModel, useFileBrowser } from '../browser.ts'
+import { moveItems } from '../commands.ts'
 import type { HomeTargets } from '../items.ts'
-import { tell } from '../messages.ts'
+import { showMessage } from '../messages.ts'
 import { DestinationDialog } from './dialogs/DestinationDialog.tsx'
-import { orgErrorText } from './errors.ts'
-import { type DestinationRow, type DestinationSection, placesInOrgs } from './pages.ts'
+import { orgErrorMessage } from './errors.ts'
+import { type DestinationRow, type DestinationSection, listDestinationsInOrgs } from './pages.ts'
 
 const LOCAL = 'local:'
 /** Id of the first destination: Drafts for files, or the top level for folders. */
@@ -15,7 +15,7 @@ const currentPlaceMark = () => ({ disabled: true, note: t('Current place') })
 
 /** Returns the folders on this device as destinations, without the folders that are being moved. */
 function localDestinations(
-  browser: Browser,
+  browser: FileBrowserModel,
   moved: readonly string[],
   current: string | null | undefined,
 ): DestinationSection {
@@ -26,7 +26,7 @@ function localDestinations(
     ...(moved.length > 0 ? { label: t('All folders'), kind: 'top' } : { label: t('Drafts'), kind: 'drafts' }),
     ...(current === null && currentPlaceMark()),
   }
-  const folders = index.flatten(new Set(moved)).map(
+  const folders = index.listInTreeOrder(new Set(moved)).map(
     ({ folder, depth }): DestinationRow => ({
       id: `${LOCAL}${folder.id}`,
       label: folder.name,
@@ -39,7 +39,11 @@ function localDestinations(
   return { title: live.data.workspace?.teamName || t('Drafts'), rows: [top, ...folders] }
 }
 
-async function moveToOrganisation(browser: Browser, files: readonly string[], { id, label }: DestinationRow) {
+async function moveToOrganisation(
+  browser: FileBrowserModel,
+  files: readonly string[],
+  { id, label }: DestinationRow,
+) {
   const { org, workspace } = browser.backend
   let moved = 0
   for (const fileKey of files)
@@ -47,12 +51,13 @@ async function moveToOrganisation(browser: Browser, files: readonly string[], { 
       await org.projects.moveLocalFile(fileKey, id, await org.snapshotOf(fileKey))
       moved++
     } catch (error) {
-      const name = browser.known(fileKey)?.name ?? (await workspace.getFile(fileKey).catch(() => null))?.name
-      const values = { name: name ?? t('File'), error: orgErrorText(error) }
-      tell({ kind: 'error', message: t('Couldn’t move “{name}”: {error}', values) })
+      const name =
+        browser.findShownFile(fileKey)?.name ?? (await workspace.getFile(fileKey).catch(() => null))?.name
+      const values = { name: name ?? t('File'), error: orgErrorMessage(error) }
+      showMessage({ kind: 'error', message: t('Couldn’t move “{name}”: {error}', values) })
     }
   if (moved > 0)
-    tell({ message: tp(moved, 'Moved to {place}', 'Moved {n} files to {place}', { place: label }) })
+    showMessage({ message: tp(moved, 'Moved to {place}', 'Moved {n} files to {place}', { place: label }) })
 }
 
 interface MoveDialogProps {
@@ -70,14 +75,14 @@ interface MoveDialogProps {
  * where its members can open them.
  */
 export function MoveDialog({ targets, title, current, onClose }: MoveDialogProps) {
-  const browser = useBrowser()
+  const browser = useFileBrowser()
   const [own] = useState(() => localDestinations(browser, targets.folders, current))
   const [others, setOthers] = useState<DestinationSection[]>([])
   const onlyFiles = targets.folders.length === 0
   useEffect(() => {
     if (!onlyFiles) return
     let isWanted = true
-    void placesInOrgs(browser.backend.org).then((read) => isWanted && setOthers(read))
+    void listDestinationsInOrgs(browser.backend.org).then((read) => isWanted && setOthers(read))
     return () => {
       isWanted = false
     }
@@ -90,7 +95,7 @@ export function MoveDialog({ targets, title, current, onClose }: MoveDialogProps
       onMove={(row) => {
         onClose()
         if (row.kind === 'folder') void moveToOrganisation(browser, targets.files, row)
-        else void move(browser, targets, row.id === TOP ? null : row.id.slice(LOCAL.length))
+        else void moveItems(browser, targets, row.id === TOP ? null : row.id.slice(LOCAL.length))
       }}
     />
   )

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react'
 import { useT } from '../../design/index.ts'
-import { desktopAs } from '../../files/desktop.ts'
+import { bridgeFor } from '../../files/desktop.ts'
 import { LibraryAnalyticsModal } from '../../library-analytics/LibraryAnalyticsModal.tsx'
 import { ConfirmDialog } from '../dialogs.tsx'
-import { tell } from '../messages.ts'
-import { type OrgDialog, useOrg, worked, write } from './context.ts'
+import { showMessage } from '../messages.ts'
+import { type OrgDialog, saveChange, saveSucceeds, useOrg } from './context.ts'
 import { AskToUpgradeDialog, TransferDialog } from './dialogs/choices.tsx'
 import { DestinationDialog } from './dialogs/DestinationDialog.tsx'
 import { IconDialog } from './dialogs/IconDialog.tsx'
@@ -23,10 +23,10 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
   const { browser, orgId, info, name: orgName, ask } = view
   const { orgs, teams, projects, openShared } = browser.backend.org
   const confirm =
-    (...change: Parameters<typeof write>) =>
+    (...change: Parameters<typeof saveChange>) =>
     () => {
       onClose()
-      void write(...change)
+      void saveChange(...change)
     }
   const common = { onClose }
 
@@ -37,7 +37,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
           {...common}
           orgName={orgName}
           current={info?.seat ?? 'view'}
-          onSend={(seat, note) => worked(() => orgs.requestSeat(orgId, seat, note), t('Request sent'))}
+          onSend={(seat, note) => saveSucceeds(() => orgs.requestSeat(orgId, seat, note), t('Request sent'))}
         />
       )
     case 'move':
@@ -55,7 +55,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
           label={t('File name')}
           confirm={t('Rename')}
           initial={file.name}
-          onDone={(name) => worked(() => rename(name))}
+          onDone={(name) => saveSucceeds(() => rename(name))}
         />
       )
     }
@@ -68,7 +68,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
           label={t('Folder name')}
           confirm={t('Rename')}
           initial={folder.name}
-          onDone={(name) => worked(() => projects.update(folder.id, { name }))}
+          onDone={(name) => saveSucceeds(() => projects.update(folder.id, { name }))}
         />
       )
     }
@@ -80,7 +80,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
           title={t('New folder')}
           label={t('Folder name')}
           confirm={t('Create folder')}
-          onDone={(name) => worked(() => projects.create(teamId, { name, parentId }))}
+          onDone={(name) => saveSucceeds(() => projects.create(teamId, { name, parentId }))}
         />
       )
     }
@@ -90,8 +90,8 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
           {...common}
           orgName={orgName}
           onCreate={async (input) => {
-            const made = await write(() => teams.create(orgId, input))
-            if (made) browser.go({ kind: 'team', teamId: made.value.id })
+            const made = await saveChange(() => teams.create(orgId, input))
+            if (made) browser.goToLocation({ kind: 'team', teamId: made.value.id })
             return made !== null
           }}
         />
@@ -105,14 +105,14 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
           label={t('Team name')}
           confirm={t('Rename')}
           initial={team.name}
-          onDone={(name) => worked(() => teams.update(team.id, { name }))}
+          onDone={(name) => saveSucceeds(() => teams.update(team.id, { name }))}
         />
       )
     }
     case 'team-settings': {
       const { team, canAdmin, fonts } = dialog
       const saveDescription = async (description: string) => {
-        const changed = await write(() => teams.update(team.id, { description }))
+        const changed = await saveChange(() => teams.update(team.id, { description }))
         if (!changed) throw new Error('not saved')
         ask({ ...dialog, team: changed.value })
       }
@@ -154,14 +154,16 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
           {...common}
           name={team.name}
           iconUrl={team.icon}
-          onSave={(bytes) => worked(() => teams.setIcon(team.id, bytes), t('Icon changed'))}
-          onRemove={() => worked(() => teams.removeIcon(team.id), t('Icon removed'))}
+          onSave={(bytes) => saveSucceeds(() => teams.setIcon(team.id, bytes), t('Icon changed'))}
+          onRemove={() => saveSucceeds(() => teams.removeIcon(team.id), t('Icon removed'))}
         />
       )
     }
     case 'team-fonts': {
-      const fonts = desktopAs.home()?.fonts
-      return fonts && <TeamFontsDialog {...common} {...dialog} fonts={fonts} orgId={orgId} toast={tell} />
+      const fonts = bridgeFor.home()?.fonts
+      return (
+        fonts && <TeamFontsDialog {...common} {...dialog} fonts={fonts} orgId={orgId} toast={showMessage} />
+      )
     }
     case 'transfer': {
       const { team, members } = dialog
@@ -170,7 +172,9 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
           {...common}
           team={team.name}
           members={members}
-          onTransfer={(userId) => worked(() => teams.transfer(team.id, userId), t('Ownership transferred'))}
+          onTransfer={(userId) =>
+            saveSucceeds(() => teams.transfer(team.id, userId), t('Ownership transferred'))
+          }
         />
       )
     }
@@ -183,7 +187,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
           body={t('You lose access to its folders unless everyone in {org} has it.', { org: orgName })}
           action={t('Leave team')}
           onConfirm={() => {
-            browser.go({ kind: 'teams' })
+            browser.goToLocation({ kind: 'teams' })
             confirm(() => teams.leave(team.id), t('You left {name}', { name: team.name }))()
           }}
         />
@@ -198,10 +202,10 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
           body={t('Its folders and files are out of reach for everyone until an admin restores the team.')}
           action={t('Delete team')}
           onConfirm={() => {
-            browser.go({ kind: 'teams' })
+            browser.goToLocation({ kind: 'teams' })
             confirm(() => teams.remove(team.id), {
               message: t('Deleted {name}', { name: team.name }),
-              action: { label: t('Undo'), onAction: () => void write(() => teams.restore(team.id)) },
+              action: { label: t('Undo'), onAction: () => void saveChange(() => teams.restore(team.id)) },
             })()
           }}
         />
@@ -239,7 +243,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
           label={t('Organization name')}
           confirm={t('Rename')}
           initial={orgName}
-          onDone={(name) => worked(() => orgs.update(orgId, { name }))}
+          onDone={(name) => saveSucceeds(() => orgs.update(orgId, { name }))}
         />
       )
     case 'org-icon':
@@ -248,8 +252,8 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
           {...common}
           name={orgName}
           iconUrl={info?.iconUrl ?? null}
-          onSave={(bytes) => worked(() => orgs.setIcon(orgId, bytes), t('Icon changed'))}
-          onRemove={() => worked(() => orgs.removeIcon(orgId), t('Icon removed'))}
+          onSave={(bytes) => saveSucceeds(() => orgs.setIcon(orgId, bytes), t('Icon changed'))}
+          onRemove={() => saveSucceeds(() => orgs.removeIcon(orgId), t('Icon removed'))}
         />
       )
     case 'delete-org':
@@ -258,7 +262,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
           {...common}
           name={orgName}
           onDelete={async () => {
-            const done = await worked(
+            const done = await saveSucceeds(
               () => orgs.remove(orgId, orgName),
               t('Deleted {name}', { name: orgName }),
             )
@@ -276,9 +280,11 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
           action={t('Leave organization')}
           onConfirm={() => {
             onClose()
-            void worked(() => orgs.leave(orgId), t('You left {name}', { name: orgName })).then((done) => {
-              if (done) void browser.switchSpace('local')
-            })
+            void saveSucceeds(() => orgs.leave(orgId), t('You left {name}', { name: orgName })).then(
+              (done) => {
+                if (done) void browser.switchSpace('local')
+              },
+            )
           }}
         />
       )

@@ -1,12 +1,12 @@
 import { GuestEnded, IpBlocked, TwoFactorRequired } from '../../account/gates.tsx'
 import { PolicyGate } from '../../account/PolicyGate.tsx'
-import type { AccessGate } from '../../account/read-gate.ts'
+import type { AccessRule } from '../../account/read-gate.ts'
 import { useT } from '../../design/index.ts'
 import { openSettings } from '../../settings/state.ts'
 import { useOrg } from './context.ts'
 
 /** Shown instead of an organisation's pages while the user doesn't meet its access rules, such as two-factor login. */
-export function OrgGate({ gate, onMet }: { gate: AccessGate; onMet: () => void }) {
+export function OrgGate({ gate, onMet }: { gate: AccessRule; onMet: () => void }) {
   const t = useT()
   const { browser, orgId, name } = useOrg()
   const orgName = name || t('This organization')

@@ -12,11 +12,11 @@ import { tp } from '../../../shared/i18n/index.ts'
 import { timeAgo } from '../../../shared/i18n/times.ts'
 import { useLocale } from '../../boot/locale.ts'
 import {
-  collectionTarget,
   FileCard,
   FileKindIcon,
   FolderCard,
   FolderGlyph,
+  findNextItem,
   type ListColumn,
   ListHeader,
   ListRow,
@@ -24,21 +24,21 @@ import {
   useT,
   VirtualList,
 } from '../../design/index.ts'
-import { cardGrid, LIST_ROW } from '../grid.ts'
-import { isElsewhere, isForSidebar } from '../keys.ts'
-import { createPrefetcher } from '../prefetch.ts'
+import { computeCardGrid, LIST_ROW } from '../grid.ts'
+import { isItemKeyInSidebar, isUsingOtherControl } from '../keys.ts'
+import { createPagePrefetcher } from '../prefetch.ts'
 import {
   dropOnFolder,
+  moveToTrash,
   ORG_DRAG,
-  openBranchesOf,
+  openBranchMenu,
   openItem,
-  runItemChoice,
-  starFile,
-  trashItem,
+  runItemCommand,
+  setFileStarred,
 } from './actions.ts'
 import { useOrg } from './context.ts'
-import { useIconSrc } from './icons.ts'
-import { fileMenu, folderMenu, mayChange, mayChangeFolder, mayRename, type OrgItem } from './items.ts'
+import { useImage } from './icons.ts'
+import { canEditFile, canEditFolder, canRename, fileMenu, folderMenu, type OrgItem } from './items.ts'
 
 interface OrgItemsProps {
   items: readonly OrgItem[]
@@ -63,10 +63,10 @@ export function OrgItems({ items, layout }: OrgItemsProps) {
     sizes.observe(element)
     return () => sizes.disconnect()
   }, [])
-  const [prefetcher] = useState(() => createPrefetcher(browser.backend.org))
+  const [prefetcher] = useState(() => createPagePrefetcher(browser.backend.org))
   useEffect(() => () => prefetcher.dispose(), [prefetcher])
 
-  const grid = useMemo(() => cardGrid(width), [width])
+  const grid = useMemo(() => computeCardGrid(width), [width])
   const columns = layout === 'grid' ? grid.columns : 1
   const showsPlace = items.some(({ place }) => place !== undefined)
   const fields = useMemo<ListColumn[]>(
@@ -90,10 +90,10 @@ export function OrgItems({ items, layout }: OrgItemsProps) {
           item.kind === 'file'
             ? fileMenu(item.file, {
                 hasLink: view.server !== null,
-                isLibrary: view.libraries.has(item.file.key) && mayChange(item.file),
+                isLibrary: view.libraries.has(item.file.key) && canEditFile(item.file),
               })
             : folderMenu(item.folder, view.isAdmin),
-        onSelect: (id) => runItemChoice(view, item, id),
+        onSelect: (id) => runItemCommand(view, item, id),
       },
     })
   }
@@ -115,7 +115,7 @@ export function OrgItems({ items, layout }: OrgItemsProps) {
       rect: element.getBoundingClientRect(),
     }))
     const from = drawn.findIndex(({ element }) => element.contains(target))
-    const next = collectionTarget(event.key, drawn, from, layout)
+    const next = findNextItem(event.key, drawn, from, layout)
     const to = next === null ? undefined : drawn[next]
     if (!to) return
     event.preventDefault()
@@ -128,9 +128,15 @@ export function OrgItems({ items, layout }: OrgItemsProps) {
   const onWindowKey = useRef((_event: globalThis.KeyboardEvent) => {})
   onWindowKey.current = (event) => {
     const item = items.find(({ id }) => id === selected)
-    if (!item || event.defaultPrevented || isElsewhere(browser, event.target) || isForSidebar(event)) return
-    if (event.key === 'Backspace' || event.key === 'Delete') void trashItem(view, item)
-    else if (event.key === 'F2' && mayRename(item, view.isAdmin)) runItemChoice(view, item, 'rename')
+    if (
+      !item ||
+      event.defaultPrevented ||
+      isUsingOtherControl(browser, event.target) ||
+      isItemKeyInSidebar(event)
+    )
+      return
+    if (event.key === 'Backspace' || event.key === 'Delete') void moveToTrash(view, item)
+    else if (event.key === 'F2' && canRename(item, view.isAdmin)) runItemCommand(view, item, 'rename')
     else return
     event.preventDefault()
   }
@@ -232,7 +238,7 @@ function useThumbnailAndTime(item: OrgItem): { picture: string | null; editedAt:
       stop()
     }
   }, [browser, fileKey, file?.updatedAt])
-  const cloud = useIconSrc(file?.thumbnailUrl)
+  const cloud = useImage(file?.thumbnailUrl)
   return {
     picture: (own?.fileKey === fileKey ? own?.src : null) ?? cloud,
     editedAt: Math.max(file?.updatedAt ?? 0, editedAt),
@@ -260,13 +266,13 @@ function OrgFileCard({ item, ...common }: ItemProps & { item: OrgItem & { kind: 
       kind={file.editorType === 'buzz' ? t('Social') : undefined}
       fileKind={file.editorType}
       starred={starred}
-      onStar={isLive ? (on) => void starFile(view, file, on) : undefined}
+      onStar={isLive ? (on) => void setFileStarred(view, file, on) : undefined}
       branches={
         isLive && file.branchCount
-          ? { count: file.branchCount, onMenu: (event) => void openBranchesOf(view, file, event) }
+          ? { count: file.branchCount, onMenu: (event) => void openBranchMenu(view, file, event) }
           : undefined
       }
-      draggable={isLive && mayChange(file)}
+      draggable={isLive && canEditFile(file)}
       onDragStart={(event) => startItemDrag(event, { files: [file.key] })}
     />
   )
@@ -277,7 +283,7 @@ function OrgFolderCard({ item, ...rest }: ItemProps & { item: OrgItem & { kind: 
   const view = useOrg()
   const { folder, place } = item
   const [isOver, setOver] = useState(false)
-  const mayFill = folder.trashedAt === null && mayChangeFolder(folder, view.isAdmin)
+  const mayFill = folder.trashedAt === null && canEditFolder(folder, view.isAdmin)
   const hover = (event: DragEvent) => {
     const { types } = event.dataTransfer
     if (!mayFill || !(types.includes(ORG_DRAG) || types.includes('Files'))) return

@@ -4,7 +4,7 @@ import { intlLocale } from '../../../shared/i18n/index.ts'
 import { type AnalyticsRepository, searchKey } from '../../../shared/store/index.ts'
 import { EmptyState, SearchField, Spinner, useT } from '../../design/index.ts'
 import { useOrg } from './context.ts'
-import { orgErrorText } from './errors.ts'
+import { orgErrorMessage } from './errors.ts'
 
 export type LibraryFigures = Pick<AnalyticsRepository, 'orgOverview'>
 
@@ -52,7 +52,11 @@ export function OrgLibraries({ analytics, orgId, onOpenLibrary }: OrgLibrariesPr
         <Spinner size={24} />
       </div>
     ) : (
-      <EmptyState icon="24.library" title={t('Couldn’t load library analytics')} body={orgErrorText(error)} />
+      <EmptyState
+        icon="24.library"
+        title={t('Couldn’t load library analytics')}
+        body={orgErrorMessage(error)}
+      />
     )
   const count = (value: number) => value.toLocaleString(intlLocale())
   const wanted = text.trim()

@@ -4,17 +4,17 @@ import { SEAT_LABEL } from '../../../shared/cloud/orgs/words.ts'
 import type { BrowseSortKey } from '../../../shared/store/index.ts'
 import { GuestExpiryBanner } from '../../account/gates.tsx'
 import { Banner, type MenuEntry, Spinner, Tabs, useNow, useT } from '../../design/index.ts'
-import { Bar, SortAndLayout } from '../Bar.tsx'
-import { useBrowserState } from '../browser.ts'
-import { Failed, FilteredOut } from '../Empty.tsx'
+import { ListBar, SortAndLayoutControls } from '../Bar.tsx'
+import { useFileBrowserState } from '../browser.ts'
+import { LoadFailed, NoFilterMatches } from '../Empty.tsx'
 import { guarded } from '../messages.ts'
-import { SORTS } from '../PlaceBar.tsx'
+import { SORT_NAMES } from '../PlaceBar.tsx'
 import { type HomeLocation, locationKey } from '../places.ts'
-import { importInto, ORG_DRAG } from './actions.ts'
+import { importIntoFolder, ORG_DRAG } from './actions.ts'
 import { type OrgView, useOrg } from './context.ts'
-import { orgErrorText } from './errors.ts'
-import { blankMenu, frameOf, type Makes, runBlankChoice } from './frames.tsx'
-import { arrange } from './items.ts'
+import { orgErrorMessage } from './errors.ts'
+import { emptySpaceMenu, type NewItemPlaces, pageContentsOf, runEmptySpaceCommand } from './frames.tsx'
+import { sortAndFilterFiles } from './items.ts'
 import { useOrgData } from './live.ts'
 import { OrgItems } from './OrgItems.tsx'
 import { loadOrgPage, type OrgPage } from './pages.ts'
@@ -30,7 +30,7 @@ export function OrgMain() {
   const t = useT()
   const view = useOrg()
   const { browser, orgId, info, name } = view
-  const location = useBrowserState((now) => now.location)
+  const location = useFileBrowserState((now) => now.location)
   const key = locationKey(location)
   const now = useNow()
   const live = useOrgData<OrgPage>(browser.backend, key, (show, known) =>
@@ -52,7 +52,11 @@ export function OrgMain() {
   if (isHere && live.error)
     return (
       <div className="home-content">
-        <Failed title={t('Couldn’t load this page')} body={orgErrorText(live.error)} onRetry={live.reload} />
+        <LoadFailed
+          title={t('Couldn’t load this page')}
+          body={orgErrorMessage(live.error)}
+          onRetry={live.reload}
+        />
       </div>
     )
   // the previous page stays visible, with its own title, until the new one has been loaded
@@ -96,7 +100,7 @@ function OrgPageView({ page, location }: { page: OrgPage; location: HomeLocation
   const viewedAt = prefs?.viewedAt
   const arranged = useMemo(
     () => (files: readonly OrgFile[]) =>
-      arrange(files, {
+      sortAndFilterFiles(files, {
         sort,
         type: filter.type,
         ownerId: filter.isOwn ? userId : null,
@@ -105,7 +109,7 @@ function OrgPageView({ page, location }: { page: OrgPage; location: HomeLocation
     [sort, filter, userId, viewedAt],
   )
   const frame = useMemo(
-    () => frameOf(view, page, location, arranged, () => setTab('members')),
+    () => pageContentsOf(view, page, location, arranged, () => setTab('members')),
     [view, page, location, arranged],
   )
   if (page.kind === 'teams') return <Teams teams={page.teams} />
@@ -114,12 +118,12 @@ function OrgPageView({ page, location }: { page: OrgPage; location: HomeLocation
   const isFiltered = filter.type !== 'all' || filter.isOwn
   return (
     <>
-      <Bar title={frame.title}>
+      <ListBar title={frame.title}>
         {tab === 'main' && (items.length > 0 || isFiltered) && (
           <SortAndFilterButton sort={sort} layout={layout} filter={filter} onFilter={setFilter} />
         )}
         {frame.actions}
-      </Bar>
+      </ListBar>
       {members && (
         <div className="org-tabs">
           <Tabs
@@ -141,7 +145,7 @@ function OrgPageView({ page, location }: { page: OrgPage; location: HomeLocation
           {items.length > 0 ? (
             <OrgItems items={items} layout={layout} />
           ) : isFiltered ? (
-            <FilteredOut onShowAll={() => setFilter({ type: 'all', isOwn: false })} />
+            <NoFilterMatches onShowAll={() => setFilter({ type: 'all', isOwn: false })} />
           ) : (
             !frame.above && frame.empty
           )}
@@ -153,7 +157,7 @@ function OrgPageView({ page, location }: { page: OrgPage; location: HomeLocation
 
 interface ContentProps {
   view: OrgView
-  makes?: Makes
+  makes?: NewItemPlaces
   children: ReactNode
 }
 
@@ -172,7 +176,7 @@ function DropArea({ view, makes = {}, children }: ContentProps) {
     if (accepts) event.preventDefault()
   }
   const openMenu = (event: MouseEvent) => {
-    const entries = blankMenu(makes)
+    const entries = emptySpaceMenu(makes)
     if (event.defaultPrevented || entries.length === 0) return
     if ((event.target as Element).closest(OWN_MENU)) return
     event.preventDefault()
@@ -180,7 +184,7 @@ function DropArea({ view, makes = {}, children }: ContentProps) {
       menu: {
         at: { x: event.clientX, y: event.clientY },
         entries,
-        onSelect: (id) => runBlankChoice(view, makes, id),
+        onSelect: (id) => runEmptySpaceCommand(view, makes, id),
       },
     })
   }
@@ -197,7 +201,7 @@ function DropArea({ view, makes = {}, children }: ContentProps) {
         setOver(false)
         if (event.defaultPrevented || !makes.files || !event.dataTransfer.types.includes('Files')) return
         event.preventDefault()
-        void importInto(view, [...event.dataTransfer.files], makes.files.projectId)
+        void importIntoFolder(view, [...event.dataTransfer.files], makes.files.projectId)
       }}
     >
       {children}
@@ -220,7 +224,7 @@ function SortAndFilterButton({ sort, layout, filter, onFilter }: SortButtonProps
     { header: t('Sort by') },
     ...SORT_KEYS.map((key) => ({
       id: `sort:${key}`,
-      label: t(SORTS[key]),
+      label: t(SORT_NAMES[key]),
       checked: key === sort,
       radio: true,
     })),
@@ -248,5 +252,7 @@ function SortAndFilterButton({ sort, layout, filter, onFilter }: SortButtonProps
     else if (what === 'type') onFilter({ ...filter, type: value as FileFilter['type'] })
     else onFilter({ ...filter, isOwn: !filter.isOwn })
   }
-  return <SortAndLayout shown={t(SORTS[sort])} entries={entries} onSelect={choose} layout={layout} />
+  return (
+    <SortAndLayoutControls shown={t(SORT_NAMES[sort])} entries={entries} onSelect={choose} layout={layout} />
+  )
 }

@@ -2,7 +2,7 @@ import { lazy, Suspense, useEffect, useMemo, useRef, useState } from 'react'
 import type { OrgInfo } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { accountBridge } from '../../account/api.ts'
-import { readGate } from '../../account/read-gate.ts'
+import { parseAccessRule } from '../../account/read-gate.ts'
 import { useAccount } from '../../account/use-account.ts'
 import {
   IconButton,
@@ -13,19 +13,19 @@ import {
   useNow,
   useT,
 } from '../../design/index.ts'
-import { useBrowser, useBrowserState } from '../browser.ts'
-import { tell } from '../messages.ts'
+import { useFileBrowser, useFileBrowserState } from '../browser.ts'
+import { showMessage } from '../messages.ts'
 import type { HomeLocation } from '../places.ts'
 import type { SpaceProps } from '../slots.ts'
 import { TopBar } from '../TopBar.tsx'
-import { walk } from '../walk.ts'
-import { newOrgFile } from './actions.ts'
+import { handleSidebarArrowKey } from '../walk.ts'
+import { createOrgFile } from './actions.ts'
 import { OrgContext, type OrgDialog, type OrgView, useOrg } from './context.ts'
 import { useOrgData } from './live.ts'
 import { OrgDialogs } from './OrgDialogs.tsx'
 import { OrgGate } from './OrgGate.tsx'
 import { OrgMain } from './OrgMain.tsx'
-import { FIRST } from './pages.ts'
+import { FIRST_FILES } from './pages.ts'
 import { SpaceButton } from './SpaceButton.tsx'
 import { useOrganizations } from './spaces.ts'
 import { TeamIcon } from './TeamIcon.tsx'
@@ -44,8 +44,8 @@ const Console = lazy(() => import('./Console.tsx'))
  * it.
  */
 export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
-  const browser = useBrowser()
-  const place = useBrowserState(({ location }) => location)
+  const browser = useFileBrowser()
+  const place = useFileBrowserState(({ location }) => location)
   const { state } = useAccount()
   const [dialog, setDialog] = useState<OrgDialog | null>(null)
   const { orgs } = browser.backend.org
@@ -68,7 +68,7 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
   // offline
   useEffect(() => {
     const timer = setTimeout(
-      () => orgs.files(orgId, { from: FIRST, count: 1 }).catch(() => {}),
+      () => orgs.files(orgId, { from: FIRST_FILES, count: 1 }).catch(() => {}),
       PRELOAD_DELAY_MS,
     )
     return () => clearTimeout(timer)
@@ -94,7 +94,7 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
   useEffect(() => {
     browser.newFileInSpace = () => {
       const { location } = browser
-      void newOrgFile(view, location.kind === 'project' ? location.projectId : null)
+      void createOrgFile(view, location.kind === 'project' ? location.projectId : null)
     }
     return () => {
       browser.newFileInSpace = null
@@ -122,10 +122,10 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
         const isSame = seen.current?.userId === userId && account?.user?.id === userId
         // no message for users who left the organisation themselves, because they have already gone to their own files
         if (seen.current && isSame && browser.state.space === orgId)
-          tell({ message: t('You’re no longer in {name}', { name: seen.current.name }) })
+          showMessage({ message: t('You’re no longer in {name}', { name: seen.current.name }) })
         // replaces this page in the tab's history, because Back would only lead here again
-        browser.enterSpace('local', { kind: 'drafts' })
-        void browser.keepSpace()
+        browser.replaceSpace('local', { kind: 'drafts' })
+        void browser.saveSpace()
       },
       () => {},
     )
@@ -137,13 +137,13 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
   // close the console if the user is no longer an admin
   const isOut = place.kind === 'admin' && info !== undefined && !canUseConsole(info)
   useEffect(() => {
-    if (isOut) browser.enterSpace(orgId)
+    if (isOut) browser.replaceSpace(orgId)
   }, [isOut, browser, orgId])
 
   const now = useNow()
   // a guest's access ends at a fixed time without an event
   const isOver = info?.guestExpiresAt != null && info.guestExpiresAt <= now
-  const gate = readGate(info?.gate) ?? (isOver ? ({ kind: 'guest' } as const) : null)
+  const gate = parseAccessRule(info?.gate) ?? (isOver ? ({ kind: 'guest' } as const) : null)
   // If the organisation adds a policy while the console is open, the user can finish their work first, so that no input
   // is lost. They must agree to the policy when they leave the console.
   const [isSettling, setSettling] = useState(false)
@@ -158,7 +158,9 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
       <Suspense>
         <Console
           info={info}
-          onBack={() => (browser.state.at > 0 ? browser.step(-1) : browser.go({ kind: 'all-projects' }))}
+          onBack={() =>
+            browser.state.at > 0 ? browser.step(-1) : browser.goToLocation({ kind: 'all-projects' })
+          }
         />
       </Suspense>
     )
@@ -199,7 +201,7 @@ const isMarkedAsCurrent = (place: HomeLocation['kind'], kind: HomeLocation['kind
 function OrgSidebar({ teamName }: { teamName: string }) {
   const t = useT()
   const { browser, orgId, info, isAdmin, ask } = useOrg()
-  const place = useBrowserState(({ location }) => location)
+  const place = useFileBrowserState(({ location }) => location)
   const { teams } = browser.backend.org
   const gate = info?.gate?.kind
   const { data: mine } = useOrgData(
@@ -221,7 +223,11 @@ function OrgSidebar({ teamName }: { teamName: string }) {
     ...(isAdmin ? [{ id: 'delete-org', label: t('Delete organization…') }] : []),
   ]
   return (
-    <nav className="home-sidebar" aria-label={t('Places')} onKeyDown={(event) => walk(event, focusFirstItem)}>
+    <nav
+      className="home-sidebar"
+      aria-label={t('Places')}
+      onKeyDown={(event) => handleSidebarArrowKey(event, focusFirstItem)}
+    >
       <SpaceButton teamName={teamName} more={{ entries, onSelect: (kind) => ask({ kind } as OrgDialog) }} />
       <ScrollArea className="home-places">
         <div className="home-places-list">
@@ -233,14 +239,14 @@ function OrgSidebar({ teamName }: { teamName: string }) {
               icon={icon}
               label={t(label)}
               selected={isMarkedAsCurrent(place.kind, kind)}
-              onClick={() => browser.go({ kind })}
+              onClick={() => browser.goToLocation({ kind })}
             />
           ))}
           {info && canUseConsole(info) && (
             <SidebarItem
               icon="24.settings"
               label={t('Admin')}
-              onClick={() => browser.go({ kind: 'admin' })}
+              onClick={() => browser.goToLocation({ kind: 'admin' })}
             />
           )}
           <section>
@@ -269,7 +275,7 @@ function OrgSidebar({ teamName }: { teamName: string }) {
                   }
                   label={name}
                   selected={place.kind === 'team' && place.teamId === id}
-                  onClick={() => browser.go({ kind: 'team', teamId: id })}
+                  onClick={() => browser.goToLocation({ kind: 'team', teamId: id })}
                 />
               ))}
           </section>

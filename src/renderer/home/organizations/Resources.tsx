@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react'
 import type { PluginApproval, PrivatePlugin } from '../../../shared/cloud/orgs/shelf-records.ts'
 import { Badge, EmptyState, Icon, ScrollArea, Spinner, Tabs, useT } from '../../design/index.ts'
-import { Bar } from '../Bar.tsx'
-import { Failed } from '../Empty.tsx'
-import { byName } from '../folders.ts'
+import { ListBar } from '../Bar.tsx'
+import { LoadFailed } from '../Empty.tsx'
+import { compareByName } from '../folders.ts'
 import { useOrg } from './context.ts'
-import { orgErrorText } from './errors.ts'
+import { orgErrorMessage } from './errors.ts'
 import { useOrgData } from './live.ts'
 import { OrgLibraries } from './OrgLibraries.tsx'
 
@@ -16,7 +16,7 @@ export function Resources() {
   const [tab, setTab] = useState<'libraries' | 'plugins'>('libraries')
   return (
     <>
-      <Bar title={t('Resources')} />
+      <ListBar title={t('Resources')} />
       <div className="org-tabs">
         <Tabs
           label={t('Sections')}
@@ -62,7 +62,7 @@ function listPlugins(own: readonly PrivatePlugin[], approved: readonly PluginApp
         about: [publishedBy.name, description].filter(Boolean).join(' · '),
         isApproved: rows.has(id),
       })
-  return [...rows.values()].sort(byName)
+  return [...rows.values()].sort(compareByName)
 }
 
 function Plugins() {
@@ -86,7 +86,7 @@ function Plugins() {
     [plugins, orgId, reload],
   )
   if (error)
-    return <Failed title={t('Couldn’t load this page')} body={orgErrorText(error)} onRetry={reload} />
+    return <LoadFailed title={t('Couldn’t load this page')} body={orgErrorMessage(error)} onRetry={reload} />
   if (!data)
     return (
       <div className="org-libraries-waiting">

@@ -1,9 +1,9 @@
 import type { MouseEvent } from 'react'
 import { useAccount } from '../../account/use-account.ts'
 import { Icon, type MenuEntry, useT } from '../../design/index.ts'
-import { useBrowser, useBrowserState } from '../browser.ts'
-import { tell } from '../messages.ts'
-import { write } from './context.ts'
+import { useFileBrowser, useFileBrowserState } from '../browser.ts'
+import { showMessage } from '../messages.ts'
+import { saveChange } from './context.ts'
 import { CreateOrgDialog } from './dialogs/names.tsx'
 import { spaceMenu, useOrganizations } from './spaces.ts'
 import { TeamIcon } from './TeamIcon.tsx'
@@ -18,9 +18,9 @@ interface SpaceButtonProps {
 /** A button with the name of the current organisation, or of the user's own files. Its menu switches between them. */
 export function SpaceButton({ teamName, more }: SpaceButtonProps) {
   const t = useT()
-  const browser = useBrowser()
-  const current = useBrowserState(({ state }) => state.space)
-  const dialog = useBrowserState(({ state }) => state.dialog)
+  const browser = useFileBrowser()
+  const current = useFileBrowserState(({ state }) => state.space)
+  const dialog = useFileBrowserState(({ state }) => state.dialog)
   const orgs = useOrganizations()
   const signedIn = Boolean(useAccount().state?.user)
   const org = orgs?.find(({ id }) => id === current)
@@ -54,9 +54,9 @@ export function SpaceButton({ teamName, more }: SpaceButtonProps) {
         <CreateOrgDialog
           onClose={() => browser.set({ dialog: null })}
           onCreate={async (input) => {
-            const made = await write(() => browser.backend.org.orgs.create(input))
+            const made = await saveChange(() => browser.backend.org.orgs.create(input))
             if (!made) return false
-            tell({ message: t('Created {name}', { name: made.value.name }) })
+            showMessage({ message: t('Created {name}', { name: made.value.name }) })
             void browser.switchSpace(made.value.id, { kind: 'teams' })
             return true
           }}

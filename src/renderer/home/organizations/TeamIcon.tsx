@@ -1,5 +1,5 @@
 import { Avatar } from '../../design/index.ts'
-import { useIconSrc } from './icons.ts'
+import { useImage } from './icons.ts'
 import './organizations.css'
 
 interface TeamIconProps {
@@ -12,7 +12,7 @@ interface TeamIconProps {
 
 /** The icon of a team or organisation. Screen readers skip it, because the name is always next to it. */
 export function TeamIcon({ name, src, iconUrl, size = 16 }: TeamIconProps) {
-  const picture = useIconSrc(iconUrl) ?? src
+  const picture = useImage(iconUrl) ?? src
   return (
     <span className="org-icon" data-size={size} aria-hidden>
       <Avatar name={name} src={picture} size={size} />

@@ -3,8 +3,8 @@ import type { OrgTeam } from '../../../shared/cloud/orgs/records.ts'
 import { tp } from '../../../shared/i18n/index.ts'
 import { searchKey } from '../../../shared/store/index.ts'
 import { Button, EmptyState, SearchField, useT, VirtualList } from '../../design/index.ts'
-import { Bar } from '../Bar.tsx'
-import { byName } from '../folders.ts'
+import { ListBar } from '../Bar.tsx'
+import { compareByName } from '../folders.ts'
 import { useOrg } from './context.ts'
 import { JoinButton } from './Members.tsx'
 import { TeamIcon } from './TeamIcon.tsx'
@@ -20,13 +20,13 @@ export function Teams({ teams }: { teams: readonly OrgTeam[] }) {
   const [text, setText] = useState('')
   const shown = useMemo(() => {
     const needle = searchKey(text.trim())
-    return teams.filter(({ name }) => searchKey(name).includes(needle)).sort(byName)
+    return teams.filter(({ name }) => searchKey(name).includes(needle)).sort(compareByName)
   }, [teams, text])
   const create = () => ask({ kind: 'create-team' })
   const mayCreate = info !== undefined && info.role !== 'guest'
   return (
     <>
-      <Bar title={t('All teams')}>
+      <ListBar title={t('All teams')}>
         {teams.length > TEAMS_WITHOUT_SEARCH && (
           <SearchField
             size="large"
@@ -42,7 +42,7 @@ export function Teams({ teams }: { teams: readonly OrgTeam[] }) {
             {t('New team')}
           </Button>
         )}
-      </Bar>
+      </ListBar>
       <div className="home-content">
         {shown.length === 0 ? (
           <EmptyState
@@ -63,7 +63,7 @@ export function Teams({ teams }: { teams: readonly OrgTeam[] }) {
 /** The teams that match a search. They are shown above the matching folders and files. */
 export function FoundTeams({ teams }: { teams: readonly OrgTeam[] }) {
   const t = useT()
-  const shown = useMemo(() => [...teams].sort(byName), [teams])
+  const shown = useMemo(() => [...teams].sort(compareByName), [teams])
   return (
     <div className="org-found-teams" style={{ height: shown.length * ROW_HEIGHT }}>
       <TeamList label={t('Teams')} teams={shown} />
@@ -82,7 +82,11 @@ function TeamList({ label, teams }: { label: string; teams: readonly OrgTeam[] }
       rowId={(index) => teams[index]?.id ?? index}
       renderRow={(index) => {
         const team = teams[index]
-        return team && <TeamRow team={team} onOpen={() => browser.go({ kind: 'team', teamId: team.id })} />
+        return (
+          team && (
+            <TeamRow team={team} onOpen={() => browser.goToLocation({ kind: 'team', teamId: team.id })} />
+          )
+        )
       }}
     />
   )

@@ -32,4 +32,4 @@ export const teamAccessOptions = (org: string): { value: TeamAccess; label: stri
 ]
 
 /** Whether a user with this kind of seat may create and edit design files. True until the seat is known. */
-export const canDesign = (seat: Seat | undefined): boolean => seat === undefined || seat === 'full'
+export const canEditDesigns = (seat: Seat | undefined): boolean => seat === undefined || seat === 'full'

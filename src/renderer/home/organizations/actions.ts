@@ -6,15 +6,15 @@ import { t, tp } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import { isStoreError, type OrgProject } from '../../../shared/store/index.ts'
 import { openFile } from '../../files/open.ts'
-import { keyForTab } from '../../files/shared.ts'
+import { sharedFileKeyForTab } from '../../files/shared.ts'
 import { importFiles } from '../imports.ts'
-import { tell, tellFailure, tellWhile } from '../messages.ts'
-import { slots } from '../slots.ts'
-import { canDesign } from './access.ts'
-import { type OrgView, showOrgError, write } from './context.ts'
-import { orgErrorText } from './errors.ts'
-import { mayChange, mayChangeFolder, type OrgItem } from './items.ts'
-import { type DestinationRow, type DestinationSection, orgDestinations } from './pages.ts'
+import { showFailure, showMessage, showMessageWhile } from '../messages.ts'
+import { homeSlots } from '../slots.ts'
+import { canEditDesigns } from './access.ts'
+import { type OrgView, saveChange, showOrgError } from './context.ts'
+import { orgErrorMessage } from './errors.ts'
+import { canEditFile, canEditFolder, type OrgItem } from './items.ts'
+import { type DestinationRow, type DestinationSection, listOrgDestinations } from './pages.ts'
 
 const orgServicesOf = ({ browser }: OrgView) => browser.backend.org
 
@@ -26,10 +26,13 @@ async function ensureLocalCopy(view: OrgView, { fileKey, key }: OrgFile): Promis
 
 async function openOrgFile(view: OrgView, file: OrgFile, newTab = false): Promise<void> {
   try {
-    const fileKey = file.fileKey ?? (await keyForTab(file.key))
+    const fileKey = file.fileKey ?? (await sharedFileKeyForTab(file.key))
     await openFile(fileKey, { title: file.name, newTab }, { workspace: view.browser.workspace })
   } catch (error) {
-    tellFailure(error, t('Couldn’t open “{name}”: {error}', { name: file.name, error: orgErrorText(error) }))
+    showFailure(
+      error,
+      t('Couldn’t open “{name}”: {error}', { name: file.name, error: orgErrorMessage(error) }),
+    )
   }
 }
 
@@ -37,8 +40,8 @@ export function openItem(view: OrgView, item: OrgItem, newTab = false): void {
   const { trashedAt } = item.kind === 'file' ? item.file : item.folder
   if (trashedAt !== null) {
     const isFile = item.kind === 'file'
-    tell({ message: isFile ? t('Restore this file to open it') : t('Restore this folder to open it') })
-  } else if (item.kind === 'folder') view.browser.go({ kind: 'project', projectId: item.folder.id })
+    showMessage({ message: isFile ? t('Restore this file to open it') : t('Restore this folder to open it') })
+  } else if (item.kind === 'folder') view.browser.goToLocation({ kind: 'project', projectId: item.folder.id })
   else void openOrgFile(view, item.file, newTab)
 }
 
@@ -52,25 +55,25 @@ async function runUnlessRunning(actionId: string, run: () => Promise<unknown>): 
 }
 
 /** Moves a file or folder to Trash. The message that follows offers "Undo". */
-export const trashItem = (view: OrgView, item: OrgItem) =>
+export const moveToTrash = (view: OrgView, item: OrgItem) =>
   runUnlessRunning(`trash ${item.id}`, () => moveItemToTrash(view, item))
 
 async function moveItemToTrash(view: OrgView, item: OrgItem): Promise<void> {
   const { projects } = orgServicesOf(view)
   if (item.kind === 'file') {
     const keys = [item.file.key]
-    if (item.file.trashedAt !== null || !mayChange(item.file)) return
-    const undo = () => void write(() => projects.restoreFiles(keys))
-    await write(() => projects.trashFiles(keys), {
+    if (item.file.trashedAt !== null || !canEditFile(item.file)) return
+    const undo = () => void saveChange(() => projects.restoreFiles(keys))
+    await saveChange(() => projects.trashFiles(keys), {
       message: t('File moved to trash'),
       action: { label: t('Undo'), onAction: undo },
     })
   } else {
     const { id, trashedAt } = item.folder
-    if (trashedAt !== null || !mayChangeFolder(item.folder, view.isAdmin)) return
-    await write(() => projects.trash(id), {
+    if (trashedAt !== null || !canEditFolder(item.folder, view.isAdmin)) return
+    await saveChange(() => projects.trash(id), {
       message: t('Folder moved to trash'),
-      action: { label: t('Undo'), onAction: () => void write(() => projects.restore(id)) },
+      action: { label: t('Undo'), onAction: () => void saveChange(() => projects.restore(id)) },
     })
   }
 }
@@ -85,7 +88,7 @@ async function moveFilesTo(
 ): Promise<void> {
   const { projects } = orgServicesOf(view)
   const message = tp(files.length, 'Moved to {place}', 'Moved {n} files to {place}', { place })
-  await write(
+  await saveChange(
     () =>
       projects.moveFiles(
         files.map(({ key }) => key),
@@ -101,7 +104,7 @@ async function moveFolderTo(
   to: { teamId: string; parentId: string | null },
   place: string,
 ): Promise<void> {
-  await write(() => orgServicesOf(view).projects.move(folderId, to), t('Moved to {place}', { place }))
+  await saveChange(() => orgServicesOf(view).projects.move(folderId, to), t('Moved to {place}', { place }))
 }
 
 async function loadDestinations(
@@ -109,7 +112,7 @@ async function loadDestinations(
   input: { forFolder?: boolean; exclude?: string },
   current: string | null,
 ): Promise<DestinationSection[]> {
-  const rows = await orgDestinations(orgServicesOf(view), view.orgId, { ...input, role: view.info?.role })
+  const rows = await listOrgDestinations(orgServicesOf(view), view.orgId, { ...input, role: view.info?.role })
   return [
     {
       title: view.name,
@@ -143,17 +146,18 @@ export async function duplicateFile(view: OrgView, file: OrgFile): Promise<void>
   const { workspace, org } = view.browser.backend
   try {
     const source = await ensureLocalCopy(view, file)
-    const copy = await tellWhile(t('Duplicating…'), workspace.duplicateFile(source))
+    const copy = await showMessageWhile(t('Duplicating…'), workspace.duplicateFile(source))
     const { fileKey } = copy
-    if (!file.projectId) return tell({ message: outdatedCopiesMessage([copy]) || t('Duplicated to Drafts') })
+    if (!file.projectId)
+      return showMessage({ message: outdatedCopiesMessage([copy]) || t('Duplicated to Drafts') })
     try {
       const content = await org.snapshotOf(fileKey)
       await org.projects.moveLocalFile(fileKey, file.projectId, { ...content, duplicateOf: file.key })
-      tell({ message: outdatedCopiesMessage([copy]) || t('File duplicated') })
+      showMessage({ message: outdatedCopiesMessage([copy]) || t('File duplicated') })
     } catch (error) {
       const detail = isStoreError(error) && isObject(error.detail) ? error.detail.code : null
       if (detail !== 'export_restricted')
-        return tell({ message: t('Duplicated to Drafts: {error}', { error: orgErrorText(error) }) })
+        return showMessage({ message: t('Duplicated to Drafts: {error}', { error: orgErrorMessage(error) }) })
       // the file's content may not leave the organisation, so delete the local duplicate
       await workspace
         .trash({ files: [fileKey] })
@@ -166,62 +170,62 @@ export async function duplicateFile(view: OrgView, file: OrgFile): Promise<void>
   }
 }
 
-export const newOrgFile = (
+export const createOrgFile = (
   view: OrgView,
   projectId: string | null,
   editorType: 'design' | 'buzz' = 'design',
 ) => runUnlessRunning('new file', () => createAndOpenFile(view, projectId, editorType))
 
 async function createAndOpenFile(view: OrgView, projectId: string | null, editorType: 'design' | 'buzz') {
-  if (editorType === 'design' && !canDesign(view.info?.seat)) return view.ask({ kind: 'ask-upgrade' })
+  if (editorType === 'design' && !canEditDesigns(view.info?.seat)) return view.ask({ kind: 'ask-upgrade' })
   const { orgs, projects } = orgServicesOf(view)
   const input = editorType === 'buzz' ? { editorType } : {}
-  const made = await write(() =>
+  const made = await saveChange(() =>
     projectId === null ? orgs.createDraft(view.orgId, input) : projects.createFile(projectId, input),
   )
   if (!made) return
   await openOrgFile(view, made.value.file)
 }
 
-export const importInto = (view: OrgView, files: readonly File[], projectId: string | null) =>
+export const importIntoFolder = (view: OrgView, files: readonly File[], projectId: string | null) =>
   importFiles(
     (file) => view.browser.backend.importFigBytes(file, null, { orgId: view.orgId, projectId }),
     files,
     null,
-    orgErrorText,
+    orgErrorMessage,
   )
 
 /** Adds or removes a file's star. Stars belong to local copies, so the file gets one if it has none. */
-export async function starFile(view: OrgView, file: OrgFile, on: boolean): Promise<void> {
+export async function setFileStarred(view: OrgView, file: OrgFile, on: boolean): Promise<void> {
   const { workspace, shown } = view.browser
-  await write(async () => workspace.setStarred({ fileKey: await ensureLocalCopy(view, file) }, on))
+  await saveChange(async () => workspace.setStarred({ fileKey: await ensureLocalCopy(view, file) }, on))
   shown.live.reload()
 }
 
-export async function openBranchesOf(
+export async function openBranchMenu(
   view: OrgView,
   file: OrgFile,
   event: MouseEvent<HTMLElement>,
 ): Promise<void> {
   const { left, bottom } = event.currentTarget.getBoundingClientRect()
-  const copy = await write(() => ensureLocalCopy(view, file))
+  const copy = await saveChange(() => ensureLocalCopy(view, file))
   if (!copy) return
   const main = { fileKey: copy.value, name: file.name, canManage: file.access.canEdit }
-  await slots.openBranches?.(main, { x: left, y: bottom + 4 })
+  await homeSlots.openBranches?.(main, { x: left, y: bottom + 4 })
 }
 
 async function copyLink({ server }: OrgView, { key }: OrgFile): Promise<void> {
   try {
     await navigator.clipboard.writeText(new URL(`/f/${key}`, server ?? undefined).href)
-    tell({ message: t('Link copied to clipboard') })
+    showMessage({ message: t('Link copied to clipboard') })
   } catch {
-    tell({ kind: 'error', message: t('Couldn’t copy the link') })
+    showMessage({ kind: 'error', message: t('Couldn’t copy the link') })
   }
 }
 
 async function openFileSettings(view: OrgView, file: OrgFile): Promise<void> {
   const { browser } = view
-  const opened = await write(async () => browser.workspace.getFile(await ensureLocalCopy(view, file)))
+  const opened = await saveChange(async () => browser.workspace.getFile(await ensureLocalCopy(view, file)))
   if (opened) {
     const { fileKey } = opened.value
     const starred = view.prefs?.starred.files.includes(fileKey) ?? false
@@ -231,16 +235,16 @@ async function openFileSettings(view: OrgView, file: OrgFile): Promise<void> {
 }
 
 /** Runs a command that was chosen in an item's context menu. */
-export function runItemChoice(view: OrgView, item: OrgItem, id: string): void {
+export function runItemCommand(view: OrgView, item: OrgItem, id: string): void {
   const { projects } = orgServicesOf(view)
   if (id === 'open' || id === 'open-new-tab') return openItem(view, item, id === 'open-new-tab')
   if (id === 'move') return askWhereToMove(view, item)
-  if (id === 'trash') return void trashItem(view, item)
+  if (id === 'trash') return void moveToTrash(view, item)
   if (item.kind === 'folder') {
     const { folder } = item
     if (id === 'new-folder') view.ask({ kind: 'new-folder', teamId: folder.teamId, parentId: folder.id })
     else if (id === 'rename') view.ask({ kind: 'rename-folder', folder })
-    else if (id === 'restore') void write(() => projects.restore(folder.id), t('Folder restored'))
+    else if (id === 'restore') void saveChange(() => projects.restore(folder.id), t('Folder restored'))
     else if (id === 'delete-forever') view.ask({ kind: 'delete-folder', folder })
     return
   }
@@ -250,7 +254,7 @@ export function runItemChoice(view: OrgView, item: OrgItem, id: string): void {
   else if (id === 'library-analytics') view.ask({ kind: id, key: file.key, name: file.name })
   else if (id === 'rename') view.ask({ kind: 'rename-file', file })
   else if (id === 'file-settings') void openFileSettings(view, file)
-  else if (id === 'restore') void write(() => projects.restoreFiles([file.key]), t('File restored'))
+  else if (id === 'restore') void saveChange(() => projects.restoreFiles([file.key]), t('File restored'))
   else if (id === 'delete-forever') view.ask({ kind: 'delete-files', files: [file] })
 }
 
@@ -261,7 +265,7 @@ export const ORG_DRAG = 'application/x-mirelo-org-items'
  * here from outside the application.
  */
 export async function dropOnFolder(view: OrgView, data: DataTransfer, folder: OrgProject): Promise<void> {
-  if (!data.types.includes(ORG_DRAG)) return importInto(view, [...data.files], folder.id)
+  if (!data.types.includes(ORG_DRAG)) return importIntoFolder(view, [...data.files], folder.id)
   let dragged: unknown
   try {
     dragged = JSON.parse(data.getData(ORG_DRAG))

@@ -2,13 +2,13 @@ import { createContext, useContext } from 'react'
 import type { OrgFile, OrgInfo, OrgTeam } from '../../../shared/cloud/orgs/records.ts'
 import type { OrgMember, OrgProject, WorkspacePrefs } from '../../../shared/store/index.ts'
 import type { ToastOptions } from '../../design/index.ts'
-import type { Browser } from '../browser.ts'
-import { tell, tellFailure } from '../messages.ts'
-import { orgErrorText } from './errors.ts'
+import type { FileBrowserModel } from '../browser.ts'
+import { showFailure, showMessage } from '../messages.ts'
+import { orgErrorMessage } from './errors.ts'
 import type { DestinationRow, DestinationSection } from './pages.ts'
 
 /** What the user may do with the fonts of a team. */
-export interface TeamFonts {
+export interface TeamFontRights {
   canManage: boolean
 }
 
@@ -27,7 +27,7 @@ export type OrgDialog =
   | { kind: 'rename-team' | 'team-icon' | 'leave-team' | 'delete-team'; team: OrgTeam }
   | { kind: 'libraries' }
   | { kind: 'library-analytics'; key: string; name: string }
-  | { kind: 'team-settings'; team: OrgTeam; canAdmin: boolean; fonts: TeamFonts | null }
+  | { kind: 'team-settings'; team: OrgTeam; canAdmin: boolean; fonts: TeamFontRights | null }
   | { kind: 'team-fonts'; team: OrgTeam; canManage: boolean }
   | { kind: 'transfer'; team: OrgTeam; members: readonly OrgMember[] }
   | { kind: 'delete-files'; files: readonly OrgFile[] }
@@ -36,7 +36,7 @@ export type OrgDialog =
 
 /** Data and functions that all pages of an organisation use. */
 export interface OrgView {
-  browser: Browser
+  browser: FileBrowserModel
   orgId: string
   /** Details of the organisation. Undefined until they have been loaded. */
   info: OrgInfo | undefined
@@ -60,18 +60,18 @@ export function useOrg(): OrgView {
   return view
 }
 
-export const showOrgError = (error: unknown): void => tellFailure(error, orgErrorText(error))
+export const showOrgError = (error: unknown): void => showFailure(error, orgErrorMessage(error))
 
 /**
  * Makes a change, and shows the message `done` when it has succeeded. If it fails, shows the error and returns null.
  */
-export async function write<T>(
+export async function saveChange<T>(
   change: () => Promise<T>,
   done?: string | Pick<ToastOptions, 'message' | 'action'>,
 ): Promise<{ value: T } | null> {
   try {
     const value = await change()
-    if (done) tell(typeof done === 'string' ? { message: done } : done)
+    if (done) showMessage(typeof done === 'string' ? { message: done } : done)
     return { value }
   } catch (error) {
     showOrgError(error)
@@ -83,5 +83,5 @@ export async function write<T>(
  * Makes a change like `write`, but returns whether it has succeeded. Dialogs use this, because they close only after a
  * success.
  */
-export const worked = async (...change: Parameters<typeof write>): Promise<boolean> =>
-  (await write(...change)) !== null
+export const saveSucceeds = async (...change: Parameters<typeof saveChange>): Promise<boolean> =>
+  (await saveChange(...change)) !== null

@@ -12,7 +12,7 @@ const BY_DETAIL: Record<string, string> = {
 const CODES_WITH_MESSAGE = new Set(['quota_exceeded', 'account_suspended', 'capacity_reached'])
 
 /** Returns the message to show when an action on an organisation has failed. */
-export function orgErrorText(error: unknown): string {
+export function orgErrorMessage(error: unknown): string {
   const message = error instanceof Error ? error.message : typeof error === 'string' ? error : ''
   if (isStoreError(error)) {
     const detail = isObject(error.detail) ? String(error.detail.code ?? '') : ''

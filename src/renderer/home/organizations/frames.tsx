@@ -7,21 +7,21 @@ import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { pickFiles } from '../../boot/pick-files.ts'
 import { EmptyState, type IconName, type MenuEntry } from '../../design/index.ts'
-import { desktopAs } from '../../files/desktop.ts'
-import { BarButton, FileButtons } from '../Bar.tsx'
+import { bridgeFor } from '../../files/desktop.ts'
+import { BarButton, NewFileButtons } from '../Bar.tsx'
 import { type HomeLocation, locationTitle } from '../places.ts'
-import { importInto, newOrgFile } from './actions.ts'
-import { type OrgView, write } from './context.ts'
-import { fileItem, folderItem, mayChangeFolder, type OrgItem } from './items.ts'
+import { createOrgFile, importIntoFolder } from './actions.ts'
+import { type OrgView, saveChange } from './context.ts'
+import { canEditFolder, fileItem, folderItem, type OrgItem } from './items.ts'
 import { FolderMembers, JoinButton, TeamMembers } from './Members.tsx'
-import { type OrgPage, worksIn } from './pages.ts'
+import { canEditInTeam, type OrgPage } from './pages.ts'
 import { FoundTeams } from './Teams.tsx'
 import { FolderTitle, TeamTitle } from './titles.tsx'
 
 type Shown<Kind extends OrgPage['kind']> = Extract<OrgPage, { kind: Kind }>
 type SortAndFilter = (files: readonly OrgFile[]) => OrgFile[]
 
-export interface Frame {
+export interface PageContents {
   title: ReactNode
   /** Content above the items. */
   above?: ReactNode
@@ -31,27 +31,27 @@ export interface Frame {
   actions?: ReactNode
   members?: ReactNode
   /** Where new files and folders are created. Missing if nothing can be created on this page. */
-  makes?: Makes
+  makes?: NewItemPlaces
 }
 
 /**
  * Where new files and folders are created. For files, a `projectId` of null means the user's drafts; for folders, a
  * `parentId` of null means the top level of the team.
  */
-export interface Makes {
+export interface NewItemPlaces {
   files?: { projectId: string | null }
   folders?: { teamId: string; parentId: string | null }
 }
 
 async function chooseAndImport(view: OrgView, projectId: string | null): Promise<void> {
-  await importInto(view, await pickFiles('.fig', true), projectId)
+  await importIntoFolder(view, await pickFiles('.fig', true), projectId)
 }
 
-const askForNewFolder = (view: OrgView, folders: NonNullable<Makes['folders']>) =>
+const askForNewFolder = (view: OrgView, folders: NonNullable<NewItemPlaces['folders']>) =>
   view.ask({ kind: 'new-folder', ...folders })
 
 /** Returns the context menu of the empty space between a page's items. */
-export function blankMenu({ files, folders }: Makes): MenuEntry[] {
+export function emptySpaceMenu({ files, folders }: NewItemPlaces): MenuEntry[] {
   return [
     ...(files
       ? [
@@ -64,23 +64,23 @@ export function blankMenu({ files, folders }: Makes): MenuEntry[] {
   ]
 }
 
-export function runBlankChoice(view: OrgView, { files, folders }: Makes, id: string): void {
+export function runEmptySpaceCommand(view: OrgView, { files, folders }: NewItemPlaces, id: string): void {
   if (id === 'new-folder' && folders) askForNewFolder(view, folders)
-  else if (id === 'new-file' && files) void newOrgFile(view, files.projectId)
-  else if (id === 'new-social-file' && files) void newOrgFile(view, files.projectId, 'buzz')
+  else if (id === 'new-file' && files) void createOrgFile(view, files.projectId)
+  else if (id === 'new-social-file' && files) void createOrgFile(view, files.projectId, 'buzz')
   else if (id === 'import' && files) void chooseAndImport(view, files.projectId)
 }
 
-const createButtons = (view: OrgView, { files, folders }: Makes) => (
+const createButtons = (view: OrgView, { files, folders }: NewItemPlaces) => (
   <>
     {folders && (
       <BarButton icon="24.folder" label={t('New folder')} onClick={() => askForNewFolder(view, folders)} />
     )}
     {files && (
-      <FileButtons
+      <NewFileButtons
         onImport={() => void chooseAndImport(view, files.projectId)}
-        onNew={() => void newOrgFile(view, files.projectId)}
-        onNewSocial={() => void newOrgFile(view, files.projectId, 'buzz')}
+        onNew={() => void createOrgFile(view, files.projectId)}
+        onNewSocial={() => void createOrgFile(view, files.projectId, 'buzz')}
       />
     )}
   </>
@@ -93,16 +93,16 @@ const emptyPage = (icon: IconName, title: string, body?: string) => (
 const withoutTrashed = <T extends { trashedAt: number | null }>(list: readonly T[]) =>
   list.filter(({ trashedAt }) => trashedAt === null)
 
-const DRAFTS: Makes = { files: { projectId: null } }
+const DRAFTS: NewItemPlaces = { files: { projectId: null } }
 
 /** Returns the title, items and buttons of a page, or null for a page that lists no items. */
-export function frameOf(
+export function pageContentsOf(
   view: OrgView,
   page: OrgPage,
   location: HomeLocation,
   arranged: SortAndFilter,
   showMembers: () => void,
-): Frame | null {
+): PageContents | null {
   switch (page.kind) {
     case 'all-projects': {
       const placeOf = ({ teamId }: OrgFile) => (teamId ? page.teamNames[teamId] : t('Drafts')) ?? ''
@@ -165,17 +165,17 @@ function teamPageContents(
   page: Shown<'team'>,
   arranged: SortAndFilter,
   showMembers: () => void,
-): Frame {
+): PageContents {
   const { team, folders, files, members, requests } = page
   const { isAdmin, ask, browser } = view
   const isMember = team.me !== null && !team.me.requested
   const canAdmin = isAdmin || team.me?.admin === true || team.me?.owner === true
-  const canEdit = canAdmin || worksIn(team)
+  const canEdit = canAdmin || canEditInTeam(team)
   const isGuest = view.info?.role === 'guest'
   const reads = isMember || canAdmin || (!isGuest && team.orgAccess !== 'none')
   // fonts are uploaded from the device, which only the desktop application can do
-  const hasFonts = desktopAs.home() !== undefined && reads
-  const fonts = hasFonts ? { canManage: canAdmin || (worksIn(team) && !isGuest) } : null
+  const hasFonts = bridgeFor.home() !== undefined && reads
+  const fonts = hasFonts ? { canManage: canAdmin || (canEditInTeam(team) && !isGuest) } : null
   const names = new Map(folders.map(({ id, name }) => [id, name]))
   const entries: MenuEntry[] = [
     { id: 'team-settings', label: t('Team settings…') },
@@ -196,12 +196,12 @@ function teamPageContents(
   const choose = (id: string) => {
     if (id === 'members') showMembers()
     else if (id === 'remove-icon')
-      void write(() => browser.backend.org.teams.removeIcon(team.id), t('Icon removed'))
+      void saveChange(() => browser.backend.org.teams.removeIcon(team.id), t('Icon removed'))
     else if (id === 'transfer') ask({ kind: id, team, members })
     else if (id === 'team-settings') ask({ kind: id, team, canAdmin, fonts })
     else ask({ kind: id, team } as Parameters<typeof ask>[0])
   }
-  const makes: Makes = canEdit ? { folders: { teamId: team.id, parentId: null } } : {}
+  const makes: NewItemPlaces = canEdit ? { folders: { teamId: team.id, parentId: null } } : {}
   return {
     title: <TeamTitle team={team} canRename={canAdmin} entries={entries} onSelect={choose} />,
     items: [
@@ -232,10 +232,10 @@ function teamPageContents(
   }
 }
 
-function folderPageContents(view: OrgView, page: Shown<'project'>, arranged: SortAndFilter): Frame {
+function folderPageContents(view: OrgView, page: Shown<'project'>, arranged: SortAndFilter): PageContents {
   const { project, team, folders, files, members } = page
-  const canEdit = project.trashedAt === null && mayChangeFolder(project, view.isAdmin)
-  const makes: Makes = canEdit
+  const canEdit = project.trashedAt === null && canEditFolder(project, view.isAdmin)
+  const makes: NewItemPlaces = canEdit
     ? { files: { projectId: project.id }, folders: { teamId: project.teamId, parentId: project.id } }
     : {}
   return {

@@ -9,16 +9,16 @@ const loading = new Map<string, Promise<string | null>>()
 /** Maximum number of images to keep in memory. When there are more, the oldest one is removed. */
 const MAX_IMAGES = 1000
 
-export function setIconLoader(loader: Load): void {
+export function setImageLoader(loader: Load): void {
   load = loader
 }
 
-export const iconSrc = (path: string | null | undefined): string | null =>
+export const loadedImage = (path: string | null | undefined): string | null =>
   !path ? null : path.startsWith('data:image/') ? path : (loaded.get(path) ?? null)
 
 /** Returns an image, which is loaded if necessary. Returns null if that fails; the next call then tries again. */
-export function loadIcon(path: string | null | undefined): Promise<string | null> {
-  const known = iconSrc(path)
+export function loadImage(path: string | null | undefined): Promise<string | null> {
+  const known = loadedImage(path)
   if (!path || known || !load) return Promise.resolve(known)
   const running = loading.get(path)
   if (running) return running
@@ -35,13 +35,13 @@ export function loadIcon(path: string | null | undefined): Promise<string | null
 }
 
 /** Returns an image as soon as it has been loaded, and null until then. */
-export function useIconSrc(path: string | null | undefined): string | null {
+export function useImage(path: string | null | undefined): string | null {
   const [, draw] = useState(0)
-  const known = iconSrc(path)
+  const known = loadedImage(path)
   useEffect(() => {
     if (!path || known) return
     let isWanted = true
-    void loadIcon(path).then((picture) => picture && isWanted && draw((count) => count + 1))
+    void loadImage(path).then((picture) => picture && isWanted && draw((count) => count + 1))
     return () => {
       isWanted = false
     }

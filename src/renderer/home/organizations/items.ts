@@ -3,7 +3,7 @@ import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { BrowseSortKey, OrgProject } from '../../../shared/store/index.ts'
 import { formatShortcut, type MenuEntry, type MenuItem } from '../../design/index.ts'
-import { byName } from '../folders.ts'
+import { compareByName } from '../folders.ts'
 
 export type OrgItem =
   | { kind: 'folder'; id: string; folder: OrgProject; place?: string }
@@ -31,13 +31,13 @@ export interface Arrangement {
   viewedAt: Record<string, number>
 }
 
-export function arrange(
+export function sortAndFilterFiles(
   files: readonly OrgFile[],
   { sort, type, ownerId, viewedAt }: Arrangement,
 ): OrgFile[] {
   const viewed = ({ createdAt, fileKey }: OrgFile) => Math.max(createdAt, viewedAt[fileKey ?? ''] ?? 0)
   const compare: Record<BrowseSortKey, (a: OrgFile, b: OrgFile) => number> = {
-    alphabetical: byName,
+    alphabetical: compareByName,
     'date-created': (a, b) => b.createdAt - a.createdAt,
     'last-modified': (a, b) => b.updatedAt - a.updatedAt,
     'last-viewed': (a, b) => viewed(b) - viewed(a),
@@ -50,15 +50,15 @@ export function arrange(
     .sort(compare[sort])
 }
 
-export const mayChange = ({ access }: OrgFile): boolean => access.canManage || access.canEdit
-export const mayChangeFolder = ({ me }: Pick<OrgProject, 'me'>, isAdmin: boolean): boolean =>
+export const canEditFile = ({ access }: OrgFile): boolean => access.canManage || access.canEdit
+export const canEditFolder = ({ me }: Pick<OrgProject, 'me'>, isAdmin: boolean): boolean =>
   isAdmin || me !== 'viewer'
 
 /** Whether the user may rename a file or folder. Nothing in Trash can be renamed. */
-export const mayRename = (item: OrgItem, isAdmin: boolean): boolean =>
+export const canRename = (item: OrgItem, isAdmin: boolean): boolean =>
   item.kind === 'file'
-    ? item.file.trashedAt === null && mayChange(item.file)
-    : item.folder.trashedAt === null && mayChangeFolder(item.folder, isAdmin)
+    ? item.file.trashedAt === null && canEditFile(item.file)
+    : item.folder.trashedAt === null && canEditFolder(item.folder, isAdmin)
 
 const menuItem = (id: string, label: string, options: Partial<MenuItem> = {}): MenuItem => ({
   id,
@@ -74,7 +74,7 @@ interface FileMenuContext {
 
 export function fileMenu(file: OrgFile, { hasLink, isLibrary }: FileMenuContext): MenuEntry[] {
   const { access, trashedAt } = file
-  const disabled = !mayChange(file)
+  const disabled = !canEditFile(file)
   if (trashedAt !== null)
     return [
       menuItem('restore', 'Restore', { disabled }),
@@ -100,7 +100,7 @@ export function fileMenu(file: OrgFile, { hasLink, isLibrary }: FileMenuContext)
 export function folderMenu(folder: OrgProject, isAdmin: boolean): MenuEntry[] {
   if (folder.trashedAt !== null)
     return [menuItem('restore', 'Restore'), '-', menuItem('delete-forever', 'Delete forever')]
-  const disabled = !mayChangeFolder(folder, isAdmin)
+  const disabled = !canEditFolder(folder, isAdmin)
   return [
     menuItem('open', 'Open'),
     '-',

@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { isStoreError, type OrgEvent } from '../../../shared/store/index.ts'
 import type { FilesBackend } from '../../files/backend.ts'
-import { afterBursts } from '../data.ts'
+import { debounceWithLimit } from '../data.ts'
 
-export interface Live<T> {
+export interface OrgData<T> {
   /** The key for which `data` was loaded. The data of the previous key stays until the new data has been loaded. */
   key: string | null
   data: T | undefined
@@ -30,8 +30,8 @@ export function useOrgData<T>(
   read: (show: (beginning?: T) => boolean, known: T | undefined) => Promise<T>,
   /** Returns true for events that don't affect the data. */
   ignoresEvent: (event: OrgEvent) => boolean = () => false,
-): Live<T> {
-  const [state, setState] = useState<Omit<Live<T>, 'reload'>>({ key: null, data: undefined, error: null })
+): OrgData<T> {
+  const [state, setState] = useState<Omit<OrgData<T>, 'reload'>>({ key: null, data: undefined, error: null })
   const latest = useRef({ key, read, ignores: ignoresEvent })
   latest.current = { key, read, ignores: ignoresEvent }
   const started = useRef(0)
@@ -76,7 +76,7 @@ export function useOrgData<T>(
   }, [load])
   useEffect(load, [load, key])
   useEffect(() => {
-    const events = afterBursts(reload)
+    const events = debounceWithLimit(reload)
     const stops = [
       org.orgs.watch((event) => {
         // another user may have logged in, who must not see the kept results

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { StoreError } from '../../../shared/store/index.ts'
-import { loadOrgPage, type OrgAccess, type OrgPage, orgDestinations } from './pages.ts'
+import { listOrgDestinations, loadOrgPage, type OrgAccess, type OrgPage } from './pages.ts'
 
 const ALL = { kind: 'all-projects' } as const
 const file = (key: string, trashedAt: number | null = null) => ({ key, name: key, trashedAt })
@@ -77,7 +77,7 @@ it('offers the teams in which the user may edit, including those in which every 
     },
   } as unknown as OrgAccess
   const offered = async (role: 'member' | 'guest') =>
-    (await orgDestinations(there, 'org', { role })).map(({ id }) => id).join(', ')
+    (await listOrgDestinations(there, 'org', { role })).map(({ id }) => id).join(', ')
   expect(await offered('member')).toBe('drafts, team:Open, in Open, team:Own, in Own, team:Wide, in Wide')
   expect(await offered('guest')).toBe('drafts, team:Own, in Own')
 })

@@ -9,7 +9,7 @@ import {
   type TeamPage,
 } from '../../../shared/store/index.ts'
 import type { FilesBackend } from '../../files/backend.ts'
-import { byName } from '../folders.ts'
+import { compareByName } from '../folders.ts'
 import type { HomeLocation } from '../places.ts'
 
 export type OrgAccess = Pick<FilesBackend['org'], 'orgs' | 'teams' | 'projects'>
@@ -37,14 +37,14 @@ const teamNamesById = (teams: readonly OrgTeam[]): Record<string, string> =>
   Object.fromEntries(teams.map(({ id, name }) => [id, name]))
 
 /** Number of files to load and show first. */
-export const FIRST = 100
+export const FIRST_FILES = 100
 /** Number of files in each of the following requests. The page is blocked for a moment while it processes them. */
 const FILES_PER_REQUEST = 500
 /** Pause after the first files, in ms. If the user leaves the page during this time, the other files aren't loaded. */
 const PAUSE_MS = 300
 
 /** Shows a first part of a page while the rest is being loaded. Returns false if the page is no longer needed. */
-export type Show = (page?: OrgPage) => boolean
+export type ShowPart = (page?: OrgPage) => boolean
 
 /** Loads all files of the organisation that the user may see. `showFirst` receives the first ones, to show them early. */
 async function loadAllFiles(
@@ -54,7 +54,7 @@ async function loadAllFiles(
   isWanted: () => boolean,
 ): Promise<OrgFile[]> {
   const files = new Map<string, OrgFile>()
-  for (let from = 0, count = FIRST; ; from += count, count = FILES_PER_REQUEST) {
+  for (let from = 0, count = FIRST_FILES; ; from += count, count = FILES_PER_REQUEST) {
     const part = await orgs.files(orgId, { from, count })
     for (const file of part) if (isNotTrashed(file) && !files.has(file.key)) files.set(file.key, file)
     if (part.length < count) return [...files.values()]
@@ -99,7 +99,7 @@ export async function loadOrgPage(
   access: OrgAccess,
   orgId: string,
   location: HomeLocation,
-  show: Show = () => true,
+  show: ShowPart = () => true,
   known?: OrgPage,
 ): Promise<OrgPage> {
   const { orgs, teams, projects } = access
@@ -108,7 +108,7 @@ export async function loadOrgPage(
       if (known) {
         // Keep the known files, because loading thousands of them again takes long. This request only makes the store
         // check whether they are up to date; if not, an event follows.
-        void orgs.files(orgId, { from: FIRST, count: 1 }).catch(() => {})
+        void orgs.files(orgId, { from: FIRST_FILES, count: 1 }).catch(() => {})
         return known
       }
       const browse = orIfFailed(teams.list(orgId, 'browse'), [])
@@ -202,14 +202,14 @@ const MAX_DEPTH = 11
  */
 const MAX_OPEN_TEAMS = 50
 
-export const worksIn = ({ me }: Pick<OrgTeam, 'me'>): boolean =>
+export const canEditInTeam = ({ me }: Pick<OrgTeam, 'me'>): boolean =>
   me !== null && !me.requested && (me.role === 'editor' || me.admin || me.owner)
 
 /**
  * Lists the places in an organisation to which files can be moved. With `forFolder`, lists those for the folder with
  * the id `exclude`. `role` is the user's role in the organisation.
  */
-export async function orgDestinations(
+export async function listOrgDestinations(
   { teams, projects }: Pick<OrgAccess, 'teams' | 'projects'>,
   orgId: string,
   { forFolder = false, role, exclude }: { forFolder?: boolean; role?: OrgRole; exclude?: string },
@@ -217,7 +217,7 @@ export async function orgDestinations(
   const isAdmin = role === 'admin'
   const walk = async (teamId: string, parentId: string | null, depth: number): Promise<DestinationRow[]> => {
     const inside = await orIfFailed(projects.list(teamId, parentId), [])
-    const shown = inside.filter((folder) => isNotTrashed(folder) && folder.id !== exclude).sort(byName)
+    const shown = inside.filter((folder) => isNotTrashed(folder) && folder.id !== exclude).sort(compareByName)
     const found = shown.map(async ({ id, name: label, me, folderCount }): Promise<DestinationRow[]> => {
       const disabled = !isAdmin && me === 'viewer'
       return [
@@ -232,13 +232,13 @@ export async function orgDestinations(
     // teams that all members may edit in aren't open to guests
     role === 'guest' ? [] : orIfFailed(teams.list(orgId, 'browse'), []),
   ])
-  const own = mine.filter((team) => isAdmin || worksIn(team))
+  const own = mine.filter((team) => isAdmin || canEditInTeam(team))
   const ids = new Set(own.map(({ id }) => id))
   const open = visible
     .filter(({ id, orgAccess }) => orgAccess === 'editor' && !ids.has(id))
     .filter(({ projectCount }) => forFolder || projectCount > 0)
     .slice(0, MAX_OPEN_TEAMS)
-  const offered = [...own, ...open].sort(byName)
+  const offered = [...own, ...open].sort(compareByName)
   const found = offered.map(
     async ({ id, name }): Promise<DestinationRow[]> => [
       { id: `team:${id}`, label: name, depth: 1, kind: forFolder ? 'team' : 'header', teamId: id },
@@ -250,11 +250,11 @@ export async function orgDestinations(
 }
 
 /** Lists the folders of each organisation into which the user can move files from this device. */
-export async function placesInOrgs(org: OrgAccess): Promise<DestinationSection[]> {
+export async function listDestinationsInOrgs(org: OrgAccess): Promise<DestinationSection[]> {
   const orgs = await orIfFailed(org.orgs.list(), [])
   return Promise.all(
     orgs.map(async ({ id, name, role }) => {
-      const rows = await orIfFailed(orgDestinations(org, id, { role }), [])
+      const rows = await orIfFailed(listOrgDestinations(org, id, { role }), [])
       // files from this device can only be moved into folders, not into an organisation's drafts
       return { title: name, rows: rows.filter(({ kind }) => kind !== 'drafts') }
     }),

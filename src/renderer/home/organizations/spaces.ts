@@ -3,15 +3,15 @@ import { useEffect } from 'react'
 import { t } from '../../../shared/i18n/index.ts'
 import type { OrgSummary } from '../../../shared/store/index.ts'
 import type { MenuEntry } from '../../design/index.ts'
-import { useBrowser } from '../browser.ts'
-import { iconSrc, loadIcon, setIconLoader } from './icons.ts'
+import { useFileBrowser } from '../browser.ts'
+import { loadedImage, loadImage, setImageLoader } from './icons.ts'
 import { useOrgData } from './live.ts'
 
 /** Returns all organisations of the user who is logged in, or undefined until they have been loaded. */
 export function useOrganizations(): readonly OrgSummary[] | undefined {
-  const browser = useBrowser()
+  const browser = useFileBrowser()
   const { orgs } = browser.backend.org
-  useEffect(() => setIconLoader((path) => orgs.iconData(path)), [orgs])
+  useEffect(() => setImageLoader((path) => orgs.iconData(path)), [orgs])
   const { data } = useOrgData(
     browser.backend,
     'orgs',
@@ -19,7 +19,7 @@ export function useOrganizations(): readonly OrgSummary[] | undefined {
       const list = await orgs.list()
       // the menu only shows icons that have been loaded before it opens, so wait a moment for them
       await Promise.race([
-        Promise.all(list.map(({ iconUrl }) => loadIcon(iconUrl))),
+        Promise.all(list.map(({ iconUrl }) => loadImage(iconUrl))),
         new Promise((done) => setTimeout(done, MAX_ICON_WAIT_MS)),
       ])
       return list
@@ -51,7 +51,7 @@ export const spaceMenu = ({ local, orgs, current, signedIn }: SpaceList): MenuEn
     label: name,
     checked: current === id,
     radio: true,
-    spaceAvatar: { name, src: iconSrc(iconUrl) ?? undefined },
+    spaceAvatar: { name, src: loadedImage(iconUrl) ?? undefined },
   })),
   '-',
   { id: 'create-org', label: t('Create organization…'), disabled: !signedIn },

@@ -1,6 +1,6 @@
 import type { IdpConfig } from '../../../shared/cloud/orgs/identity-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { openOutside } from '../../files/desktop.ts'
+import { openInBrowser } from '../../files/desktop.ts'
 
 /** How often to check whether the admin has logged in, in ms. */
 const CHECK_INTERVAL_MS = 1000
@@ -13,11 +13,14 @@ const CHECKS_AFTER_RETURN = 4
  * Tests an identity provider: opens its login page in the admin's browser, and waits until they have logged in there.
  * The admin's current session doesn't change. Throws an error if the login isn't completed.
  */
-export async function testSso(listProviders: () => Promise<IdpConfig[]>, tenantId: string): Promise<void> {
+export async function testIdentityProvider(
+  listProviders: () => Promise<IdpConfig[]>,
+  tenantId: string,
+): Promise<void> {
   const read = async () => (await listProviders()).find((idp) => idp.tenantId === tenantId)
   const before = await read()
   if (!before) throw new Error(t("This identity provider isn't set up"))
-  openOutside(`${before.startUrl}?test=1`)
+  openInBrowser(`${before.startUrl}?test=1`)
   let hasLeft = false
   let looks = CHECKS_AFTER_RETURN
   for (const end = Date.now() + TIMEOUT_MS; looks > 0 && Date.now() < end; ) {

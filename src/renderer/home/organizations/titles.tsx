@@ -11,7 +11,7 @@ import {
   type MenuEntry,
   useT,
 } from '../../design/index.ts'
-import { useOrg, write } from './context.ts'
+import { saveChange, useOrg } from './context.ts'
 import { useOrgData } from './live.ts'
 import { TeamIcon } from './TeamIcon.tsx'
 
@@ -58,7 +58,7 @@ interface TeamTitleProps {
 export function TeamTitle({ team, canRename, entries, onSelect }: TeamTitleProps) {
   const t = useT()
   const { teams } = useOrg().browser.backend.org
-  const rename = (name: string) => void write(() => teams.update(team.id, { name }))
+  const rename = (name: string) => void saveChange(() => teams.update(team.id, { name }))
   return (
     <div className="home-title org-team-title">
       <TeamIcon name={team.name} iconUrl={team.icon} size={24} />
@@ -100,7 +100,7 @@ export function FolderTitle({
     },
     ({ type }) => type !== 'projects.changed',
   )
-  const rename = (name: string) => void write(() => projects.update(project.id, { name }))
+  const rename = (name: string) => void saveChange(() => projects.update(project.id, { name }))
   const own: ReactNode = <EditableTitle value={project.name} onRename={canRename ? rename : undefined} />
   const icon = <FolderGlyph />
   return (
@@ -114,7 +114,7 @@ export function FolderTitle({
         ]}
         current={own}
         onNavigate={(id) =>
-          browser.go(
+          browser.goToLocation(
             id === 'team' ? { kind: 'team', teamId: project.teamId } : { kind: 'project', projectId: id },
           )
         }

@@ -5,7 +5,7 @@ const isBarGlyph = (sign: Sign): sign is keyof typeof BROWSER_ICONS => Object.ha
 const isStatusGlyph = (sign: Sign): sign is keyof typeof STATUS_ICONS => Object.hasOwn(STATUS_ICONS, sign)
 
 /** An icon in a device's status bar or in a browser's bars. Small icons are used inside the address field. */
-export function BarSign({ sign, small = false }: { sign: Sign; small?: boolean }) {
+export function BarIcon({ sign, small = false }: { sign: Sign; small?: boolean }) {
   if (isBarGlyph(sign))
     return (
       <svg

@@ -5,7 +5,7 @@ import { placeDeviceImage, spaceAroundScreen } from '../../../shared/prototype/d
 import { deviceBarsKind, layOutDeviceBars } from '../../../shared/prototype/device-ui/layout.ts'
 import { findDevicePreset } from '../../../shared/prototype/devices.ts'
 import { DeviceChrome } from './DeviceChrome.tsx'
-import { useFrame } from './frames.ts'
+import { useDeviceImage } from './frames.ts'
 import { useDeviceUi } from './settings.ts'
 
 interface Props {
@@ -20,10 +20,10 @@ interface Props {
 const NO_BARS = { top: 0, bottom: 0, under: false }
 
 /** The simulated device around a prototype: its image, its system bars and the bars of a browser. */
-export function Device({ engine, state, canvas, page, site }: Props) {
+export function SimulatedDevice({ engine, state, canvas, page, site }: Props) {
   const { deviceScreen: place, devicePreset, responsive } = state
   const settings = useDeviceUi()
-  const art = useFrame(devicePreset)
+  const art = useDeviceImage(devicePreset)
   const preset = state.deviceType === 'PRESET' && !responsive ? devicePreset : null
   const layout = layOutDeviceBars(deviceBarsKind(preset), preset, settings, !!place?.landscape)
   const picture = preset && state.bareDevice ? art : null

@@ -14,7 +14,7 @@ import {
   toolbarRows,
 } from '../../../shared/prototype/device-ui/bars.ts'
 import type { DeviceBarsLayout } from '../../../shared/prototype/device-ui/layout.ts'
-import { BarSign } from './BarSign.tsx'
+import { BarIcon } from './BarSign.tsx'
 import './device.css'
 
 interface Props {
@@ -129,7 +129,7 @@ const BarRow = (props: { items: readonly BarItem[]; site: string }) => (
 
 function BarItems({ items, site = '' }: { items: readonly BarItem[]; site?: string }) {
   return items.map((item, i) => {
-    if (typeof item === 'string') return <BarSign key={i} sign={item} />
+    if (typeof item === 'string') return <BarIcon key={i} sign={item} />
     if ('text' in item)
       return (
         <span key={i} className="device-text" data-bold={item.bold ? '' : undefined}>
@@ -139,11 +139,11 @@ function BarItems({ items, site = '' }: { items: readonly BarItem[]; site?: stri
     return (
       <span key={i} className="device-site" data-site={item.site}>
         {item.before.map((sign) => (
-          <BarSign key={sign} sign={sign} small />
+          <BarIcon key={sign} sign={sign} small />
         ))}
         <span className="device-address">{site}</span>
         {item.after.map((sign) => (
-          <BarSign key={sign} sign={sign} small />
+          <BarIcon key={sign} sign={sign} small />
         ))}
       </span>
     )

@@ -23,11 +23,11 @@ const loadDeviceImages = () =>
       loading = null
     }))
 
-export const frameOf = (presetIdentifier: string | null | undefined) =>
+export const deviceImageOf = (presetIdentifier: string | null | undefined) =>
   findDeviceImage(frames, presetIdentifier, document.baseURI)
 
 /** Returns the image of a device, as soon as the list of images has been loaded. */
-export function useFrame(presetIdentifier: string | null | undefined) {
+export function useDeviceImage(presetIdentifier: string | null | undefined) {
   const [, loaded] = useState(frames !== null)
   useEffect(() => {
     let gone = false
@@ -36,5 +36,5 @@ export function useFrame(presetIdentifier: string | null | undefined) {
       gone = true
     }
   }, [])
-  return frameOf(presetIdentifier)
+  return deviceImageOf(presetIdentifier)
 }

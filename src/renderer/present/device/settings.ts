@@ -7,7 +7,7 @@ import {
   readDeviceUiSettings,
 } from '../../../shared/prototype/device-ui/options.ts'
 import type { MenuEntry } from '../../design/index.ts'
-import { followKept, keepRecord, keptRecord } from '../../kept.ts'
+import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../kept.ts'
 
 /**
  * Stores which bars simulated devices show. The setting applies to all prototypes, and a change is visible in every
@@ -18,12 +18,12 @@ const KEY = 'quorix.present.device'
 let settings: DeviceUiSettings | null = null
 const followers = new Set<() => void>()
 
-const readDeviceUi = (): DeviceUiSettings => (settings ??= readDeviceUiSettings(keptRecord(KEY)))
+const readDeviceUi = (): DeviceUiSettings => (settings ??= readDeviceUiSettings(readDeviceObject(KEY)))
 
 const notifyFollowers = () => {
   for (const follower of [...followers]) follower()
 }
-followKept(KEY, () => {
+onDeviceValueChange(KEY, () => {
   settings = null
   notifyFollowers()
 })
@@ -41,7 +41,7 @@ export function applyDeviceUiOption(id: string): boolean {
   const chosen = changeDeviceUiSettings(readDeviceUi(), id)
   if (!chosen) return false
   settings = chosen
-  keepRecord(KEY, chosen)
+  writeDeviceObject(KEY, chosen)
   notifyFollowers()
   return true
 }

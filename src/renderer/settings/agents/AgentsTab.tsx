@@ -1,15 +1,15 @@
 import { useEffect, useState } from 'react'
 import { Button, Spinner, useT } from '../../design/index.ts'
-import { attempt } from '../../reads.ts'
+import { runOrShowError } from '../../reads.ts'
 import { AccessGroup } from './access/pages.tsx'
 import { ConnectorsGroup } from './connectors/ConnectorsGroup.tsx'
-import { McpGroup } from './mcp.tsx'
+import { OutsideAppsGroup } from './mcp.tsx'
 import { settingsPageOf } from './pages.tsx'
 import { ProviderGroups } from './providers/ProviderGroups.tsx'
-import { Bar } from './rows.tsx'
-import { type AgentSettingsService, AgentSetupService, setupApi } from './service.ts'
+import { PageHeader } from './rows.tsx'
+import { type AgentSettingsService, AgentSetupService, getSetupApi } from './service.ts'
 import { SkillsGroup } from './skills/SkillsGroup.tsx'
-import { StudioGroup } from './team/ManagerPage.tsx'
+import { ManagerGroup } from './team/ManagerPage.tsx'
 import { TeamGroup } from './team/TeamSection.tsx'
 import { useSetup } from './use-setup.ts'
 
@@ -17,7 +17,7 @@ export function AgentsTab() {
   const t = useT()
   const [service] = useState(() => new AgentSetupService())
   useEffect(() => service.start(), [service])
-  if (!setupApi()) return <p className="settings-quiet">{t('Agents run in the desktop app.')}</p>
+  if (!getSetupApi()) return <p className="settings-quiet">{t('Agents run in the desktop app.')}</p>
   return <AgentSettings service={service} />
 }
 
@@ -42,18 +42,18 @@ function SettingsList({ service }: ServiceProps) {
   const t = useT()
   return (
     <div className="agents-settings">
-      <Bar
+      <PageHeader
         title={t('Agent settings')}
         back={service.leave}
         action={<RefreshProvidersButton service={service} />}
       />
-      <StudioGroup service={service} />
+      <ManagerGroup service={service} />
       <TeamGroup service={service} />
       <ProviderGroups service={service} />
       <SkillsGroup service={service} />
       <ConnectorsGroup service={service} />
       <AccessGroup service={service} />
-      <McpGroup service={service} />
+      <OutsideAppsGroup service={service} />
       <p className="agents-note">{t('Connected agents show up in the chat’s agent menu.')}</p>
     </div>
   )
@@ -67,7 +67,7 @@ function RefreshProvidersButton({ service }: ServiceProps) {
     <Button
       variant="ghost"
       icon="24.reset.instance.small"
-      onClick={() => void attempt(() => service.refreshProviders())}
+      onClick={() => void runOrShowError(() => service.refreshProviders())}
     >
       {t('Look again')}
     </Button>
@@ -84,7 +84,7 @@ function SettingsPage({ service, item }: ServiceProps & { item: string }) {
   }
   return (
     <div className="agents-settings" data-agents-page={item}>
-      <Bar title={title} back={back} />
+      <PageHeader title={title} back={back} />
       <div className="agents-page">{body}</div>
     </div>
   )

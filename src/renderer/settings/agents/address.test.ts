@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { wholeAddress } from './address.ts'
+import { addUrlScheme } from './address.ts'
 
 test.each([
   [' localhost:8080/v1 ', 'http://localhost:8080/v1'],
@@ -10,4 +10,4 @@ test.each([
   ['HTTP://example.com', 'HTTP://example.com'],
   ['file:///etc/passwd', 'file:///etc/passwd'],
   ['', ''],
-])('completes the typed address “%s” to “%s”', (text, address) => expect(wholeAddress(text)).toBe(address))
+])('completes the typed address “%s” to “%s”', (text, address) => expect(addUrlScheme(text)).toBe(address))

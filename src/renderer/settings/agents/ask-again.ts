@@ -4,7 +4,7 @@ import { useEffect, useRef } from 'react'
  * Polls while `isActive` is true. The next request starts `delayMs` after the previous response, however long that
  * took.
  */
-export function useAskAgain(isActive: boolean, delayMs: number, sendRequest: () => Promise<unknown>): void {
+export function usePolling(isActive: boolean, delayMs: number, sendRequest: () => Promise<unknown>): void {
   const latest = useRef(sendRequest)
   latest.current = sendRequest
   useEffect(() => {

@@ -1,8 +1,8 @@
 import { useEffect, useSyncExternalStore } from 'react'
 import { Emitter } from '../../../shared/store/index.ts'
-import { messageOf } from '../../reads.ts'
+import { errorMessageOf } from '../../reads.ts'
 
-export interface BoxValue<T> {
+export interface SharedListState<T> {
   list: T[]
   /** True until the list was read for the first time. */
   loading: boolean
@@ -13,8 +13,8 @@ export interface BoxValue<T> {
  * A list shared by several pages. It is read when a page first needs it, and again whenever its source
  * reports a change.
  */
-export class Box<T> {
-  #value: BoxValue<T> = { list: [], loading: true, error: null }
+export class SharedList<T> {
+  #value: SharedListState<T> = { list: [], loading: true, error: null }
   #requestCount = 0
   readonly #changed = new Emitter<void>()
 
@@ -23,10 +23,10 @@ export class Box<T> {
     private readonly follow: (changed: () => void) => void = () => {},
   ) {}
 
-  get = (): BoxValue<T> => this.#value
+  get = (): SharedListState<T> => this.#value
   subscribe = (listener: () => void): (() => void) => this.#changed.on(listener)
 
-  set(patch: Partial<BoxValue<T>>): void {
+  set(patch: Partial<SharedListState<T>>): void {
     this.#value = { ...this.#value, ...patch }
     this.#changed.emit()
   }
@@ -37,18 +37,18 @@ export class Box<T> {
     const mine = ++this.#requestCount
     const patch = await this.read().then(
       (list) => ({ list, loading: false, error: null }),
-      (error) => ({ loading: false, error: messageOf(error) }),
+      (error) => ({ loading: false, error: errorMessageOf(error) }),
     )
     // ignore the response if a newer request has been sent since
     if (mine === this.#requestCount) this.set(patch)
   }
 
-  ensure(): void {
+  loadIfNeeded(): void {
     if (this.#requestCount === 0) void this.refresh()
   }
 }
 
-export function useBox<T>(box: Box<T>): BoxValue<T> {
-  useEffect(() => box.ensure(), [box])
+export function useSharedList<T>(box: SharedList<T>): SharedListState<T> {
+  useEffect(() => box.loadIfNeeded(), [box])
   return useSyncExternalStore(box.subscribe, box.get)
 }

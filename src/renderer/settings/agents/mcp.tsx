@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import type { ConnectableApp } from '../../../shared/agents/calls.ts'
 import { tp } from '../../../shared/i18n/index.ts'
-import { Banner, Button, copyText, showToast, unlessDouble, useT } from '../../design/index.ts'
-import { attempt } from '../../reads.ts'
-import { About, Dot, Field, Group, PathText, Row2, shortPath } from './rows.tsx'
+import { Banner, Button, copyTextWithToast, ignoreDoubleClick, showToast, useT } from '../../design/index.ts'
+import { runOrShowError } from '../../reads.ts'
+import { About, Field, Group, PathText, SettingsLink, StatusDot, shortenHomePath } from './rows.tsx'
 import type { AgentSettingsService } from './service.ts'
 import { useSetup } from './use-setup.ts'
 
@@ -18,13 +18,13 @@ function appStatus({ connected, installed, holdsToken }: ConnectableApp): string
 }
 
 /** Lists other applications on this device that can connect to the MCP server to read and edit the open file. */
-export function McpGroup({ service }: ServiceProps) {
+export function OutsideAppsGroup({ service }: ServiceProps) {
   const t = useT()
   const { mcp, clients } = useSetup(service)
   const count = mcp.connections.length
   return (
     <Group title={t('Connect other apps')} name="mcp">
-      <Row2
+      <SettingsLink
         icon="24.link"
         label={t('MCP server')}
         item="mcp"
@@ -33,7 +33,7 @@ export function McpGroup({ service }: ServiceProps) {
         status={mcp.url ? tp(count, '{n} connection', '{n} connections') : t('Not running')}
       />
       {clients.map((client) => (
-        <Row2
+        <SettingsLink
           key={client.id}
           icon="24.plugin"
           agent={client.id}
@@ -49,7 +49,7 @@ export function McpGroup({ service }: ServiceProps) {
   )
 }
 
-export function McpPage({ service }: ServiceProps) {
+export function McpServerPage({ service }: ServiceProps) {
   const t = useT()
   const { url, connections } = useSetup(service).mcp
   return (
@@ -57,7 +57,7 @@ export function McpPage({ service }: ServiceProps) {
       <Field label={t('Address')}>
         {url ? <code className="agents-code">{url}</code> : t('Not running')}
         {url && (
-          <Button icon="24.copy.small" onClick={() => void copyText(url)}>
+          <Button icon="24.copy.small" onClick={() => void copyTextWithToast(url)}>
             {t('Copy URL')}
           </Button>
         )}
@@ -70,7 +70,7 @@ export function McpPage({ service }: ServiceProps) {
   )
 }
 
-export function ClientPage({ service, client }: ServiceProps & { client: ConnectableApp }) {
+export function OutsideAppPage({ service, client }: ServiceProps & { client: ConnectableApp }) {
   const t = useT()
   const { api } = service
   const { id, label: name, installed, configPath, holdsToken = false } = client
@@ -78,7 +78,7 @@ export function ClientPage({ service, client }: ServiceProps & { client: Connect
   const [busy, setBusy] = useState(false)
   const change = async (call: 'connect' | 'disconnect') => {
     setBusy(true)
-    const done = await attempt(() => api![call]({ client: id }))
+    const done = await runOrShowError(() => api![call]({ client: id }))
     // if the user cancelled, there is no error to show
     if (done && !done.value.ok && done.value.error) showToast({ kind: 'error', message: done.value.error })
     if (done?.value.ok && call === 'connect')
@@ -92,12 +92,12 @@ export function ClientPage({ service, client }: ServiceProps & { client: Connect
   }
   const copy = async () => {
     const { path, text } = await api!.clientConfig({ client: id })
-    await copyText(text, t('Copied — paste it into {path}', { path: shortPath(path) }))
+    await copyTextWithToast(text, t('Copied — paste it into {path}', { path: shortenHomePath(path) }))
   }
   return (
     <>
       <Field label={t('Status')}>
-        <Dot on={connected} />
+        <StatusDot on={connected} />
         {t(appStatus(client))}
       </Field>
       <Field label={t('Config')}>
@@ -117,13 +117,13 @@ export function ClientPage({ service, client }: ServiceProps & { client: Connect
             variant="primary"
             loading={busy}
             disabled={!installed}
-            onClick={unlessDouble(() => void change('connect'))}
+            onClick={ignoreDoubleClick(() => void change('connect'))}
           >
             {holdsToken ? t('Connect again') : t('Connect to {name}', { name })}
           </Button>
         )}
         {(connected || holdsToken) && (
-          <Button loading={busy} onClick={unlessDouble(() => void change('disconnect'))}>
+          <Button loading={busy} onClick={ignoreDoubleClick(() => void change('disconnect'))}>
             {t('Disconnect')}
           </Button>
         )}

@@ -2,10 +2,10 @@ import { t } from '../../../shared/i18n/index.ts'
 import { accessSettingsPage } from './access/pages.tsx'
 import { AddConnector } from './connectors/AddConnector.tsx'
 import { ConnectorPage } from './connectors/ConnectorPage.tsx'
-import { ClientPage, McpPage } from './mcp.tsx'
+import { McpServerPage, OutsideAppPage } from './mcp.tsx'
 import { AddServer } from './providers/AddServer.tsx'
 import { ProviderPage } from './providers/ProviderPage.tsx'
-import type { SettingsPageOf } from './rows.tsx'
+import type { SettingsPageContent } from './rows.tsx'
 import type { AgentSettingsService } from './service.ts'
 import { SkillPage } from './skills/SkillPage.tsx'
 import { ManagerPage } from './team/ManagerPage.tsx'
@@ -15,7 +15,7 @@ import { teamSettingsPage } from './team/pages.tsx'
  * Returns the settings page for an item such as "provider:ollama". The part before the first colon is the kind of page,
  * the rest an id, which may contain more colons.
  */
-export function settingsPageOf(service: AgentSettingsService, item: string): SettingsPageOf {
+export function settingsPageOf(service: AgentSettingsService, item: string): SettingsPageContent {
   const at = item.indexOf(':')
   const [kind, id] = at < 0 ? [item, ''] : [item.slice(0, at), item.slice(at + 1)]
   const { providers, clients } = service.get()
@@ -35,7 +35,7 @@ export function settingsPageOf(service: AgentSettingsService, item: string): Set
       const client = clients.find((each) => each.id === id)
       return {
         title: client?.label ?? t('App'),
-        body: client && <ClientPage service={service} client={client} />,
+        body: client && <OutsideAppPage service={service} client={client} />,
       }
     }
     case 'add-server':
@@ -43,7 +43,7 @@ export function settingsPageOf(service: AgentSettingsService, item: string): Set
     case 'manager':
       return { title: t('Manager'), body: <ManagerPage service={service} /> }
     case 'mcp':
-      return { title: t('MCP server'), body: <McpPage service={service} /> }
+      return { title: t('MCP server'), body: <McpServerPage service={service} /> }
   }
   return (
     skillOrConnectorPage(kind, id, service) ??
@@ -56,7 +56,7 @@ function skillOrConnectorPage(
   kind: string,
   id: string,
   service: AgentSettingsService,
-): SettingsPageOf | null {
+): SettingsPageContent | null {
   switch (kind) {
     case 'add-skill':
       return { title: t('Add skill'), body: <SkillPage service={service} /> }

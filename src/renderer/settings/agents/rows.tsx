@@ -8,10 +8,10 @@ import {
   hasAgentLogo,
   Icon,
   IconButton,
-  unlessDouble,
+  ignoreDoubleClick,
   useT,
 } from '../../design/index.ts'
-import { openOutside } from '../../files/desktop.ts'
+import { openInBrowser } from '../../files/desktop.ts'
 import './agents.css'
 
 /** Shared components of the agent settings pages. */
@@ -32,7 +32,7 @@ export function Group({ title, name, children }: GroupProps) {
   )
 }
 
-export const Dot = ({ on }: { on?: boolean }) => <i className="agents-dot" data-on={on || undefined} />
+export const StatusDot = ({ on }: { on?: boolean }) => <i className="agents-dot" data-on={on || undefined} />
 
 interface SettingsLinkProps {
   icon: IconName
@@ -48,7 +48,17 @@ interface SettingsLinkProps {
   onOpen: (item: string) => void
 }
 
-export function Row2({ icon, agent, label, badge, status, on, dimmed, item, onOpen }: SettingsLinkProps) {
+export function SettingsLink({
+  icon,
+  agent,
+  label,
+  badge,
+  status,
+  on,
+  dimmed,
+  item,
+  onOpen,
+}: SettingsLinkProps) {
   return (
     <button
       type="button"
@@ -61,7 +71,7 @@ export function Row2({ icon, agent, label, badge, status, on, dimmed, item, onOp
       {badge && <Badge>{badge}</Badge>}
       {status && (
         <span className="agents-status">
-          {on && <Dot on />}
+          {on && <StatusDot on />}
           {status}
         </span>
       )}
@@ -78,12 +88,12 @@ export const Field = ({ label, children }: { label: string; children: ReactNode 
 )
 
 /** Replaces the user's home folder at the start of a path with "~". */
-export const shortPath = (path: string): string =>
+export const shortenHomePath = (path: string): string =>
   path.replace(/^(?:\/Users|\/home|[A-Za-z]:\\Users)[/\\][^/\\]+(?=[/\\]|$)/, '~')
 
 /** Shows a file path. If it is too long, the folders are cut off, and the last part stays visible. */
 export function PathText({ path }: { path: string }) {
-  const shown = shortPath(path)
+  const shown = shortenHomePath(path)
   const at = shown.slice(0, -1).lastIndexOf('/')
   return (
     <span className="agents-path" title={path}>
@@ -99,7 +109,7 @@ interface SubsectionProps {
   children?: ReactNode
 }
 
-export function Part({ title, note, children }: SubsectionProps) {
+export function Subsection({ title, note, children }: SubsectionProps) {
   const id = useId()
   return (
     <section className="agents-part" aria-labelledby={id}>
@@ -116,7 +126,7 @@ interface PageHeaderProps {
   action?: ReactNode
 }
 
-export function Bar({ title, back, action }: PageHeaderProps) {
+export function PageHeader({ title, back, action }: PageHeaderProps) {
   const t = useT()
   return (
     <header className="agents-bar">
@@ -134,7 +144,7 @@ export function About({ text, page, label }: { text?: string; page?: string; lab
     <p className="agents-about">
       {text && `${t(text)} `}
       {page && (
-        <Button variant="link" onClick={() => openOutside(page)}>
+        <Button variant="link" onClick={() => openInBrowser(page)}>
           {t('Learn more about {name}', { name: label ?? '' })}
         </Button>
       )}
@@ -147,7 +157,7 @@ interface RemovableEntryProps {
   onRemove: () => void
 }
 
-export function ListLine({ text, onRemove }: RemovableEntryProps) {
+export function RemovableEntry({ text, onRemove }: RemovableEntryProps) {
   const t = useT()
   return (
     <li className="agents-line">
@@ -156,13 +166,13 @@ export function ListLine({ text, onRemove }: RemovableEntryProps) {
         icon="24.close.small"
         label={t('Remove')}
         aria-label={`${t('Remove')}: ${text}`}
-        onClick={unlessDouble(onRemove)}
+        onClick={ignoreDoubleClick(onRemove)}
       />
     </li>
   )
 }
 
-export interface SettingsPageOf {
+export interface SettingsPageContent {
   title: string
   body: ReactNode
 }

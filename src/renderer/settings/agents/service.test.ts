@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { Box } from './box.ts'
+import { SharedList } from './box.ts'
 import { AgentSetupService, type SetupApi } from './service.ts'
 
 const settings = { providerId: null, models: { ollama: 'gone', 'claude-code': 'alias' }, custom: [] }
@@ -30,7 +30,7 @@ test('applies responses of the main process, and keeps the providers when readin
   const [ollama] = service.get().providers
   expect(service.modelOf(ollama!)).toBe('llama')
   expect(service.modelOf(provider('claude-code', 'claude-code', ['default']))).toBe('alias')
-  await service.choose('ollama', 'llama')
+  await service.setDefaultProvider('ollama', 'llama')
   expect(sent).toEqual([{ providerId: 'ollama', models: { ollama: 'llama' } }])
   expect(service.get().settings.providerId).toBe('ollama')
   fails = true
@@ -102,12 +102,12 @@ test('applies changes locally without the desktop application', async () => {
 
 test('keeps a list when reading it again fails', async () => {
   let reads = 0
-  const box = new Box(async () => {
+  const box = new SharedList(async () => {
     if (++reads === 2) throw new Error('Offline')
     return [reads]
   })
   await box.refresh()
   await box.refresh()
-  box.ensure()
+  box.loadIfNeeded()
   expect([box.get(), reads]).toEqual([{ list: [1], loading: false, error: 'Offline' }, 2])
 })

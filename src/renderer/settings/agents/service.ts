@@ -11,7 +11,7 @@ import type { Team } from '../../../shared/agents/team.ts'
 import { EMPTY_TEAM, listTeamMembers, type MemberWithOrigin } from '../../../shared/agents/team-changes.ts'
 import { selectModel } from '../../../shared/ai/automatic.ts'
 import { Emitter } from '../../../shared/store/index.ts'
-import { bridge } from '../../files/desktop.ts'
+import { getBridge } from '../../files/desktop.ts'
 
 export type SetupApi = AgentSetupCalls & { reach?: ReachCalls }
 
@@ -42,9 +42,9 @@ export interface AgentSettingsService {
    */
   modelOf(provider: ProviderInfo, wanted?: string): string | undefined
   /** Sets the provider for new chats, and optionally its model. */
-  choose(providerId: string, model?: string): Promise<void>
+  setDefaultProvider(providerId: string, model?: string): Promise<void>
   /** Sets the model with which a provider's new chats start. */
-  keepModel(providerId: string, model: string): Promise<void>
+  setDefaultModel(providerId: string, model: string): Promise<void>
   managerSettings(): ManagerSettings
   setManager(patch: Partial<ManagerSettings>): Promise<void>
   team(): MemberWithOrigin[]
@@ -61,7 +61,7 @@ export interface AgentSettingsService {
  * Returns the model that a provider uses: `wanted` if it can run that one, otherwise the model last chosen for its
  * chats, otherwise its default.
  */
-export const keptModel = (
+export const modelToUse = (
   { models }: Pick<AgentSettings, 'models'>,
   provider: ProviderInfo,
   wanted?: string,
@@ -69,11 +69,11 @@ export const keptModel = (
   selectModel(provider, [wanted, Object.hasOwn(models, provider.id) ? models[provider.id] : undefined])
 
 /** Whether model servers were added or removed, so that the list of providers has to be read again. */
-export const hasOtherServers = (before: AgentSettings, now: AgentSettings): boolean =>
+export const haveServersChanged = (before: AgentSettings, now: AgentSettings): boolean =>
   JSON.stringify(before.custom) !== JSON.stringify(now.custom)
 
-export const setupApi = (): SetupApi | null => {
-  const desktop = bridge()
+export const getSetupApi = (): SetupApi | null => {
+  const desktop = getBridge()
   if (!desktop || !('agents' in desktop)) return null
   return { ...desktop.agents, ...('reach' in desktop && { reach: desktop.reach as ReachCalls }) }
 }
@@ -89,7 +89,7 @@ export class AgentSetupService implements AgentSettingsService {
   }
   readonly #changed = new Emitter<void>()
 
-  constructor(readonly api: SetupApi | null = setupApi()) {}
+  constructor(readonly api: SetupApi | null = getSetupApi()) {}
 
   get = (): AgentSetupState => this.#state
   subscribe = (listener: () => void): (() => void) => this.#changed.on(listener)
@@ -113,7 +113,7 @@ export class AgentSetupService implements AgentSettingsService {
   }
 
   #follow(settings: AgentSettings) {
-    const hasOthers = hasOtherServers(this.#state.settings, settings)
+    const hasOthers = haveServersChanged(this.#state.settings, settings)
     this.#set({ settings })
     if (hasOthers)
       this.api!.providers({}).then(
@@ -158,13 +158,13 @@ export class AgentSetupService implements AgentSettingsService {
   }
 
   modelOf = (provider: ProviderInfo, wanted?: string): string | undefined =>
-    keptModel(this.#state.settings, provider, wanted)
+    modelToUse(this.#state.settings, provider, wanted)
 
-  async choose(providerId: string, model?: string): Promise<void> {
+  async setDefaultProvider(providerId: string, model?: string): Promise<void> {
     await this.#save({ providerId, ...(model && { models: { [providerId]: model } }) })
   }
 
-  keepModel = (providerId: string, model: string): Promise<void> =>
+  setDefaultModel = (providerId: string, model: string): Promise<void> =>
     this.#save({ models: { [providerId]: model } })
 
   managerSettings = (): ManagerSettings => managerSettingsOf(this.#state)

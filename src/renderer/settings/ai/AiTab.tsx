@@ -2,11 +2,11 @@ import { useEffect, useState } from 'react'
 import type { AiSettingsView } from '../../../shared/ai/settings.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { Switch, useT } from '../../design/index.ts'
-import { attempt } from '../../reads.ts'
+import { runOrShowError } from '../../reads.ts'
 import { SettingsRow } from '../SettingsRow.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { CreditSettings } from './CreditSettings.tsx'
-import { aiClient } from './client.ts'
+import { getAiCalls } from './client.ts'
 import { ImageSettings, LocalModels } from './ImageSettings.tsx'
 import { TextSettings } from './TextSettings.tsx'
 
@@ -14,14 +14,14 @@ export function AiTab() {
   const t = useT()
   const [settings, setSettings] = useState<AiSettingsView | null>(null)
   useEffect(() => {
-    const client = aiClient()
+    const client = getAiCalls()
     client?.settings().then(setSettings, () => {})
     return client?.onSettings(setSettings)
   }, [])
-  if (!aiClient()) return <p>{t('Agents run in the desktop app.')}</p>
+  if (!getAiCalls()) return <p>{t('Agents run in the desktop app.')}</p>
   if (!settings) return null
   const change = (patch: Partial<AiSettingsView>) =>
-    void attempt(async () => setSettings(await aiClient()!.setSettings({ patch })))
+    void runOrShowError(async () => setSettings(await getAiCalls()!.setSettings({ patch })))
   return (
     <>
       <SettingsSection title={t('AI')} name="ai">
@@ -45,7 +45,7 @@ export function AiTab() {
             onChange={(indexForSearch) => {
               change({ indexForSearch })
               // delete the index, which would only become outdated
-              if (!indexForSearch) void attempt(() => getStoreClient().search.clear())
+              if (!indexForSearch) void runOrShowError(() => getStoreClient().search.clear())
             }}
           />
         </SettingsRow>

@@ -1,9 +1,9 @@
 import type { AiSettingsView } from '../../../shared/ai/settings.ts'
 import { NumericInput, Switch, useT } from '../../design/index.ts'
-import { useRead } from '../../reads.ts'
+import { useLoadedData } from '../../reads.ts'
 import { SettingsRow } from '../SettingsRow.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
-import { Waiting } from '../Waiting.tsx'
+import { LoadingOrError } from '../Waiting.tsx'
 import { BalanceMeter } from './BalanceMeter.tsx'
 import { loadAiBalance } from './balance.ts'
 
@@ -16,10 +16,10 @@ interface CreditSettingsProps {
 export function CreditSettings({ settings, change }: CreditSettingsProps) {
   const t = useT()
   const { monthlyCredits, stopAtLimit } = settings
-  const { data, error, load } = useRead(() => loadAiBalance(monthlyCredits), [], monthlyCredits)
+  const { data, error, load } = useLoadedData(() => loadAiBalance(monthlyCredits), [], monthlyCredits)
   return (
     <SettingsSection title={t('Credits')} name="ai-credits">
-      {data ? <BalanceMeter {...data} /> : <Waiting error={error} onRetry={load} />}
+      {data ? <BalanceMeter {...data} /> : <LoadingOrError error={error} onRetry={load} />}
       <SettingsRow label={t('Monthly credits')} value={t('Counted on this computer, whoever answers')}>
         <NumericInput
           label={t('Monthly credits')}

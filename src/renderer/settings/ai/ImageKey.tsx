@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import type { AiSettingsView, ImageKeyProvider } from '../../../shared/ai/settings.ts'
-import { Button, showToast, TextInput, unlessDouble, useT } from '../../design/index.ts'
+import { Button, ignoreDoubleClick, showToast, TextInput, useT } from '../../design/index.ts'
 import { SettingsRow } from '../SettingsRow.tsx'
-import { aiClient } from './client.ts'
+import { getAiCalls } from './client.ts'
 
 interface ImageApiKeyProps {
   provider: ImageKeyProvider
@@ -12,13 +12,13 @@ interface ImageApiKeyProps {
 }
 
 /** Stores or removes the API key of a service that generates images. A stored key is never shown again. */
-export function ImageKey({ provider, label, kept, onChange }: ImageApiKeyProps) {
+export function ImageApiKey({ provider, label, kept, onChange }: ImageApiKeyProps) {
   const t = useT()
   const [draft, setDraft] = useState('')
   const key = draft.trim()
   const saveKey = async (next?: string) => {
     try {
-      const settings = await aiClient()!.setImageKey({ provider, ...(next && { key: next }) })
+      const settings = await getAiCalls()!.setImageKey({ provider, ...(next && { key: next }) })
       onChange(settings)
       setDraft('')
       showToast({ message: next ? t('Key saved') : t('Key removed') })
@@ -30,7 +30,7 @@ export function ImageKey({ provider, label, kept, onChange }: ImageApiKeyProps) 
     <SettingsRow label={label} value={kept ? t('Saved in your keychain') : t('Not set')}>
       {kept ? (
         // this button appears where "Save" was clicked: a double click must not remove the new key
-        <Button onClick={unlessDouble(() => void saveKey())}>{t('Remove key')}</Button>
+        <Button onClick={ignoreDoubleClick(() => void saveKey())}>{t('Remove key')}</Button>
       ) : (
         <form
           className="settings-actions"

@@ -5,9 +5,9 @@ import type { AiSettingsView } from '../../../shared/ai/settings.ts'
 import { Select, useT } from '../../design/index.ts'
 import { SettingsRow } from '../SettingsRow.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
-import { aiClient } from './client.ts'
-import { ImageKey } from './ImageKey.tsx'
-import { imageRouteOptions, optionOfRoute, routeOfOption } from './image-routes.ts'
+import { getAiCalls } from './client.ts'
+import { ImageApiKey } from './ImageKey.tsx'
+import { imageRouteOptions, optionIdOfRoute, routeOfOptionId } from './image-routes.ts'
 import { ModelRow } from './ModelRow.tsx'
 
 const AUTOMATIC = 'auto'
@@ -26,7 +26,7 @@ export function ImageSettings({ settings, onChange }: ImageSettingsProps) {
   useEffect(() => {
     let shown = true
     void keys
-    aiClient()
+    getAiCalls()
       ?.imageRoutes()
       .then((found) => shown && setRoutes(found))
       .catch(() => {})
@@ -35,11 +35,11 @@ export function ImageSettings({ settings, onChange }: ImageSettingsProps) {
     }
   }, [keys])
   const { options, disabled } = imageRouteOptions(routes)
-  const value = settings.image ? optionOfRoute(settings.image) : AUTOMATIC
+  const value = settings.image ? optionIdOfRoute(settings.image) : AUTOMATIC
   const known = value === AUTOMATIC || options.some(({ id }) => id === value)
   const choose = (id: string) =>
-    void aiClient()
-      ?.setSettings({ patch: { image: id === AUTOMATIC ? null : routeOfOption(id) } })
+    void getAiCalls()
+      ?.setSettings({ patch: { image: id === AUTOMATIC ? null : routeOfOptionId(id) } })
       .then(onChange)
   return (
     <SettingsSection title={t('Images')} name="ai-images">
@@ -57,13 +57,13 @@ export function ImageSettings({ settings, onChange }: ImageSettingsProps) {
           onChange={choose}
         />
       </SettingsRow>
-      <ImageKey
+      <ImageApiKey
         provider="gemini"
         label={t('Gemini API key')}
         kept={settings.imageKeys.gemini}
         onChange={onChange}
       />
-      <ImageKey
+      <ImageApiKey
         provider="openai"
         label={t('OpenAI API key')}
         kept={settings.imageKeys.openai}
@@ -79,7 +79,7 @@ export function LocalModels() {
   const [models, setModels] = useState<AiModelInfo[]>([])
   const [states, setStates] = useState<Record<string, AiModelState>>({})
   useEffect(() => {
-    const client = aiClient()
+    const client = getAiCalls()
     if (!client) return undefined
     let shown = true
     const off = client.onModelState((state) => setStates((now) => ({ ...now, [state.id]: state })))

@@ -1,9 +1,9 @@
 import { type AiModelInfo, type AiModelState, hasChecksums } from '../../../shared/ai/models.ts'
 import { tx } from '../../../shared/i18n/index.ts'
 import { formatMegabytes } from '../../../shared/i18n/sizes.ts'
-import { Button, showToast, unlessDouble, useT } from '../../design/index.ts'
+import { Button, ignoreDoubleClick, showToast, useT } from '../../design/index.ts'
 import { SettingsRow } from '../SettingsRow.tsx'
-import { aiClient } from './client.ts'
+import { getAiCalls } from './client.ts'
 
 /** Shows an AI model that can run on this device: its purpose, size and licence, and whether it is downloaded. */
 export function ModelRow({ model, state }: { model: AiModelInfo; state?: AiModelState }) {
@@ -19,7 +19,7 @@ export function ModelRow({ model, state }: { model: AiModelInfo; state?: AiModel
   }
   const changeModel = async (call: 'modelDownload' | 'modelRemove') => {
     try {
-      await aiClient()![call]({ id })
+      await getAiCalls()![call]({ id })
     } catch (error) {
       const failed =
         call === 'modelRemove' ? t('Couldn’t remove the model') : t('Couldn’t download the model')
@@ -39,12 +39,12 @@ export function ModelRow({ model, state }: { model: AiModelInfo; state?: AiModel
       }
     >
       {state?.state === 'ready' ? (
-        <Button onClick={unlessDouble(() => void changeModel('modelRemove'))}>{t('Remove')}</Button>
+        <Button onClick={ignoreDoubleClick(() => void changeModel('modelRemove'))}>{t('Remove')}</Button>
       ) : (
         hasChecksums(model) && (
           <Button
             disabled={state?.state === 'downloading'}
-            onClick={unlessDouble(() => void changeModel('modelDownload'))}
+            onClick={ignoreDoubleClick(() => void changeModel('modelDownload'))}
           >
             {t('Download')}
           </Button>

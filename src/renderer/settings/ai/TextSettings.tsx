@@ -2,8 +2,8 @@ import { selectDefaultProvider } from '../../../shared/ai/automatic.ts'
 import { findStoredOption, modelOptions, modelToStore } from '../../../shared/ai/model-menu.ts'
 import type { AiRoute, AiSettingsView } from '../../../shared/ai/settings.ts'
 import { Button, Select, useT } from '../../design/index.ts'
-import { useRead } from '../../reads.ts'
-import { keptModel, setupApi } from '../agents/service.ts'
+import { useLoadedData } from '../../reads.ts'
+import { getSetupApi, modelToUse } from '../agents/service.ts'
 import { SettingsRow } from '../SettingsRow.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { setSettingsTab } from '../state.ts'
@@ -18,8 +18,8 @@ interface TextSettingsProps {
 /** Sets the provider and model that write texts, such as layer names and first drafts. */
 export function TextSettings({ settings, change }: TextSettingsProps) {
   const t = useT()
-  const { data } = useRead(async () => {
-    const api = setupApi()
+  const { data } = useLoadedData(async () => {
+    const api = getSetupApi()
     return api && Promise.all([api.providers({}), api.settings()])
   })
   const { text } = settings
@@ -29,7 +29,7 @@ export function TextSettings({ settings, change }: TextSettingsProps) {
   const provider = text && providers.find(({ id }) => id === text.providerId)
   const choose = (next: AiRoute | null) => change({ text: next })
   const options = provider ? modelOptions(provider) : []
-  const model = provider && chats ? keptModel(chats, provider, text.model) : undefined
+  const model = provider && chats ? modelToUse(chats, provider, text.model) : undefined
   const { option, effort } = provider ? findStoredOption(provider, model, text.effort) : {}
   // if the provider has a separate model for each effort, the model's name already contains the effort
   const chooseModel = (key: string, wished?: string) => {

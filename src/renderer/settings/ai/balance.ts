@@ -2,7 +2,7 @@ import type { AiBalance } from '../../../shared/ai/actions.ts'
 import { DEFAULT_AI_SETTINGS, monthlyCreditLimit } from '../../../shared/ai/settings.ts'
 import { type AiPolicy, loadAiPolicy } from '../../../shared/cloud/orgs/ai-policy.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
-import { aiClient } from './client.ts'
+import { getAiCalls } from './client.ts'
 
 export interface AiBalanceView {
   balance: AiBalance
@@ -17,7 +17,7 @@ export interface AiBalanceView {
  */
 export async function loadAiBalance(monthlyLimit?: number): Promise<AiBalanceView> {
   const settings = async () =>
-    (await aiClient()
+    (await getAiCalls()
       ?.settings()
       .catch(() => null)) ?? DEFAULT_AI_SETTINGS
   const own = monthlyLimit ?? (await settings()).monthlyCredits

@@ -1,5 +1,5 @@
 import type { AiCalls } from '../../../shared/ai/calls.ts'
 
 /** Returns the main process's AI functions, or null in a browser without the desktop application. */
-export const aiClient = (): AiCalls | null =>
+export const getAiCalls = (): AiCalls | null =>
   (window.quorix as Partial<Record<'ai', AiCalls>> | undefined)?.ai ?? null

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { imageRouteOptions, routeOfOption } from './image-routes.ts'
+import { imageRouteOptions, routeOfOptionId } from './image-routes.ts'
 
 test('lists each model of a provider, or the provider itself if it has no list of models', () => {
   const { options, disabled } = imageRouteOptions([
@@ -22,7 +22,7 @@ test('lists each model of a provider, or the provider itself if it has no list o
     { id: 'antigravity|', label: 'Antigravity' },
   ])
   expect(disabled).toEqual(['gemini-images|a', 'gemini-images|b'])
-  expect(['antigravity|', 'gemini-images|a'].map(routeOfOption)).toEqual([
+  expect(['antigravity|', 'gemini-images|a'].map(routeOfOptionId)).toEqual([
     { providerId: 'antigravity' },
     { providerId: 'gemini-images', model: 'a' },
   ])

@@ -31,10 +31,10 @@ export function imageRouteOptions(routes: readonly ImageRouteEntry[]): {
   return { options, disabled }
 }
 
-export function routeOfOption(id: string): AiRoute {
+export function routeOfOptionId(id: string): AiRoute {
   const [providerId = '', ...rest] = id.split('|')
   const model = rest.join('|')
   return { providerId, ...(model && { model }) }
 }
 
-export const optionOfRoute = ({ providerId, model = '' }: AiRoute): string => `${providerId}|${model}`
+export const optionIdOfRoute = ({ providerId, model = '' }: AiRoute): string => `${providerId}|${model}`

@@ -2,11 +2,11 @@ import { useEffect, useRef, useState } from 'react'
 import type { Account } from '../../../shared/cloud/records.ts'
 import type { Answer } from '../../../shared/cloud/routes.ts'
 import { tp } from '../../../shared/i18n/index.ts'
-import { accountCall } from '../../account/call.ts'
+import { requestAsUser } from '../../account/call.ts'
 import { Banner, Button, SearchField, Spinner, useT } from '../../design/index.ts'
 import { formatBytes } from '../../transfers/texts.ts'
 import { SettingsSection } from '../SettingsSection.tsx'
-import { change } from './change.ts'
+import { sendOperatorChange } from './change.ts'
 import { QuotaDialog, SuspendDialog } from './dialogs.tsx'
 
 type Page = Answer<'GET /operator/accounts'>
@@ -25,7 +25,7 @@ const encodeQueryValue = (text: string) =>
   encodeURIComponent(text).replace(/[!'()*~]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)
 
 /** Lists the accounts on the server, so that operators can suspend them or change their limits. */
-export function Accounts() {
+export function AccountsSection() {
   const t = useT()
   const [text, setText] = useState('')
   const [shown, setShown] = useState<LoadedAccounts | null>(null)
@@ -37,7 +37,7 @@ export function Accounts() {
     const turn = ++asked.current
     const more = after?.cursor ? `&cursor=${encodeQueryValue(after.cursor)}` : ''
     try {
-      const page = await accountCall<Page>(
+      const page = await requestAsUser<Page>(
         'GET',
         `/operator/accounts?text=${encodeQueryValue(wanted)}${more}`,
       )
@@ -67,7 +67,10 @@ export function Accounts() {
         last && { ...last, accounts: last.accounts.map((each) => (each.id === account.id ? account : each)) },
     )
   const unsuspend = async ({ id }: Account) => {
-    const answer = await change<{ account: Account }>('POST', `/operator/accounts/${id}/unsuspend`)
+    const answer = await sendOperatorChange<{ account: Account }>(
+      'POST',
+      `/operator/accounts/${id}/unsuspend`,
+    )
     if (answer) replace(answer.account)
   }
   const close = () => setDialog(null)

@@ -1,12 +1,12 @@
-import { Accounts } from './Accounts.tsx'
-import { Signup } from './Signup.tsx'
+import { AccountsSection } from './Accounts.tsx'
+import { SignupSection } from './Signup.tsx'
 import { SpendGuard } from './SpendGuard.tsx'
 
 /** Settings for the people who run the cloud service. */
 export const OperatorTab = () => (
   <div data-settings-operator="">
     <SpendGuard />
-    <Signup />
-    <Accounts />
+    <SignupSection />
+    <AccountsSection />
   </div>
 )

@@ -2,13 +2,13 @@ import { useState } from 'react'
 import { SIGNUP_MODES } from '../../../shared/cloud/limits.ts'
 import type { SignupSettings } from '../../../shared/cloud/records.ts'
 import { tp } from '../../../shared/i18n/index.ts'
-import { accountCall } from '../../account/call.ts'
-import { Button, Select, TextInput, unlessDouble, useT } from '../../design/index.ts'
-import { useRead } from '../../reads.ts'
+import { requestAsUser } from '../../account/call.ts'
+import { Button, ignoreDoubleClick, Select, TextInput, useT } from '../../design/index.ts'
+import { useLoadedData } from '../../reads.ts'
 import { formatBytes } from '../../transfers/texts.ts'
 import { SettingsSection } from '../SettingsSection.tsx'
-import { Waiting } from '../Waiting.tsx'
-import { change } from './change.ts'
+import { LoadingOrError } from '../Waiting.tsx'
+import { sendOperatorChange } from './change.ts'
 
 const SIGNUP_MODE_LABEL: Record<SignupSettings['signupMode'], string> = {
   open: 'Anyone',
@@ -19,14 +19,14 @@ const SIGNUP_MODE_LABEL: Record<SignupSettings['signupMode'], string> = {
 type Change = Partial<Pick<SignupSettings, 'signupMode'> & { allow: string; disallow: string }>
 
 /** Sets who can create an account on the server. */
-export function Signup() {
+export function SignupSection() {
   const t = useT()
-  const { data, error, setData, load } = useRead(() =>
-    accountCall<SignupSettings>('GET', '/operator/settings'),
+  const { data, error, setData, load } = useLoadedData(() =>
+    requestAsUser<SignupSettings>('GET', '/operator/settings'),
   )
   const [email, setEmail] = useState('')
   const save = async (wanted: Change) => {
-    const answer = await change<SignupSettings>('PATCH', '/operator/settings', wanted)
+    const answer = await sendOperatorChange<SignupSettings>('PATCH', '/operator/settings', wanted)
     if (answer) setData(answer)
     return answer !== undefined
   }
@@ -95,7 +95,7 @@ export function Signup() {
                     variant="link"
                     className="settings-danger"
                     aria-label={t('Remove {name}', { name: address })}
-                    onClick={unlessDouble(() => void save({ disallow: address }))}
+                    onClick={ignoreDoubleClick(() => void save({ disallow: address }))}
                   >
                     {t('Remove')}
                   </Button>
@@ -105,7 +105,7 @@ export function Signup() {
           )}
         </>
       ) : (
-        <Waiting error={error} onRetry={load} />
+        <LoadingOrError error={error} onRetry={load} />
       )}
     </SettingsSection>
   )

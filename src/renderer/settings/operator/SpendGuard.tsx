@@ -1,12 +1,12 @@
 import { useState } from 'react'
 import type { SpendGuard as Spending } from '../../../shared/cloud/records.ts'
-import { accountCall } from '../../account/call.ts'
+import { requestAsUser } from '../../account/call.ts'
 import { Badge, Button, Dialog, TextInput, useT } from '../../design/index.ts'
-import { useRead } from '../../reads.ts'
+import { useLoadedData } from '../../reads.ts'
 import { SettingsRow } from '../SettingsRow.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
-import { Waiting } from '../Waiting.tsx'
-import { change } from './change.ts'
+import { LoadingOrError } from '../Waiting.tsx'
+import { sendOperatorChange } from './change.ts'
 import { formatSpend, GB } from './quotas.ts'
 
 const LABELS: Readonly<Record<string, string>> = { server_storage_bytes: 'Everything stored' }
@@ -15,17 +15,19 @@ type Metric = Spending['metrics'][number]
 /** Shows how much storage the server uses, and sets the limit above which it refuses uploads. */
 export function SpendGuard() {
   const t = useT()
-  const { data, error, setData, load } = useRead(() => accountCall<Spending>('GET', '/operator/spend-guard'))
+  const { data, error, setData, load } = useLoadedData(() =>
+    requestAsUser<Spending>('GET', '/operator/spend-guard'),
+  )
   const [checking, setChecking] = useState(false)
   const [limiting, setLimiting] = useState<Metric | null>(null)
   const check = async () => {
     setChecking(true)
-    const answer = await change<Spending>('POST', '/operator/spend-guard/check')
+    const answer = await sendOperatorChange<Spending>('POST', '/operator/spend-guard/check')
     if (answer) setData(answer)
     setChecking(false)
   }
   const setLimit = async ({ metric }: Metric, limit: number | null) => {
-    const answer = await change<Spending>('PATCH', '/operator/spend-guard', { metric, limit })
+    const answer = await sendOperatorChange<Spending>('PATCH', '/operator/spend-guard', { metric, limit })
     if (answer) setData(answer)
     return answer !== undefined
   }
@@ -59,7 +61,7 @@ export function SpendGuard() {
           </div>
         </>
       ) : (
-        <Waiting error={error} onRetry={load} />
+        <LoadingOrError error={error} onRetry={load} />
       )}
       {limiting && (
         <LimitDialog

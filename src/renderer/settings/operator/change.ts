@@ -1,13 +1,13 @@
-import { accountCall } from '../../account/call.ts'
-import { attempt } from '../../reads.ts'
+import { requestAsUser } from '../../account/call.ts'
+import { runOrShowError } from '../../reads.ts'
 
 /**
  * Sends an operator's change to the cloud service. Returns undefined if it failed; the user has then seen the error.
  */
-export async function change<Answer>(
+export async function sendOperatorChange<Answer>(
   method: 'POST' | 'PATCH',
   path: string,
   body?: unknown,
 ): Promise<Answer | undefined> {
-  return (await attempt(() => accountCall<Answer>(method, path, body)))?.value
+  return (await runOrShowError(() => requestAsUser<Answer>(method, path, body)))?.value
 }

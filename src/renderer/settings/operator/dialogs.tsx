@@ -1,16 +1,16 @@
 import { useState } from 'react'
 import type { Account } from '../../../shared/cloud/records.ts'
 import { Button, Dialog, Select, showToast, TextInput, useT } from '../../design/index.ts'
-import { change } from './change.ts'
+import { sendOperatorChange } from './change.ts'
 import {
   ACCOUNT_QUOTA_KINDS,
   type AccountQuota,
+  DEFAULT_QUOTA_LIMITS,
+  formatLimit,
   isByteQuota,
-  limitText,
+  limitInputText,
   MB,
   QUOTA_LABEL,
-  QUOTA_LIMITS,
-  shown,
 } from './quotas.ts'
 
 interface AccountDialogProps {
@@ -27,7 +27,7 @@ export function SuspendDialog({ account, onClose, onDone }: AccountDialogProps) 
   const suspend = async () => {
     setBusy(true)
     const path = `/operator/accounts/${account.id}/suspend`
-    const answer = await change<{ account: Account }>('POST', path, reason ? { reason } : {})
+    const answer = await sendOperatorChange<{ account: Account }>('POST', path, reason ? { reason } : {})
     setBusy(false)
     if (!answer) return
     onDone(answer.account)
@@ -79,26 +79,26 @@ export function QuotaDialog({ account: given, onClose, onDone }: AccountDialogPr
   const t = useT()
   const [account, setAccount] = useState(given)
   const [kind, setKind] = useState<AccountQuota>('storage_bytes')
-  const standard = QUOTA_LIMITS[kind]
+  const standard = DEFAULT_QUOTA_LIMITS[kind]
   const override = account.overrides[kind]
-  const [text, setText] = useState(shown(kind, override ?? standard))
+  const [text, setText] = useState(limitInputText(kind, override ?? standard))
   const [busy, setBusy] = useState<'save' | 'reset' | null>(null)
   const choose = (next: AccountQuota) => {
     setKind(next)
-    setText(shown(next, account.overrides[next] ?? QUOTA_LIMITS[next]))
+    setText(limitInputText(next, account.overrides[next] ?? DEFAULT_QUOTA_LIMITS[next]))
   }
   const save = async (limit: number | null) => {
     setBusy(limit === null ? 'reset' : 'save')
     const path = `/operator/accounts/${account.id}/quota`
-    const answer = await change<{ account: Account }>('POST', path, { kind, limit })
+    const answer = await sendOperatorChange<{ account: Account }>('POST', path, { kind, limit })
     setBusy(null)
     if (!answer) return
     setAccount(answer.account)
-    setText(shown(kind, answer.account.overrides[kind] ?? standard))
+    setText(limitInputText(kind, answer.account.overrides[kind] ?? standard))
     onDone(answer.account)
     showToast({ message: limit === null ? t('Back to the default limit') : t('Limit saved') })
   }
-  const now = limitText(kind, override ?? standard)
+  const now = formatLimit(kind, override ?? standard)
   return (
     <Dialog
       open
@@ -152,7 +152,7 @@ export function QuotaDialog({ account: given, onClose, onDone }: AccountDialogPr
         <p className="settings-quiet">
           {override === undefined
             ? t('Now {value} (the default)', { value: now })
-            : t('Now {value} (default {default})', { value: now, default: limitText(kind, standard) })}
+            : t('Now {value} (default {default})', { value: now, default: formatLimit(kind, standard) })}
         </p>
       </div>
     </Dialog>

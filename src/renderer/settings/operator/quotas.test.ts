@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { formatSpend, shown } from './quotas.ts'
+import { formatSpend, limitInputText } from './quotas.ts'
 
 test('formats usage with short units, and limits for their input field', () => {
   const cases: [metric: string, n: number, text: string][] = [
@@ -12,5 +12,5 @@ test('formats usage with short units, and limits for their input field', () => {
     ['requests', 1_234_567, '1.23M'],
   ]
   for (const [metric, n, text] of cases) expect(formatSpend(metric, n)).toBe(text)
-  expect([shown('storage_bytes', 2_000_000), shown('previews', 50)]).toEqual(['2', '50'])
+  expect([limitInputText('storage_bytes', 2_000_000), limitInputText('previews', 50)]).toEqual(['2', '50'])
 })

@@ -25,7 +25,7 @@ export const QUOTA_LABEL: Record<AccountQuota, string> = {
   rest_calls_per_day: 'API calls a day',
 }
 
-export const QUOTA_LIMITS: Record<AccountQuota, number> = QUOTAS
+export const DEFAULT_QUOTA_LIMITS: Record<AccountQuota, number> = QUOTAS
 
 export const MB = 1_000_000
 export const GB = 1000 * MB
@@ -33,11 +33,11 @@ export const GB = 1000 * MB
 export const isByteQuota = (kind: AccountQuota): boolean => kind === 'storage_bytes'
 
 /** Returns the text to show in the input field for a limit. Storage is entered in megabytes. */
-export const shown = (kind: AccountQuota, limit: number): string =>
+export const limitInputText = (kind: AccountQuota, limit: number): string =>
   String(isByteQuota(kind) ? Math.round(limit / MB) : limit)
 
 /** Formats a limit for display, such as "5 GB". */
-export const limitText = (kind: AccountQuota, limit: number): string =>
+export const formatLimit = (kind: AccountQuota, limit: number): string =>
   isByteQuota(kind) ? formatBytes(limit) : String(limit)
 
 const STORAGE: ReadonlySet<string> = new Set([

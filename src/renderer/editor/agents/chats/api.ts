@@ -1,5 +1,5 @@
 import type { AgentCalls } from '../../../../shared/agents/calls.ts'
-import { desktopAs } from '../../../files/desktop.ts'
+import { bridgeFor } from '../../../files/desktop.ts'
 
 export type { ProviderInfo, UsageInfo } from '../../../../shared/agents/providers.ts'
 
@@ -14,4 +14,4 @@ declare global {
 
 /** Returns the interface to the agents, or null without the desktop application. */
 export const agentsBackend = (): AgentsApi | null =>
-  desktopAs.editor()?.agents ?? (typeof window === 'undefined' ? null : (window.__quorixAgents ?? null))
+  bridgeFor.editor()?.agents ?? (typeof window === 'undefined' ? null : (window.__quorixAgents ?? null))

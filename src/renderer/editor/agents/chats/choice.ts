@@ -1,6 +1,6 @@
 import type { AgentChat } from '../../../../shared/agents/chats.ts'
 import { canRespondWithoutModel, selectModel } from '../../../../shared/ai/automatic.ts'
-import { keepRecord, keptRecord } from '../../../kept.ts'
+import { readDeviceObject, writeDeviceObject } from '../../../kept.ts'
 import type { Store } from '../../controller/store.ts'
 import type { ProviderInfo, UsageInfo } from './api.ts'
 import type { AgentsState } from './state.ts'
@@ -17,12 +17,15 @@ const RESOLVED_KEY = 'quorix.agents.resolved'
 const choiceKey = (file: string) => `quorix.agents.choice.${file}`
 
 export const readChoice = (file: string): Choice | null => {
-  const choice: Partial<Choice> = keptRecord(choiceKey(file))
+  const choice: Partial<Choice> = readDeviceObject(choiceKey(file))
   return typeof choice.providerId === 'string' ? (choice as Choice) : null
 }
-export const keepChoice = (file: string, choice: Choice): boolean => keepRecord(choiceKey(file), choice)
-export const readResolved = (): AgentsState['resolved'] => keptRecord(RESOLVED_KEY) as AgentsState['resolved']
-export const keepResolved = (resolved: AgentsState['resolved']): boolean => keepRecord(RESOLVED_KEY, resolved)
+export const keepChoice = (file: string, choice: Choice): boolean =>
+  writeDeviceObject(choiceKey(file), choice)
+export const readResolved = (): AgentsState['resolved'] =>
+  readDeviceObject(RESOLVED_KEY) as AgentsState['resolved']
+export const keepResolved = (resolved: AgentsState['resolved']): boolean =>
+  writeDeviceObject(RESOLVED_KEY, resolved)
 
 type Known = Pick<AgentsState, 'providers' | 'settings'>
 

@@ -4,8 +4,8 @@ import { IDENTITY_MATRIX } from '../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { bytesToBase64 } from '../../../../shared/schema/base64.ts'
 import type { ProblemBox } from '../../../../shared/social/index.ts'
-import { createBrandsLibrary, storeDeps } from '../../../brands/library-file.ts'
-import { brandsRepo } from '../../../brands/repo.ts'
+import { createBrandsLibrary, libraryFileCalls } from '../../../brands/library-file.ts'
+import { brandsRepository } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { imageTargetOf } from '../../image-tools/target.ts'
 import { blurAreas } from '../../image-tools/tools/areas.ts'
@@ -127,13 +127,13 @@ export function managerEnv(manager: Manager, key: string, message: ManagerPlace)
     runWorker: (task, prompt, stopped, attachments, member) =>
       manager.runWorker({ task, prompt, signal: stopped, attachments, member }),
 
-    brands: brandsRepo(),
+    brands: brandsRepository(),
     library: async (name, args) =>
       abilities.library
         ? (await abilities.library()).runLibraryTool(ed, name, args)
         : createErrorResult(`Unknown tool ${name}`),
     async brandLibrary() {
-      const brands = await brandsRepo().list()
+      const brands = await brandsRepository().list()
       if (!brands.length) throw new Error('No brands yet: save a brand first (library_save_brand).')
       const names = brands.map(({ name }) => name)
       if (isBrandsLibrary(ed, brands)) {
@@ -144,7 +144,7 @@ export function managerEnv(manager: Manager, key: string, message: ManagerPlace)
           ...(unread.length > 0 && { note: `These brands' logos couldn't be read: ${unread.join(', ')}` }),
         }
       }
-      const fileKey = await createBrandsLibrary(brands, storeDeps())
+      const fileKey = await createBrandsLibrary(brands, libraryFileCalls())
       return {
         fileKey,
         brands: names,

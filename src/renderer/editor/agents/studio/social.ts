@@ -1,4 +1,4 @@
-import { brandOf } from '../../../brands/repo.ts'
+import { loadBrand } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { socialOf } from '../../social/board.ts'
 import type { SocialContext } from '../chats/social-prompt.ts'
@@ -7,7 +7,7 @@ import type { SocialContext } from '../chats/social-prompt.ts'
 export async function socialContext(ed: EditorController): Promise<SocialContext> {
   const { brandId, groups } = socialOf(ed).get()
   const id = brandId ?? ed.ui.get().socialBrandId
-  const brand = id ? await brandOf(id).catch(() => null) : null
+  const brand = id ? await loadBrand(id).catch(() => null) : null
   return {
     brand: brand && { id: brand.id, name: brand.name },
     campaigns: groups.flatMap(({ campaign, posts }) =>

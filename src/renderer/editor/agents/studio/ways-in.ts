@@ -2,7 +2,7 @@ import type { AgentChat, AnswerMessage, StudioTask, UserMessage } from '../../..
 import { managerNameOf } from '../../../../shared/agents/manager.ts'
 import { toOneLine } from '../../../../shared/agents/one-line.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { brandOf } from '../../../brands/repo.ts'
+import { loadBrand } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { type BoardPost, canWritePosts } from '../../social/board.ts'
 import { fixProblem } from '../../social/checks/fix.ts'
@@ -82,7 +82,7 @@ async function startRelayout(
   const { brandId } = post.data
   const [{ relayoutTask }, brand] = await Promise.all([
     fixes(),
-    brandId ? brandOf(brandId).catch(() => null) : null,
+    brandId ? loadBrand(brandId).catch(() => null) : null,
   ])
   if (isBusy()) return null
   const text = t('Fix on {name}: {detail}', { name: post.name, detail: problem.detail })

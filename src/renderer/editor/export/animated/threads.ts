@@ -89,7 +89,7 @@ export class PaintingThreads {
       if (this.#lost > 0) this.#isOver = true
       if (thread.bytes > MAX_BYTES_PER_THREAD) {
         thread.bytes = 0
-        thread.line.renew()
+        thread.line.restartAfterRequests()
       }
       return picture
     } catch {

@@ -1,4 +1,4 @@
-import { keepRecord, keptRecord } from '../../../kept.ts'
+import { readDeviceObject, writeDeviceObject } from '../../../kept.ts'
 
 /**
  * How often and how recently the user has run each action. The keys are the English names of the actions in lower case.
@@ -15,7 +15,7 @@ const frecencyKey = (label: string): string => label.trim().toLowerCase()
 
 export function loadFrecency(): Frecency {
   const runs = new Map<string, { timestamps: number[]; count: number }>()
-  for (const [label, value] of Object.entries(keptRecord(FRECENCY_KEY))) {
+  for (const [label, value] of Object.entries(readDeviceObject(FRECENCY_KEY))) {
     const { timestamps, count } = (value ?? {}) as Record<string, unknown>
     if (!Array.isArray(timestamps) || typeof count !== 'number') continue
     const times = timestamps.filter((time): time is number => typeof time === 'number')
@@ -25,7 +25,7 @@ export function loadFrecency(): Frecency {
 }
 
 export const saveFrecency = (history: Frecency): boolean =>
-  keepRecord(FRECENCY_KEY, Object.fromEntries(history))
+  writeDeviceObject(FRECENCY_KEY, Object.fromEntries(history))
 
 /**
  * Returns the history with one more run of an action. Actions that haven't been used for the longest time are dropped.
@@ -64,11 +64,11 @@ const MAX_RECENT_ACTIONS = 6
 
 /** Returns the ids of the last actions that the user has run, most recent first. */
 export function recentActions(): string[] {
-  const { ids } = keptRecord(RECENTS_KEY)
+  const { ids } = readDeviceObject(RECENTS_KEY)
   return Array.isArray(ids) ? ids.filter((id): id is string => typeof id === 'string') : []
 }
 
 export const addRecentAction = (id: string): boolean =>
-  keepRecord(RECENTS_KEY, {
+  writeDeviceObject(RECENTS_KEY, {
     ids: [id, ...recentActions().filter((other) => other !== id)].slice(0, MAX_RECENT_ACTIONS),
   })

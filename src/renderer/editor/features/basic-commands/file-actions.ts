@@ -3,7 +3,7 @@ import { errorMessageForUsers } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { isWebApp } from '../../../boot/web.ts'
 import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
-import { downloadFig, savedCopyText } from '../../../files/download.ts'
+import { downloadFig, savedCopyMessage } from '../../../files/download.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
 import { openFile } from '../../links/open-file.ts'
@@ -49,7 +49,7 @@ export async function saveLocalCopy(ed: EditorController): Promise<void> {
     const answer = await files
       .saveLocalCopy({ fileKey: fileOps.fileKey, partial: outcome === 'partial' })
       .catch(() => null)
-    if (answer && 'path' in answer) showToast({ message: savedCopyText(answer) })
+    if (answer && 'path' in answer) showToast({ message: savedCopyMessage(answer) })
   } catch (error) {
     showError('Couldn’t save a local copy: {error}', error)
   }

@@ -2,7 +2,7 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { type BranchRecord, errorMessageForUsers } from '../../../../shared/store/index.ts'
 import { showToast } from '../../../design/index.ts'
 import { BranchesDialog } from '../../../files/branches/BranchesDialog.tsx'
-import { fileOfBranch } from '../../../files/branches/branch-file.ts'
+import { ensureBranchFile } from '../../../files/branches/branch-file.ts'
 import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
@@ -46,7 +46,7 @@ function AllBranchesDialog({ branching }: { branching: BranchingService }) {
   const show = async (branch: BranchRecord | null) => {
     branching.open(null)
     try {
-      const key = branch ? await fileOfBranch(branches, branch) : mainFileKey
+      const key = branch ? await ensureBranchFile(branches, branch) : mainFileKey
       if (key && key !== fileKey) await openFile(key, { title: branch?.name })
     } catch (error) {
       const said = { name: branch?.name ?? '', error: errorMessageForUsers(error) ?? '' }

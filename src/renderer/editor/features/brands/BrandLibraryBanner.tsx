@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { Brand } from '../../../../shared/brands/records.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
-import { problemText, useBrands } from '../../../brands/repo.ts'
+import { errorText, useBrands } from '../../../brands/repo.ts'
 import { Banner, Button, showToast, useT } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
@@ -59,7 +59,7 @@ function LibraryBanner({ brands }: { brands: readonly Brand[] }) {
       else showToast({ message: t('Brands library updated') })
       return true
     } catch (error) {
-      showToast({ kind: 'error', message: problemText(error) })
+      showToast({ kind: 'error', message: errorText(error) })
       return false
     } finally {
       setBusy(false)

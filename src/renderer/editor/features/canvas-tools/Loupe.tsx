@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
-import { colorFormat } from '../../../design/index.ts'
+import { preferredColorFormat } from '../../../design/index.ts'
 import { useEditor, useTopic } from '../../controller/hooks.ts'
 import {
   type ColorMatch,
@@ -35,7 +35,7 @@ export function Loupe() {
   const [seen, setSeen] = useState<PickedPixel | null>(null)
   const surface = useRef<HTMLCanvasElement>(null)
   const picking = tool === 'EYEDROPPER'
-  const format = useMemo(() => (picking ? colorFormat() : 'hex'), [picking])
+  const format = useMemo(() => (picking ? preferredColorFormat() : 'hex'), [picking])
   useEffect(() => {
     if (!picking) return
     let frame = 0

@@ -2,7 +2,7 @@ import type { EnginePixels } from '../../../../../engine/index.ts'
 import { rgbToHex, rgbToHsl, rgbToHsv } from '../../../../shared/design/color.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { colorVariableId } from '../../../../shared/variables/records.ts'
-import { colorFormat, copyText } from '../../../design/index.ts'
+import { copyTextWithToast, preferredColorFormat } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
 /** A colour with channels from 0 to 1. */
@@ -130,8 +130,8 @@ const firstSolidIndex = (paints: readonly { type?: string }[]) => {
 export function applyPickedColor(ed: EditorController, color: Rgb): void {
   const { engine, selection } = ed
   if (selection.length === 0 || ed.ui.get().mode === 'dev') {
-    const text = formatColor(color, colorFormat())
-    return void copyText(text, t('Copied {color} to clipboard', { color: text }))
+    const text = formatColor(color, preferredColorFormat())
+    return void copyTextWithToast(text, t('Copied {color} to clipboard', { color: text }))
   }
   const match = matchColor(ed, color, selection[0])
   const solid = {

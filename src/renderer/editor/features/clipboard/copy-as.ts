@@ -1,6 +1,6 @@
 import type { Setting } from '../../../../shared/export/settings.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { copyText, showToast } from '../../../design/index.ts'
+import { copyTextWithToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { tellLacking } from '../../controller/lacking.ts'
 import { mayExport } from '../../export/access.ts'
@@ -88,7 +88,7 @@ export async function copyAsSvg(ed: EditorController): Promise<void> {
 export async function copyAsText(ed: EditorController): Promise<void> {
   if (!mayCopy(ed)) return
   const words = copyFormats(ed)?.['text/plain']
-  if (words) await copyText(words)
+  if (words) await copyTextWithToast(words)
 }
 
 const writeTextToClipboard = (text: string): Promise<boolean> =>

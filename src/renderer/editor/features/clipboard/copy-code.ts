@@ -4,7 +4,7 @@ import type { CodeLanguage, InspectInput } from '../../../../shared/dev/inspecti
 import { formatPixels } from '../../../../shared/dev/numbers.ts'
 import { convertCssLine, DEFAULT_UNITS, type UnitSettings } from '../../../../shared/dev/units.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { copyText, dismissToast, showToast } from '../../../design/index.ts'
+import { copyTextWithToast, dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { storedUnits } from '../../inspect/units.ts'
 import { ViewerDoc, type ViewerEngine } from '../../inspect/viewer-doc.ts'
@@ -91,7 +91,7 @@ export async function copyAsCode(ed: EditorController, format: CodeFormat): Prom
       storedUnits(),
       () => stopped || ed.engine.destroyed,
     )
-    if (text) await copyText(text)
+    if (text) await copyTextWithToast(text)
   } finally {
     dismissToast(toast)
   }

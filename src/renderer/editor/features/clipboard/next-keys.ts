@@ -1,4 +1,4 @@
-import { handEvent } from '../../../hands.ts'
+import { serialiseInputEvent } from '../../../hands.ts'
 import { commandForKey } from '../../commands/dispatch.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { doAgain, eventOf } from '../../input/early.ts'
@@ -58,7 +58,7 @@ export function keepNextKeys(ed: EditorController, paste: Promise<unknown>): voi
   }
   const keep = (event: KeyboardEvent) => {
     if (!isMeant(event)) return
-    kept.push(eventOf(handEvent(event)) as KeyboardEvent)
+    kept.push(eventOf(serialiseInputEvent(event)) as KeyboardEvent)
     event.preventDefault()
     event.stopImmediatePropagation()
   }

@@ -10,7 +10,16 @@ import {
 import { flushSync } from 'react-dom'
 import type { CommentAttachment, Mentionable } from '../../../../shared/comments/records.ts'
 import { commentLength, MAX_COMMENT_LENGTH, plainTextOfSegments } from '../../../../shared/comments/text.ts'
-import { Avatar, cx, IconButton, IS_MAC, pickKey, showToast, TextInput, useT } from '../../../design/index.ts'
+import {
+  Avatar,
+  cx,
+  IconButton,
+  IS_MAC,
+  showToast,
+  suggestionKeyAction,
+  TextInput,
+  useT,
+} from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { AttachmentThumb } from './Attachments.tsx'
 import { addAttachments } from './attachments.ts'
@@ -255,7 +264,7 @@ export function Composer({
     const { key } = event
     // Browsers report a moved caret with a delay, so `found` may be outdated if the user types fast.
     const named = peopleFor(queryAtCaret())
-    const pick = event.shiftKey ? null : pickKey(key, named.length, at)
+    const pick = event.shiftKey ? null : suggestionKeyAction(key, named.length, at)
     if (pick !== null) {
       event.preventDefault()
       if (pick === 'take') mention(named[Math.min(at, named.length - 1)]!)

@@ -6,7 +6,7 @@ import {
   FREQUENT,
   searchEmoji,
 } from '../../../../shared/comments/emoji.ts'
-import { moveFocus, Portal, SearchField, useT } from '../../../design/index.ts'
+import { moveFocusByKey, Portal, SearchField, useT } from '../../../design/index.ts'
 
 interface EmojiPickerProps {
   anchor: Element | null
@@ -95,7 +95,7 @@ export function EmojiPicker({ anchor, onPick, onClose }: EmojiPickerProps) {
         />
         <div
           className="emoji-body"
-          onKeyDown={(event) => void moveFocus(event, 'button', () => true, 'horizontal')}
+          onKeyDown={(event) => void moveFocusByKey(event, 'button', () => true, 'horizontal')}
         >
           {query.trim() ? (
             found.length > 0 ? (

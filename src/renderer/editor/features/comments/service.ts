@@ -1,7 +1,7 @@
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { isWebVisitor } from '../../../account/web-session.ts'
 import { dismissToast, showToast } from '../../../design/index.ts'
-import { keep, keptRecord } from '../../../kept.ts'
+import { readDeviceObject, writeDeviceValue } from '../../../kept.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pageTransform, upFrom } from '../../controller/geometry.ts'
 import { modeOf } from '../../controller/modes.ts'
@@ -51,9 +51,9 @@ const visitorStorageKey = () => unsentStorageKey(new URLSearchParams(location.se
 /** Returns comments that weren't sent when the file was last closed or its page crashed. */
 export function keptUnsent({ source: { fileKey } }: EditorController): Unsent | null {
   // A visitor may have logged in to send a comment, so also look for what they wrote before that.
-  const visitors = keptRecord(visitorStorageKey(), true)
-  if (!isWebVisitor()) keep(visitorStorageKey(), null, true)
-  const found = visitors.drafts ? visitors : keptRecord(unsentStorageKey(fileKey ?? ''))
+  const visitors = readDeviceObject(visitorStorageKey(), true)
+  if (!isWebVisitor()) writeDeviceValue(visitorStorageKey(), null, true)
+  const found = visitors.drafts ? visitors : readDeviceObject(unsentStorageKey(fileKey ?? ''))
   const { drafts, answers, sent, open } = found as Partial<Unsent>
   return drafts && answers ? { drafts, answers, sent, open: open ?? null } : null
 }
@@ -94,7 +94,7 @@ function createCommentsHost(ed: EditorController, fileKey: string): CommentsHost
     },
     linkTo: (commentId) => linkInto(fileKey, { commentId }),
     copy: (text) => navigator.clipboard.writeText(text),
-    keep: (unsent) => void keep(keptBy, unsent && JSON.stringify(unsent), isVisitor),
+    keep: (unsent) => void writeDeviceValue(keptBy, unsent && JSON.stringify(unsent), isVisitor),
   }
 }
 

@@ -7,7 +7,7 @@ import type {
   NewComment,
 } from '../../../../shared/comments/records.ts'
 import { searchKey } from '../../../../shared/store/browse.ts'
-import { followKept, keepRecord, keptRecord } from '../../../kept.ts'
+import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../../kept.ts'
 
 export type CommentSort = 'date' | 'recent' | 'unread'
 export type CommentNotifications = 'everything' | 'mentions' | 'nothing'
@@ -48,7 +48,7 @@ const validChoice = <T extends string>(value: unknown, choices: readonly T[], us
   choices.includes(value as T) ? (value as T) : usual
 
 export function loadPrefs(): CommentPrefs {
-  const { sort, notifications, showResolved, onlyMine, onlyPage } = keptRecord(PREFS_KEY)
+  const { sort, notifications, showResolved, onlyMine, onlyPage } = readDeviceObject(PREFS_KEY)
   return {
     sort: validChoice(sort, ['recent', 'unread'], 'date'),
     notifications: validChoice(notifications, ['mentions', 'nothing'], 'everything'),
@@ -59,10 +59,10 @@ export function loadPrefs(): CommentPrefs {
 }
 
 export function savePrefs({ sort, notifications, showResolved, onlyMine, onlyPage }: CommentPrefs): void {
-  keepRecord(PREFS_KEY, { sort, notifications, showResolved, onlyMine, onlyPage })
+  writeDeviceObject(PREFS_KEY, { sort, notifications, showResolved, onlyMine, onlyPage })
 }
 
-export const followPrefs = (changed: () => void): (() => void) => followKept(PREFS_KEY, changed)
+export const followPrefs = (changed: () => void): (() => void) => onDeviceValueChange(PREFS_KEY, changed)
 
 /** Returns the threads that the comments panel lists, filtered and sorted. */
 export function listedThreads(view: CommentsView, currentPage: string): CommentThread[] {

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import type { ValueRow } from '../../../../shared/dev/panel/rows.ts'
-import { copyText, Icon, Swatch, tooltipProps, useT } from '../../../design/index.ts'
+import { copyTextWithToast, Icon, Swatch, tooltipProps, useT } from '../../../design/index.ts'
 
 /** Elements with a value that is copied when the user clicks them. */
 
@@ -20,7 +20,7 @@ export function Copy({ text, tip, className, label, children }: CopyProps) {
       type="button"
       className={className}
       aria-label={label}
-      onClick={() => void copyText(text)}
+      onClick={() => void copyTextWithToast(text)}
       {...tooltipProps(tip ?? t('Copy'))}
     >
       {children}

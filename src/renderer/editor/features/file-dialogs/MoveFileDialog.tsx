@@ -3,8 +3,8 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { errorMessageForUsers } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { Button, Dialog, RadioGroup, Spinner, showToast, useT } from '../../../design/index.ts'
-import { orgErrorText } from '../../../home/organizations/errors.ts'
-import { type DestinationSection, placesInOrgs } from '../../../home/organizations/pages.ts'
+import { orgErrorMessage } from '../../../home/organizations/errors.ts'
+import { type DestinationSection, listDestinationsInOrgs } from '../../../home/organizations/pages.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { openFileOf } from '../sharing/open-file.ts'
@@ -35,7 +35,7 @@ async function moveToOrganisationFolder(ed: EditorController, fileKey: string, f
   try {
     await getStoreClient().projects.moveLocalFile(fileKey, folder, await openFileOf(ed).content())
   } catch (error) {
-    throw new Error(orgErrorText(error))
+    throw new Error(orgErrorMessage(error))
   }
 }
 
@@ -67,7 +67,9 @@ export function MoveFileDialog() {
     )
     // A file that belongs to an organisation can only be moved between its folders.
     if (!ed.source.fileSpace?.())
-      void placesInOrgs(getStoreClient()).then((found) => open && setShared(found.flatMap(folderOptionsOf)))
+      void listDestinationsInOrgs(getStoreClient()).then(
+        (found) => open && setShared(found.flatMap(folderOptionsOf)),
+      )
     return () => {
       open = false
     }

@@ -1,5 +1,5 @@
 import { OK } from '../../../../../engine/index.ts'
-import { keep, kept } from '../../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../../kept.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { WriteRefused } from '../../controller/controller.ts'
 
@@ -14,11 +14,12 @@ export const PROFILE_NAME: Readonly<Record<Profile, string>> = { SRGB: 'sRGB', D
 
 const CHOICE_KEY = 'mirelo.colorProfileChange'
 
-export const preferredChange = (): ProfileChange => (kept(CHOICE_KEY) === 'assign' ? 'assign' : 'convert')
+export const preferredChange = (): ProfileChange =>
+  readDeviceValue(CHOICE_KEY) === 'assign' ? 'assign' : 'convert'
 
 /** Changes the document's colour profile as one undo step. Does nothing if the document already has this profile. */
 export function changeColorProfile(ed: EditorController, to: Profile, how: ProfileChange): void {
-  keep(CHOICE_KEY, how)
+  writeDeviceValue(CHOICE_KEY, how)
   const { engine } = ed
   if (engine.colorProfile === to) return
   if (how === 'assign') ed.setProps(['0:0'], { documentColorProfile: to }, 'Assign color profile')

@@ -8,7 +8,7 @@ import { unsavedText } from '../../save-status/reminder.ts'
 import { whenIdle } from '../../session/idle.ts'
 import { dropParked } from '../presentation/source.ts'
 import './health.css'
-import { keep, kept } from '../../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../../kept.ts'
 import {
   EXIT_RECOVERY_PERCENT,
   HeapMemoryMode,
@@ -191,9 +191,10 @@ const MAX_WARNING_DELAY_MS = 2000
  * has worked again. The desktop app doesn't need this, because users can't change the settings of its browser.
  */
 function warnSoftwareRendering(): void {
-  if (!hasSoftwareWebGL2()) return void keep(ACCELERATION_SHOWN_KEY, null)
+  if (!hasSoftwareWebGL2()) return void writeDeviceValue(ACCELERATION_SHOWN_KEY, null)
   // If nothing can be stored, don't show the message, because it would appear every time.
-  if (kept(ACCELERATION_SHOWN_KEY) === '1' || !keep(ACCELERATION_SHOWN_KEY, '1')) return
+  if (readDeviceValue(ACCELERATION_SHOWN_KEY) === '1' || !writeDeviceValue(ACCELERATION_SHOWN_KEY, '1'))
+    return
   const message = t(
     "Hardware acceleration is turned off. Turn it on in your browser's settings for the best performance.",
   )

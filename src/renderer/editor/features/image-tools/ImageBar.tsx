@@ -12,7 +12,7 @@ import {
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
-import { OVER_TOOLS } from '../../../design/overlay/keyboard.ts'
+import { BEFORE_CANVAS_TOOLS } from '../../../design/overlay/keyboard.ts'
 import { timeLeftText } from '../../../transfers/texts.ts'
 import {
   useEditor,
@@ -210,7 +210,7 @@ export function useToolKeys(tools: ImageTools, apply: () => void, cancel = () =>
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
-      if (document.querySelector(OVER_TOOLS)) return
+      if (document.querySelector(BEFORE_CANVAS_TOOLS)) return
       const on = event.target as Element | null
       if (event.key === 'Enter' && on?.closest?.('button, input, textarea')) return
       event.preventDefault()

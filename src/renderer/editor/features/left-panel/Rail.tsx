@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react'
-import { hasBrands } from '../../../brands/repo.ts'
+import { isBrandLibraryAvailable } from '../../../brands/repo.ts'
 import { type IconName, RailItem, RailSeparator, useT } from '../../../design/index.ts'
 import { isAsking } from '../../agents/chats/state.ts'
 import { agentsOf } from '../../agents/index.ts'
@@ -34,7 +34,7 @@ const RAIL_TABS: readonly RailTab[] = [
     place: 'left.social-templates',
     when: (mode) => mode === 'social',
   },
-  { tab: 'brands', icon: '24.palette', label: 'Brands', place: 'over.brands', when: hasBrands },
+  { tab: 'brands', icon: '24.palette', label: 'Brands', place: 'over.brands', when: isBrandLibraryAvailable },
 ]
 
 const shortcutOfCommand = (id: string | undefined) => {

@@ -2,7 +2,7 @@ import type { PointerEvent as ReactPointerEvent } from 'react'
 import { OK } from '../../../../../engine/index.ts'
 import { isToggleModifier } from '../../../../shared/design/interaction.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { glideMs, showToast } from '../../../design/index.ts'
+import { motionDuration, showToast } from '../../../design/index.ts'
 import {
   ancestorsOf,
   type DropTarget,
@@ -88,7 +88,7 @@ export class LayerGestures {
     const icon = (event.target as Element).closest('[data-layer-icon]')
     if (icon && !event.shiftKey && !toggles) {
       this.#selectOnly(id)
-      ed.engine.command('ZOOM_TO_SELECTION', { animate: glideMs(GLIDE_MS) })
+      ed.engine.command('ZOOM_TO_SELECTION', { animate: motionDuration(GLIDE_MS) })
       return
     }
     let deferred = false

@@ -1,6 +1,6 @@
 import { flushSync } from 'react-dom'
 import type { IconName } from '../../../design/index.ts'
-import { layerRowExtent, onFontsLoaded } from '../../../design/index.ts'
+import { layerRowWidth, onFontsLoaded } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import {
   ancestorsOf,
@@ -375,7 +375,7 @@ export class LayerList {
 
   /** Makes the list wider if a layer's new name is longer than all others. */
   #widenFor({ depth, name }: RowLook) {
-    const width = Math.ceil(layerRowExtent(depth, name))
+    const width = Math.ceil(layerRowWidth(depth, name))
     if (width <= this.width) return
     // This runs while rows are being rendered, when React doesn't allow updates.
     requestAnimationFrame(() => {
@@ -395,7 +395,7 @@ export class LayerList {
       const part = rows.slice(at, at + MEASURED_AT_ONCE)
       const names = tree.details.names(part.map(({ id }) => id))
       for (const [i, { depth }] of part.entries())
-        widest = Math.max(widest, layerRowExtent(depth, names[i] ?? ''))
+        widest = Math.max(widest, layerRowWidth(depth, names[i] ?? ''))
       at += part.length
       if (at < rows.length) this.#stopMeasuring = whenIdle(go, MEASURE_MS)
       const width = Math.ceil(at < rows.length ? Math.max(widest, this.width) : widest)

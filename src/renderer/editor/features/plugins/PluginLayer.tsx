@@ -1,6 +1,6 @@
 import { lazy, Suspense, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
 import { Portal, Toast, useT } from '../../../design/index.ts'
-import { onToasts, toastSnapshot } from '../../../design/overlay/toasts.ts'
+import { getToastSnapshot, subscribeToToasts } from '../../../design/overlay/toasts.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import type { PluginUiStore } from '../../plugins/windows/ui-store.ts'
 import { ManagePluginsDialog } from './ManagePluginsDialog.tsx'
@@ -36,7 +36,7 @@ export function PluginLayer() {
 /** Keeps an element above the current toast, whose height varies. Returns the ref for that element. */
 function usePositionAboveToast() {
   const element = useRef<HTMLDivElement>(null)
-  useSyncExternalStore(onToasts, toastSnapshot)
+  useSyncExternalStore(subscribeToToasts, getToastSnapshot)
   useLayoutEffect(() => {
     const toast = document.querySelector('.ds-toast-host')?.getBoundingClientRect()
     if (element.current)

@@ -11,7 +11,7 @@ import {
 import type { PluginReference } from '../../../../shared/plugins/ref.ts'
 import { isStoreError } from '../../../../shared/store/index.ts'
 import { showToast } from '../../../design/index.ts'
-import { attempt } from '../../../reads.ts'
+import { runOrShowError } from '../../../reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { PluginEntry } from '../../plugins/service.ts'
 
@@ -88,7 +88,7 @@ export async function mayRun(
     // the request includes the manifest, in which admins see what the plugin can access
     const known = manifest ?? (await loadPublished(plugins, ref).catch(() => null))?.bundle.manifest ?? null
     const wish = { pluginId, kind, name, manifest: known as never, reason: '' }
-    if (await attempt(async () => plugins?.request(orgId ?? '', wish)))
+    if (await runOrShowError(async () => plugins?.request(orgId ?? '', wish)))
       showToast({ message: t('Asked your admins to approve {name}', { name }) })
   }
   showToast({

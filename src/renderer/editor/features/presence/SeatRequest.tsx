@@ -1,7 +1,7 @@
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { showToast, useT } from '../../../design/index.ts'
 import { AskToUpgradeDialog } from '../../../home/organizations/dialogs/choices.tsx'
-import { attempt, useRead } from '../../../reads.ts'
+import { runOrShowError, useLoadedData } from '../../../reads.ts'
 
 interface SeatRequestProps {
   org: { id: string; name: string }
@@ -13,14 +13,14 @@ interface SeatRequestProps {
 export default function SeatRequest({ org, onSent, onClose }: SeatRequestProps) {
   const t = useT()
   const { orgs } = getStoreClient()
-  const { data } = useRead(() => orgs.get(org.id), [org.id])
+  const { data } = useLoadedData(() => orgs.get(org.id), [org.id])
   return (
     <AskToUpgradeDialog
       orgName={org.name}
       current={data?.seat ?? 'view'}
       onClose={onClose}
       onSend={async (seat, note) => {
-        const sent = await attempt(() => orgs.requestSeat(org.id, seat, note))
+        const sent = await runOrShowError(() => orgs.requestSeat(org.id, seat, note))
         if (!sent) return false
         showToast({ message: t('Request sent') })
         onSent()

@@ -1,7 +1,7 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
-import { openBeside, playerAddress } from '../../../present/link.ts'
-import { messageOf } from '../../../reads.ts'
+import { openInNewTab, playerUrl } from '../../../present/link.ts'
+import { errorMessageOf } from '../../../reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { handOverPresentation } from './source.ts'
 
@@ -52,13 +52,13 @@ export async function present(ed: EditorController, { node = presentNode(ed), he
         const title = ed.ui.get().fileName || fileName
         await bridge.nav.openPrototype({ fileKey, pageId: page, startNodeId: node, title })
       } else
-        await openBeside(async () => {
+        await openInNewTab(async () => {
           // the new page reads the file from the store, so save all changes first
           await ed.source.flush()
-          return playerAddress(fileKey, { page, node })
+          return playerUrl(fileKey, { page, node })
         })
     } catch (error) {
-      showToast({ kind: 'error', message: t('Couldn’t present: {error}', { error: messageOf(error) }) })
+      showToast({ kind: 'error', message: t('Couldn’t present: {error}', { error: errorMessageOf(error) }) })
     }
     return
   }

@@ -5,7 +5,7 @@ import { capture } from '../../../../shared/design/interaction.ts'
 import { deviceScreenSize } from '../../../../shared/prototype/devices.ts'
 import type { Vector } from '../../../../shared/schema/index.ts'
 import { Icon, IconButton, MenuButton, OverlayWindow, useT } from '../../../design/index.ts'
-import { frameOf } from '../../../present/device/frames.ts'
+import { deviceImageOf } from '../../../present/device/frames.ts'
 import { PresentationView } from '../../../present/PresentationView.tsx'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
@@ -122,7 +122,7 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
    */
   const wholeSize = (): Vector => {
     const size = previewedScreenSize(ed, node)
-    const art = state?.bareDevice ? frameOf(state.devicePreset) : null
+    const art = state?.bareDevice ? deviceImageOf(state.devicePreset) : null
     if (!art) return size
     const turned = art.hole.w > art.hole.h !== size.x > size.y
     const unit = (turned ? size.y : size.x) / art.hole.w

@@ -1,6 +1,6 @@
 import type { PointerEvent as ReactPointerEvent } from 'react'
 import { capture, release } from '../../../../shared/design/interaction.ts'
-import { isOwnPress } from '../../../design/index.ts'
+import { isPressOnHeaderControl } from '../../../design/index.ts'
 import { HEADER, type PreviewBox } from './sizing.ts'
 
 interface HeaderDrag {
@@ -33,7 +33,7 @@ export function dragHeader(
   event: ReactPointerEvent<HTMLElement>,
   { box, surface, place, popOut }: HeaderDrag,
 ) {
-  if (event.button !== 0 || isOwnPress(event.target as Element, event.currentTarget)) return
+  if (event.button !== 0 || isPressOnHeaderControl(event.target as Element, event.currentTarget)) return
   event.preventDefault()
   const { clientX, clientY, pointerId } = event
   const grip = { x: clientX - box.x, y: clientY - box.y }

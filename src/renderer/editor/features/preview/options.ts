@@ -3,9 +3,9 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { deviceBarsKind } from '../../../../shared/prototype/device-ui/layout.ts'
 import type { PresentationScale } from '../../../../shared/prototype/screens.ts'
 import type { MenuEntry } from '../../../design/index.ts'
-import { frameOf } from '../../../present/device/frames.ts'
+import { deviceImageOf } from '../../../present/device/frames.ts'
 import { applyDeviceUiOption, deviceUiEntries } from '../../../present/device/settings.ts'
-import { applyWebOption, scaleEntries, webMenuEntries } from '../../../present/options.ts'
+import { runWebMenuEntry, scaleEntries, webMenuEntries } from '../../../present/options.ts'
 
 /** The preview's own menu options, in addition to those of all players. */
 export interface PreviewChoices {
@@ -49,7 +49,7 @@ function deviceEntries({ responsive, scale, ...state }: PresentState): MenuEntry
     size('device:fill', t('Zoom device to fill screen')),
     size('device:responsive', t('Responsive')),
     '-',
-    ...(frameOf(state.devicePreset)
+    ...(deviceImageOf(state.devicePreset)
       ? [{ id: 'frame', label: t('Show device frame'), checked: state.deviceFrame }]
       : []),
     ...(state.deviceType === 'PRESET' ? deviceUiEntries(deviceBarsKind(state.devicePreset)) : []),
@@ -57,7 +57,7 @@ function deviceEntries({ responsive, scale, ...state }: PresentState): MenuEntry
 }
 
 export function applyPreviewOption(engine: Engine, state: PresentState, id: string, choices: PreviewChoices) {
-  if (applyWebOption(engine, state, id, () => null) || applyDeviceUiOption(id)) return
+  if (runWebMenuEntry(engine, state, id, () => null) || applyDeviceUiOption(id)) return
   if (id === 'follow') choices.toggleFollow()
   else if (id === 'actual') choices.showActualSize()
   else if (id === 'aspect') choices.fitProportions()

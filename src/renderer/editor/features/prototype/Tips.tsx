@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Icon, IconButton, type IconName, useT } from '../../../design/index.ts'
-import { keep, kept } from '../../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../../kept.ts'
 
 const TIPS: readonly { id: string; title: string; text: string; icon: IconName }[] = [
   {
@@ -20,7 +20,7 @@ const TIPS_KEY = 'mirelo.prototypeTips'
 
 function readClosedTips(): string[] {
   try {
-    const stored: unknown = JSON.parse(kept(TIPS_KEY) ?? '[]')
+    const stored: unknown = JSON.parse(readDeviceValue(TIPS_KEY) ?? '[]')
     return Array.isArray(stored) ? stored.map(String) : []
   } catch {
     return []
@@ -34,7 +34,7 @@ export function PrototypeTips() {
   const close = (id: string) => {
     const next = [...closed, id]
     setClosed(next)
-    keep(TIPS_KEY, JSON.stringify(next))
+    writeDeviceValue(TIPS_KEY, JSON.stringify(next))
   }
   return TIPS.filter(({ id }) => !closed.includes(id)).map(({ id, title, text, icon }) => (
     <section key={id} className="prototype-tip" aria-label={t(title)}>

@@ -1,11 +1,11 @@
 import { useEffect, useRef } from 'react'
 import { Button, Dialog, showToast, useT } from '../../../design/index.ts'
-import { type SharedPeople, usePeople } from '../../../sharing/people.ts'
+import { type FileSharing, useSharingState } from '../../../sharing/people.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { useCopied } from './ShareDialog.tsx'
 
 interface ViewProps {
-  people: SharedPeople
+  people: FileSharing
   onBack: () => void
   onClose: () => void
 }
@@ -21,11 +21,11 @@ function embedCode(link: string, key: string): string {
 export function EmbedView({ people, onBack, onClose }: ViewProps) {
   const t = useT()
   const ed = useEditor()
-  const { info, state } = usePeople(people)
+  const { info, state } = useSharingState(people)
   const field = useRef<HTMLTextAreaElement>(null)
   const [isCopied, noteCopied] = useCopied()
   const key = info?.key ?? state?.key
-  const link = people.linkWith()
+  const link = people.buildLink()
   const code = key && link ? embedCode(link, key) : ''
   useEffect(() => {
     if (code) field.current?.select()

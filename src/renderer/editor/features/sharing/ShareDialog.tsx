@@ -3,8 +3,8 @@ import { AccountGate } from '../../../account/AccountGate.tsx'
 import { isWebApp } from '../../../boot/web.ts'
 import { Button, Dialog, useT } from '../../../design/index.ts'
 import { PeopleView } from '../../../sharing/PeopleView.tsx'
-import { SharedPeople } from '../../../sharing/people.ts'
-import { SettingsView } from '../../../sharing/SettingsView.tsx'
+import { FileSharing } from '../../../sharing/people.ts'
+import { LinkSettingsDialog } from '../../../sharing/SettingsView.tsx'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { EmbedView } from './EmbedView.tsx'
 import { openFileOf } from './open-file.ts'
@@ -35,9 +35,9 @@ function ShareDialogContent() {
   const t = useT()
   const ed = useEditor()
   const [view, setView] = useState<'people' | 'settings' | 'embed' | 'preview'>('people')
-  const [people, setPeople] = useState<SharedPeople | null>(null)
+  const [people, setPeople] = useState<FileSharing | null>(null)
   useEffect(() => {
-    const own = new SharedPeople(openFileOf(ed))
+    const own = new FileSharing(openFileOf(ed))
     setPeople(own)
     return () => own.close()
   }, [ed])
@@ -55,7 +55,7 @@ function ShareDialogContent() {
   }
   if (!people) return null
   if (view === 'settings')
-    return <SettingsView people={people} onBack={() => setView('people')} onClose={close} />
+    return <LinkSettingsDialog people={people} onBack={() => setView('people')} onClose={close} />
   if (view === 'preview') return <PreviewView onBack={() => setView('people')} onClose={close} />
   if (view === 'embed') return <EmbedView people={people} onBack={() => setView('people')} onClose={close} />
   return (

@@ -1,5 +1,5 @@
 import { IdleWarning } from '../../../account/IdleWarning.tsx'
-import { desktopAs } from '../../../files/desktop.ts'
+import { bridgeFor } from '../../../files/desktop.ts'
 import type { Feature } from '../../registry.ts'
 import { EditorTransfers } from './EditorTransfers.tsx'
 import { followIntent } from './intent.ts'
@@ -24,7 +24,7 @@ export const feature: Feature = {
     togetherOf(ed)
     void followIntent(ed, fileKey)
     // a link or a notification can also lead to a file that is already open
-    return desktopAs.editor()?.tab.onVisibility(({ visible }) => {
+    return bridgeFor.editor()?.tab.onVisibility(({ visible }) => {
       if (visible) void followIntent(ed, fileKey)
     })
   },

@@ -1,6 +1,6 @@
 import { type LinkedPosition, parseOpenIntent } from '../../../../shared/shared-link.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
-import { playerAddress } from '../../../present/link.ts'
+import { playerUrl } from '../../../present/link.ts'
 import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { modeOf } from '../../controller/modes.ts'
@@ -31,7 +31,7 @@ export async function followIntent(ed: EditorController, fileKey: string): Promi
   } else if (intent.mode === 'proto') {
     // browsers block windows that open without a click, so show the prototype in this page instead
     if (editorBridge()) runEditorCommand(ed, 'view.present')
-    else return location.replace(await playerAddress(fileKey, { 'node-id': intent.nodeId }))
+    else return location.replace(await playerUrl(fileKey, { 'node-id': intent.nodeId }))
   }
   if (ready) ed.ui.set({ readyOpen: true })
   if (intent.review) await branchingOf(ed)?.showReview()

@@ -2,7 +2,7 @@ import { createTextResult, type ToolResult } from '../../../../shared/agents/too
 import { isObject } from '../../../../shared/json.ts'
 import type { MultiplayerRepository } from '../../../../shared/store/multiplayer.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
-import { untoldOf } from '../../../sharing/invited.ts'
+import { emailsNotSent } from '../../../sharing/invited.ts'
 import { type AgentRuns, mustFileKey, refuse, type ToolEnv } from '../../agents/calls/env.ts'
 
 type Sharing = Pick<MultiplayerRepository, 'invite' | 'setLinkAccess' | 'fileInfo' | 'people'>
@@ -26,7 +26,7 @@ export const shareTool =
     const invited = address
       ? await files.invite(fileKey, address, role === 'editor' ? 'editor' : 'viewer')
       : []
-    const untold = untoldOf(invited)
+    const untold = emailsNotSent(invited)
     if (linkAccess != null) await files.setLinkAccess(fileKey, linkAccess as LinkAccess)
     const file = await files.fileInfo(fileKey)
     const people = await files.people(fileKey).catch(() => [])

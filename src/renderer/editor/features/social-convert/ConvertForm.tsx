@@ -7,7 +7,7 @@ import {
   defaultConvertChoices,
   findSuitableFormats,
 } from '../../../../shared/social/index.ts'
-import { problemText, useBrands } from '../../../brands/repo.ts'
+import { errorText, useBrands } from '../../../brands/repo.ts'
 import {
   Button,
   Checkbox,
@@ -62,7 +62,7 @@ function ConvertForm() {
       close()
     } catch (error) {
       setBusy(false)
-      const reason = problemText(error)
+      const reason = errorText(error)
       showToast({ kind: 'error', message: t('Couldn’t convert to a Social file: {reason}', { reason }) })
     }
   }

@@ -10,7 +10,7 @@ import {
   TEXT_ROLES,
 } from '../../../../shared/social/index.ts'
 import { pickFiles } from '../../../boot/pick-files.ts'
-import { problemText, useBrands } from '../../../brands/repo.ts'
+import { errorText, useBrands } from '../../../brands/repo.ts'
 import {
   Banner,
   Button,
@@ -96,7 +96,7 @@ export function ImportCsv({ onClose }: { onClose: () => void }) {
       showToast({ message: tp(made.length, 'Made {n} post', 'Made {n} posts') })
       onClose()
     } catch (error) {
-      setProblem(problemText(error))
+      setProblem(errorText(error))
       setBusy(false)
     }
   }

@@ -8,7 +8,7 @@ import {
   parsePastedCells,
   pastedCell,
 } from '../../../../shared/social/index.ts'
-import { problemText } from '../../../brands/repo.ts'
+import { errorText } from '../../../brands/repo.ts'
 import { Button, IconButton, showToast, TextArea, useT, VirtualList } from '../../../design/index.ts'
 import { useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
 import { applySelection } from '../../controller/select.ts'
@@ -113,7 +113,7 @@ function PostRow({ post, ids, disabled }: { post: BoardPost; ids: readonly strin
     try {
       pasteCells(ed, editorWriter(ed), [{ id: post.id, column, value }])
     } catch (error) {
-      showToast({ kind: 'error', message: problemText(error) })
+      showToast({ kind: 'error', message: errorText(error) })
     }
   }
   return (

@@ -5,7 +5,7 @@ import {
   parsePastedCells,
   ROLE_LABEL,
 } from '../../../../shared/social/index.ts'
-import { problemText } from '../../../brands/repo.ts'
+import { errorText } from '../../../brands/repo.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { canWritePosts } from '../../social/board.ts'
@@ -50,6 +50,6 @@ export function pasteGrid(
     ].filter(Boolean)
     if (said.length) showToast({ message: said.join('. ') })
   } catch (error) {
-    showToast({ kind: 'error', message: problemText(error) })
+    showToast({ kind: 'error', message: errorText(error) })
   }
 }

@@ -9,7 +9,7 @@ import {
   SLOT_ROLES,
   type SlotRole,
 } from '../../../../shared/social/index.ts'
-import { problemText } from '../../../brands/repo.ts'
+import { errorText } from '../../../brands/repo.ts'
 import {
   Banner,
   Button,
@@ -76,7 +76,7 @@ function SaveTemplateForm({ post }: { post: string }) {
       )
       if ('error' in saved) return setProblem(saved.error)
     } catch (error) {
-      return setProblem(problemText(error))
+      return setProblem(errorText(error))
     }
     close()
     showToast({

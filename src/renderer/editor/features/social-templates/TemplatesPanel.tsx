@@ -5,10 +5,10 @@ import {
   Button,
   EmptyState,
   Icon,
+  ignoreDoubleClick,
   Portal,
   ScrollArea,
   tooltipProps,
-  unlessDouble,
   useT,
 } from '../../../design/index.ts'
 import { makeStarterTemplates } from '../../agents/studio/ways-in.ts'
@@ -111,7 +111,7 @@ function TemplateGallery() {
             }}
           >
             {hasAgents() && canWritePosts(ed) && (
-              <Button variant="ghost" onClick={unlessDouble(() => void makeStarterTemplates(ed))}>
+              <Button variant="ghost" onClick={ignoreDoubleClick(() => void makeStarterTemplates(ed))}>
                 {t('Make starter templates')}
               </Button>
             )}

@@ -3,7 +3,7 @@ import type { Brand } from '../../../../shared/brands/records.ts'
 import type { Point } from '../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { findFormat, type PostData, type SocialFormat } from '../../../../shared/social/index.ts'
-import { problemText } from '../../../brands/repo.ts'
+import { errorText } from '../../../brands/repo.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { toPage } from '../../controller/placing.ts'
@@ -68,7 +68,7 @@ export async function placeTemplate(
     ed.focusCanvas()
     return id
   } catch (error) {
-    showToast({ kind: 'error', message: problemText(error) })
+    showToast({ kind: 'error', message: errorText(error) })
     return null
   }
 }

@@ -1,5 +1,5 @@
 import type { EditorBridge } from '../../../../shared/bridge.ts'
-import { keepRecord, keptRecord } from '../../../kept.ts'
+import { readDeviceObject, writeDeviceObject } from '../../../kept.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pref } from '../../controller/preferences.ts'
 import { perFile } from '../../per-file.ts'
@@ -12,7 +12,7 @@ const STORAGE_KEY = 'mirelo-spelling'
 
 /** Returns the words that the user has added to the dictionary on this device. */
 function readLearntWords(): Set<string> {
-  const { words } = keptRecord(STORAGE_KEY)
+  const { words } = readDeviceObject(STORAGE_KEY)
   return new Set(Array.isArray(words) ? words.filter((word) => typeof word === 'string') : [])
 }
 
@@ -63,7 +63,7 @@ class SpellingMarks {
   }
 
   learn(word: string): void {
-    keepRecord(STORAGE_KEY, { words: [...readLearntWords().add(word)] })
+    writeDeviceObject(STORAGE_KEY, { words: [...readLearntWords().add(word)] })
     this.check(0)
   }
 

@@ -19,7 +19,7 @@ export function Savepoint({ version }: { version: VersionInfo | null }) {
   // The version comes from a list that may be outdated.
   const stored = useVersions(ed)?.find(({ id }) => id === version?.id) ?? version
   const now = { title: stored?.title ?? '', description: stored?.description ?? '' }
-  const { fields, edit, forget } = useFormDraft(`version:${source.fileKey}:${version?.id}`, now)
+  const { fields, edit, deleteDraft } = useFormDraft(`version:${source.fileKey}:${version?.id}`, now)
   const { title, description } = fields
   const [busy, setBusy] = useState(false)
   const close = () => {
@@ -27,7 +27,7 @@ export function Savepoint({ version }: { version: VersionInfo | null }) {
     if (!inHistory) ed.focusCanvas()
   }
   const cancel = () => {
-    forget()
+    deleteDraft()
     close()
   }
   const save = async () => {
@@ -42,7 +42,7 @@ export function Savepoint({ version }: { version: VersionInfo | null }) {
         await source.saveVersion(input.description ? input : { title: input.title })
         showToast({ message: say('Version saved') })
       }
-      forget()
+      deleteDraft()
       versionsChanged()
       close()
     } catch {

@@ -5,8 +5,13 @@ import { detectImageType } from '../../../../shared/media/sniff.ts'
 import { decodeMessage, encodeMessage, MODEL, type NodeChange } from '../../../../shared/schema/index.ts'
 import type { VuzirErrorCode, VuzirFailure, VuzirImages } from '../../../../shared/vuzir/calls.ts'
 import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
-import { type VuzirClient, vuzirClient } from '../../../vuzir/client.ts'
-import { type BringOutcome, outcomeText, type PendingImages, vuzirErrorText } from '../../../vuzir/outcome.ts'
+import { getVuzirClient, type VuzirClient } from '../../../vuzir/client.ts'
+import {
+  fetchedImagesText,
+  type ImageFetchOutcome,
+  type PendingImages,
+  vuzirErrorText,
+} from '../../../vuzir/outcome.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
 declare module '../../controller/ui-state.ts' {
@@ -50,7 +55,7 @@ export async function bringPastedVuzirImages(
   ed: EditorController,
   fileKey: string | undefined,
   hashes: readonly string[],
-  client = vuzirClient(),
+  client = getVuzirClient(),
 ): Promise<void> {
   const here = await Promise.all(hashes.map(async (hash) => !!(await ed.images.store?.get(hash))))
   const missing = hashes.filter((_, i) => !here[i])
@@ -91,8 +96,9 @@ export async function bringPastedVuzirImages(
   else showOutcome(outcome, client.kind === 'web')
 }
 
-function showOutcome(outcome: BringOutcome, web: boolean): void {
-  if (outcome.ok) showToast({ message: outcomeText(outcome), kind: outcome.missing ? 'default' : 'success' })
+function showOutcome(outcome: ImageFetchOutcome, web: boolean): void {
+  if (outcome.ok)
+    showToast({ message: fetchedImagesText(outcome), kind: outcome.missing ? 'default' : 'success' })
   else showToast({ message: vuzirErrorText(outcome.error, web), kind: 'error' })
 }
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import { decodeMessage } from '../../../../shared/schema/index.ts'
 import { currentToast, dismissToast } from '../../../design/index.ts'
-import { webVuzirClient } from '../../../vuzir/client.ts'
+import { createWebVuzirClient } from '../../../vuzir/client.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { memoryImageStore } from '../../source/image-store.ts'
 import { bringPastedVuzirImages, type ConnectPrompt } from './bring.ts'
@@ -20,7 +20,10 @@ function service(refusal: Response | null) {
       return refusal ?? Response.json({ meta: { images: { [found]: 'https://pictures.test/1' } } })
     return new Response(PNG)
   }
-  return { asked, client: webVuzirClient(memoryStorage(), { api: 'https://vuzir.test', fetch: answer }) }
+  return {
+    asked,
+    client: createWebVuzirClient(memoryStorage(), { api: 'https://vuzir.test', fetch: answer }),
+  }
 }
 
 function memoryStorage(): Storage {

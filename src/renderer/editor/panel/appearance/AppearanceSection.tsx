@@ -3,6 +3,7 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { hasCorners } from '../../../../shared/document/kinds.ts'
 import type { VariableField as FieldName } from '../../../../shared/schema/index.ts'
 import {
+  applyScrubOffset,
   BLEND_MODE_LABELS,
   BLEND_MODE_MENU,
   type ChangeInfo,
@@ -14,7 +15,6 @@ import {
   PanelSection,
   PropertyGrid,
   PropertyRow,
-  scrubFrom,
   ToggleIconButton,
   useT,
 } from '../../../design/index.ts'
@@ -172,7 +172,7 @@ function radiusHandlers(
     onChange: (value, info) => each(info, (radius) => sameSide(value, radius, info)),
     onStep: (delta) => each(FINAL('step'), (radius) => sameSide(radius + delta, radius)),
     onExpression: (rule, info) => each(info, rule),
-    onScrubBy: (offset, info) => each(info, (radius) => sameSide(scrubFrom(radius, offset), radius)),
+    onScrubBy: (offset, info) => each(info, (radius) => sameSide(applyScrubOffset(radius, offset), radius)),
     onCancel: () => cancelScrub(ed),
     onExit: exitToCanvas(ed),
   }

@@ -3,9 +3,9 @@ import {
   Icon,
   MenuButton,
   type MenuEntry,
+  removeExtraSeparators,
   TextInput,
   ToggleIconButton,
-  tidy,
   useT,
 } from '../../../design/index.ts'
 import { COMMAND_BY_ID, commandItem, runEditorCommand } from '../../commands/index.ts'
@@ -133,7 +133,9 @@ function componentMoreMenu(ed: EditorController, t: (text: string) => string): M
     booleanMenu(ed, false, t),
   ]
   const isUsable = (entry: MenuEntry) => typeof entry !== 'object' || !('id' in entry) || !entry.disabled
-  const entries = tidy(groups.flatMap((group): MenuEntry[] => ['-', ...group.filter(isUsable)]))
+  const entries = removeExtraSeparators(
+    groups.flatMap((group): MenuEntry[] => ['-', ...group.filter(isUsable)]),
+  )
   return entries.length > 0 ? entries : [{ id: 'none', label: t('No actions'), disabled: true }]
 }
 

@@ -4,7 +4,7 @@ import {
   Button,
   Icon,
   IconButton,
-  moveFocus,
+  moveFocusByKey,
   Popover,
   type PopoverProps,
   SearchField,
@@ -15,7 +15,7 @@ import {
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
-import { keep, kept } from '../../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../../kept.ts'
 import { isPreferred } from '../../components/actions.ts'
 import { type ComponentAsset, componentsOf } from '../../components/component-index.ts'
 import { LazyBlock } from '../../components/LazyBlock.tsx'
@@ -88,7 +88,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
   const [place] = useState(() => placeOf(anchor))
   const [query, setQuery] = useState('')
   const [chosen, setSource] = useState<string | null>(null)
-  const [grid, setGrid] = useState(() => kept(LIST_VIEW_KEY) !== '1')
+  const [grid, setGrid] = useState(() => readDeviceValue(LIST_VIEW_KEY) !== '1')
   /** The folder that is open in each source (this file, or one of the libraries). */
   const [levels, setLevels] = useState<Readonly<Record<string, Level>>>(() => ({
     [THIS_FILE]: firstLevel(
@@ -217,7 +217,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     if (event.nativeEvent.isComposing) return
     if ((event.target as Element).tagName !== 'INPUT')
-      return void moveFocus(event, '[data-row], .picker-item', () => true)
+      return void moveFocusByKey(event, '[data-row], .picker-item', () => true)
     const first = event.currentTarget.querySelector<HTMLElement>('[data-row], .picker-item')
     if (event.key === 'ArrowDown') first?.focus()
     else if (event.key === 'Enter' && wanted) first?.click()
@@ -253,7 +253,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
             label={grid ? t('Show as list') : t('Show as grid')}
             pressed={false}
             onClick={() => {
-              keep(LIST_VIEW_KEY, grid ? '1' : null)
+              writeDeviceValue(LIST_VIEW_KEY, grid ? '1' : null)
               setGrid(!grid)
             }}
           />

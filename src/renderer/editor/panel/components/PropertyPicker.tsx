@@ -6,7 +6,7 @@ import { searchKey } from '../../../../shared/store/browse.ts'
 import {
   Icon,
   IconButton,
-  moveFocus,
+  moveFocusByKey,
   Popover,
   type PopoverProps,
   SearchField,
@@ -53,7 +53,7 @@ export function PropertyPicker({ definer, type, defs, current, onPick, onCreate,
     if (event.nativeEvent.isComposing) return
     const row = '[role="menuitemradio"]'
     if ((event.target as Element).tagName !== 'INPUT')
-      return void moveFocus(event, row, () => true, 'vertical')
+      return void moveFocusByKey(event, row, () => true, 'vertical')
     const first = event.currentTarget.querySelector<HTMLElement>(row)
     if (event.key === 'ArrowDown') first?.focus()
     else if (event.key === 'Enter' && wanted) first?.click()

@@ -7,8 +7,8 @@ import {
   type IconName,
   MenuButton,
   type MenuEntry,
+  removeExtraSeparators,
   ToggleIconButton,
-  tidy,
   useT,
 } from '../../../design/index.ts'
 import { COMMAND_BY_ID, isEnabled, runEditorCommand, shortcutOf } from '../../commands/index.ts'
@@ -191,7 +191,7 @@ function moreActionsMenu(
     ),
   ])
   if (edit) entries.push('-', { id: 'edit-object', label: t('Edit object') })
-  return tidy(entries)
+  return removeExtraSeparators(entries)
 }
 
 export function MoreActions(props: { nodes: readonly NodeRecord[]; omit?: readonly string[] }) {

@@ -6,7 +6,7 @@ import {
   type IconName,
   MenuButton,
   type MenuEntry,
-  tidy,
+  removeExtraSeparators,
   useT,
 } from '../../../design/index.ts'
 import { COMMAND_BY_ID, isEnabled, runEditorCommand, shortcutOf } from '../../commands/index.ts'
@@ -38,7 +38,7 @@ export function booleanMenu(
   areBooleanGroups: boolean,
   t: (text: string) => string,
 ): MenuEntry[] {
-  return tidy([
+  return removeExtraSeparators([
     ...BOOLEAN_OPERATIONS.map(({ id, icon }) => {
       const command = COMMAND_BY_ID.get(id)
       const shortcut = command && shortcutOf(command)

@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { type MenuEntry, type MenuItem, tidy } from '../../../design/index.ts'
+import { type MenuEntry, type MenuItem, removeExtraSeparators } from '../../../design/index.ts'
 import { COMMAND_BY_ID, commandItem, runEditorCommand } from '../../commands/index.ts'
 import { instanceChanges, resetChanges } from '../../components/actions.ts'
 import { mainOf, readC, setOf } from '../../components/reads.ts'
@@ -52,7 +52,7 @@ export function instanceMoreMenu(ed: EditorController, instance: NodeRecord): Me
     booleanMenu(ed, false, t),
   ]
   const enabled = (entry: MenuEntry) => typeof entry !== 'object' || !('id' in entry) || !entry.disabled
-  return tidy(groups.flatMap((group): MenuEntry[] => ['-', ...group.filter(enabled)]))
+  return removeExtraSeparators(groups.flatMap((group): MenuEntry[] => ['-', ...group.filter(enabled)]))
 }
 
 export function runInstanceMore(ed: EditorController, instance: NodeRecord, id: string): void {

@@ -4,7 +4,7 @@ import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { effective } from '../../../../shared/document/absent.ts'
 import { SPACING_HIGHLIGHT } from '../../../../shared/geometry/spacing.ts'
 import { formatNumber } from '../../../design/index.ts'
-import { scrubFrom } from '../../../design/numbers/stepping.ts'
+import { applyScrubOffset } from '../../../design/numbers/stepping.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { cancelScrub, editEach, exitToCanvas, FINAL, type FieldHandlers } from '../handlers.ts'
 
@@ -103,7 +103,7 @@ export function paddingHandlers(
     onExpression: (rule, info) => each(info, rule),
     onScrubBy: (offset, info) =>
       void editEach(ed, UNDO_LABEL, info, refs, (node, start) =>
-        write(node, (side) => scrubFrom(paddingAt(start, side), offset)),
+        write(node, (side) => applyScrubOffset(paddingAt(start, side), offset)),
       ),
     onCancel: () => cancelScrub(ed),
     onExit: exitToCanvas(ed),

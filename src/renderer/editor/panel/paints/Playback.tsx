@@ -4,7 +4,7 @@ import { Banner, IconButton, Slider, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { type GifFrames, gifFrames } from '../../images/import.ts'
 import './paints.css'
-import { keep, kept } from '../../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../../kept.ts'
 
 const VIDEO_MP4 = 'video/mp4'
 
@@ -91,7 +91,7 @@ export function VideoPreview({ hash }: { hash: string }) {
 }
 
 const GIF_HINT_KEY = 'mirelo.gifHintSeen'
-const isGifHintSeen = (): boolean => kept(GIF_HINT_KEY) !== null
+const isGifHintSeen = (): boolean => readDeviceValue(GIF_HINT_KEY) !== null
 
 interface GifPreviewProps {
   hash: string
@@ -176,7 +176,7 @@ export function GifPreview({ hash, frame, onCover }: GifPreviewProps) {
         <Banner
           onDismiss={() => {
             setHint(false)
-            keep(GIF_HINT_KEY, '1')
+            writeDeviceValue(GIF_HINT_KEY, '1')
           }}
         >
           <b>{t('GIFs in prototypes')}</b> {t('Choose which frame is displayed')}

@@ -3,7 +3,7 @@ import { rgbToHex } from '../../../../shared/design/color.ts'
 import { intlLocale } from '../../../../shared/i18n/index.ts'
 import { resolveVariable } from '../../../../shared/variables/values.ts'
 import { useT } from '../../../design/index.ts'
-import { keep, kept } from '../../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../../kept.ts'
 import { useRemoteAssets } from '../../libraries/hooks.ts'
 import { remoteDefaultValue } from '../../libraries/remote-assets.ts'
 import type { EditorVariable, StyleRecord } from '../../variables/variable-index.ts'
@@ -51,7 +51,7 @@ export interface SwatchSet {
 }
 
 const SWATCH_SET_KEY = 'mirelo.swatchSet'
-const savedSwatchSet = (): string => kept(SWATCH_SET_KEY) ?? 'page'
+const savedSwatchSet = (): string => readDeviceValue(SWATCH_SET_KEY) ?? 'page'
 
 /**
  * Returns the colour swatches that the picker offers in addition to the page's colours: those of the file's own
@@ -79,7 +79,7 @@ export function useSwatchSets() {
   const [set, setSet] = useState(savedSwatchSet)
   const onSet = (id: string) => {
     setSet(id)
-    keep(SWATCH_SET_KEY, id)
+    writeDeviceValue(SWATCH_SET_KEY, id)
   }
   return { sets, set, onSet }
 }

@@ -6,9 +6,9 @@ import {
   MenuButton,
   Popover,
   SearchField,
+  shrinkingListStyle,
   useT,
   VirtualList,
-  yieldingList,
 } from '../../../design/index.ts'
 import { fonts } from '../../fonts/index.ts'
 import { FontRow, StylesMenu } from './FontRow.tsx'
@@ -151,7 +151,7 @@ export function FontPicker(props: FontPickerProps) {
             role="listbox"
             aria-label={t('Fonts')}
             className="font-rows"
-            style={yieldingList(Math.min(MAX_VISIBLE_ROWS, shown.length) * ROW_HEIGHT + 8)}
+            style={shrinkingListStyle(Math.min(MAX_VISIBLE_ROWS, shown.length) * ROW_HEIGHT + 8)}
             onPointerLeave={() => preview(null)}
           >
             <VirtualList

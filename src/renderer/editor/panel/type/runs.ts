@@ -2,7 +2,7 @@ import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { DEFAULTS } from '../../../../shared/schema/index.ts'
 import type { NumericInputProps } from '../../../design/index.ts'
-import { scrubFrom } from '../../../design/numbers/stepping.ts'
+import { applyScrubOffset } from '../../../design/numbers/stepping.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { editEach, FINAL, type Fields } from '../handlers.ts'
@@ -128,6 +128,6 @@ export function perRun(
   return {
     onStep: (delta) => each(FINAL('step'), (value) => value + delta),
     onExpression: (rule, info) => each(info, rule),
-    onScrubBy: (offset, info) => each(info, (value) => scrubFrom(value, offset)),
+    onScrubBy: (offset, info) => each(info, (value) => applyScrubOffset(value, offset)),
   }
 }

@@ -9,18 +9,18 @@ import {
   SearchField,
   Spinner,
   Swatch,
+  shrinkingListStyle,
   ToggleIconButton,
   tooltipProps,
   useT,
   VirtualList,
-  yieldingList,
 } from '../../../design/index.ts'
 import type { EditorVariable, StyleRecord } from '../../variables/variable-index.ts'
 import { isColor, StyleGlyph, VariableGlyph } from './glyphs.tsx'
 import { itemPlaces, type ListItem, listLines, type Offer, stepped } from './list-rows.ts'
 import { useAssetSources, useBringing } from './sources.ts'
 import './variables.css'
-import { keep, kept } from '../../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../../kept.ts'
 
 export interface VariableListProps extends Offer {
   current?: string | null
@@ -42,8 +42,8 @@ const ROW_HEIGHT = 28
 const MAX_LIST_HEIGHT = 364
 const GRID_KEY = 'mirelo.variableGrid'
 
-const isGridPreferred = (): boolean => kept(GRID_KEY) === '1'
-const saveGridPreference = (on: boolean) => keep(GRID_KEY, on ? '1' : '0')
+const isGridPreferred = (): boolean => readDeviceValue(GRID_KEY) === '1'
+const saveGridPreference = (on: boolean) => writeDeviceValue(GRID_KEY, on ? '1' : '0')
 
 /**
  * List of variables and styles to choose from. The user can type to search, and choose with the arrow keys and Enter.
@@ -113,7 +113,7 @@ export function VariableList(props: VariableListProps) {
           role="menu"
           aria-label={props.label}
           className="variable-rows"
-          style={yieldingList(Math.min(MAX_LIST_HEIGHT, lines.length * ROW_HEIGHT + 8))}
+          style={shrinkingListStyle(Math.min(MAX_LIST_HEIGHT, lines.length * ROW_HEIGHT + 8))}
         >
           <VirtualList
             count={lines.length}

@@ -1,4 +1,4 @@
-import { currentToast, dismissToast, onToasts, showToast } from '../../../design/overlay/toasts.ts'
+import { currentToast, dismissToast, showToast, subscribeToToasts } from '../../../design/overlay/toasts.ts'
 import type { Ops, PluginRun } from './run.ts'
 
 type Reason = 'timeout' | 'dismiss' | 'action_button_click'
@@ -53,7 +53,7 @@ export function runNotices(run: Pick<PluginRun, 'enter'>): { ops: Ops; end(): vo
       if (notice.toast === shown && Number.isFinite(notice.duration))
         notice.timer ??= setTimeout(() => dequeue(id, 'timeout'), notice.duration)
   }
-  const off = onToasts(time)
+  const off = subscribeToToasts(time)
 
   const ops: Ops = {
     'notice.show': (message: string, asked: NoticeRequest) => {

@@ -2,10 +2,10 @@ import type { PluginManifest } from '../../../../shared/plugins/manifest.ts'
 import bridge from '../../../machine/bridge.js?raw'
 import { decodeValue, encodeValue, type NodeHandle } from '../../../machine/codec.ts'
 import {
-  CLOSED,
+  CLOSED_MESSAGE,
   PageVm,
-  STOPPED,
-  TOO_LONG,
+  STOPPED_MESSAGE,
+  TIMEOUT_MESSAGE,
   type Vm,
   VmError,
   type VmOptions,
@@ -175,7 +175,7 @@ export class PluginRun {
       if (refusal) throw new VmError(refusal)
       await vm.evaluate(spec.code, spec.manifest.main ?? 'code.js')
       // the plugin's own promise may have caught the error that stopped its code
-      if (vm.ranOut) throw new VmError(TOO_LONG)
+      if (vm.ranOut) throw new VmError(TIMEOUT_MESSAGE)
     } catch (error) {
       this.slice.end()
       if (this.report(error)) env.tell({ kind: 'failed', text: messageOf(error).split('\n', 1)[0] })
@@ -235,7 +235,7 @@ export class PluginRun {
     const begun = performance.now()
     try {
       const answer = await vm.call(name, ...args)
-      if (vm.ranOut) throw new VmError(TOO_LONG)
+      if (vm.ranOut) throw new VmError(TIMEOUT_MESSAGE)
       return answer
     } catch (error) {
       this.failed(error)
@@ -284,12 +284,12 @@ export class PluginRun {
   /** Logs an error. Returns true if the plugin caused it, and false if the plugin was only stopped. */
   private report(error: unknown): boolean {
     const message = messageOf(error)
-    if (message === TOO_LONG && this.state !== 'closed' && !this.tooLong) {
+    if (message === TIMEOUT_MESSAGE && this.state !== 'closed' && !this.tooLong) {
       this.tooLong = true
       this.env.tell({ kind: 'too-long', text: message })
       queueMicrotask(() => this.end())
     }
-    if (message === TOO_LONG || message === STOPPED || message === CLOSED) return false
+    if (message === TIMEOUT_MESSAGE || message === STOPPED_MESSAGE || message === CLOSED_MESSAGE) return false
     if (error instanceof VmError && error.fatal) queueMicrotask(() => this.end())
     const stack = error instanceof VmError && error.vmStack
     this.env.log('error', stack ? `${message}\n${stack}` : message)
@@ -351,7 +351,7 @@ export class PluginRun {
     parameters: Record<string, unknown>,
     onLoading: (message: string) => void,
   ): Promise<Suggested> {
-    if (!this.running) return { error: CLOSED }
+    if (!this.running) return { error: CLOSED_MESSAGE }
     return this.ask(this.suggesting, (request) => {
       const settle = this.suggesting.get(request)!
       // a plugin that reports that it is loading sends its suggestions later
@@ -402,8 +402,8 @@ export class PluginRun {
     this.timers.clear()
     this.vm?.dispose()
     this.vm = null
-    for (const answer of this.generating.values()) answer({ result: null, error: CLOSED })
-    for (const answer of this.suggesting.values()) answer({ error: CLOSED })
+    for (const answer of this.generating.values()) answer({ result: null, error: CLOSED_MESSAGE })
+    for (const answer of this.suggesting.values()) answer({ error: CLOSED_MESSAGE })
     this.env.onEnd?.(this)
     this.resolveEnded()
   }

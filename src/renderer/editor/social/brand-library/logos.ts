@@ -4,7 +4,7 @@ import { parseVariantName } from '../../../../shared/components/variants.ts'
 import { IDENTITY_MATRIX } from '../../../../shared/geometry/matrix.ts'
 import { NEW_LAYER_DEFAULTS } from '../../../../shared/look/new-layers.ts'
 import { base64ToBytes } from '../../../../shared/schema/index.ts'
-import { brandsRepo } from '../../../brands/repo.ts'
+import { brandsRepository } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { createNode } from '../../controller/create.ts'
 import type { ImportedImage } from '../../images/import.ts'
@@ -40,7 +40,7 @@ async function importLogo(
   brand: Brand,
   imageId: string,
 ): Promise<ImportedImage | null> {
-  const { data, mime } = await brandsRepo().image(brand.id, imageId)
+  const { data, mime } = await brandsRepository().image(brand.id, imageId)
   const name = findLogo(brand)?.name || `${brand.name}.${mime.split('/')[1]}`
   const file = new File([base64ToBytes(data) as Uint8Array<ArrayBuffer>], name, { type: mime })
   return (await ed.images.import([file])).images[0] ?? null

@@ -3,7 +3,7 @@ import { type Rgba, rgbToHex } from '../../../../shared/design/color.ts'
 import { IDENTITY_MATRIX, translateMatrix } from '../../../../shared/geometry/matrix.ts'
 import { createGreyFill } from '../../../../shared/look/new-layers.ts'
 import { findFormat, parseProblemId, safeAreaOf } from '../../../../shared/social/index.ts'
-import { knownBrand } from '../../../brands/repo.ts'
+import { findLoadedBrand } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { assets } from '../../variables/variable-index.ts'
 import { BRAND_COLLECTION } from '../brand-library/modes.ts'
@@ -30,7 +30,7 @@ export function planFix(ed: EditorController, id: string, problemId: string): Fi
   const box = { width: size.x, height: size.y }
   if (kind === 'safe-area') return planSafeAreaFix(ed, id, post.formatId, box, about)
   if (kind === 'contrast') {
-    const colors = knownBrand(post.brandId)?.colors ?? []
+    const colors = findLoadedBrand(post.brandId)?.colors ?? []
     return planColorFix(
       ed,
       id,

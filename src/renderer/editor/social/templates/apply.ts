@@ -12,7 +12,7 @@ import {
   setPostData,
   type TemplateVariant,
 } from '../../../../shared/social/index.ts'
-import { brandOf } from '../../../brands/repo.ts'
+import { loadBrand } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { keepingSelection } from '../../controller/select.ts'
 import type { ImportedImage } from '../../images/import.ts'
@@ -156,7 +156,7 @@ export async function applyTemplate(
   { key, variant, brandId, productId }: ApplyOptions,
 ): Promise<string[]> {
   const { node, data } = await ensureTemplate(ed, key)
-  const brand = brandId ? await brandOf(brandId) : null
+  const brand = brandId ? await loadBrand(brandId) : null
   const found = await productPhotos(ed, brandId && productId ? [{ brandId, productId }] : [])
   const picture = productId ? found.photos.get(productId) : null
   if (!(await ed.whenFree())) return []
@@ -221,7 +221,7 @@ export async function insertTemplate(
   { key, variant: value, formatId, brandId, productId, campaignId = null, behind, at }: InsertOptions,
 ): Promise<string | null> {
   const { node, data } = await ensureTemplate(ed, key)
-  const brand = brandId ? await brandOf(brandId).catch(() => null) : null
+  const brand = brandId ? await loadBrand(brandId).catch(() => null) : null
   const found = await productPhotos(ed, brand && productId ? [{ brandId: brand.id, productId }] : [])
   const picture = productId ? found.photos.get(productId) : null
   if (!(await ed.whenFree())) return null

@@ -2,7 +2,7 @@ import { findProductPhoto } from '../../../../shared/brands/records.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { detectImageType } from '../../../../shared/media/sniff.ts'
 import { base64ToBytes } from '../../../../shared/schema/index.ts'
-import { brandOf, brandsRepo, problemText } from '../../../brands/repo.ts'
+import { brandsRepository, errorText, loadBrand } from '../../../brands/repo.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { ImportedImage } from '../../images/import.ts'
@@ -52,19 +52,19 @@ async function importProductPhoto(ed: EditorController, brandId: string, product
   const { known } = importedPhotosOf(ed)
   let name = productId
   try {
-    const product = (await brandOf(brandId))?.products.find(({ id }) => id === productId)
+    const product = (await loadBrand(brandId))?.products.find(({ id }) => id === productId)
     const photo = product && findProductPhoto(product)
     if (!photo) return { image: null, problem: null }
     name = product.name
     const key = `${productId} ${photo.id}`
     let image = known.get(key)
     if (!image) {
-      const { data } = await brandsRepo().image(brandId, photo.id)
+      const { data } = await brandsRepository().image(brandId, photo.id)
       known.set(key, (image = await importPicture(ed, { data, name })))
     }
     return { image, problem: null }
   } catch (error) {
-    return { image: null, problem: `${name}: ${problemText(error)}` }
+    return { image: null, problem: `${name}: ${errorText(error)}` }
   }
 }
 

@@ -4,7 +4,7 @@ import { bytesToDataUrl, ICON_ACCEPT, ICON_MAX_BYTES, ICON_SIZE } from '../../..
 import { pickFiles } from '../../../boot/pick-files.ts'
 import { Button, useT } from '../../../design/index.ts'
 import { TeamIcon } from '../TeamIcon.tsx'
-import { Ask } from './ask.tsx'
+import { FormDialog } from './ask.tsx'
 
 /** Returns the centred square of an image as a small PNG. Throws an error if the browser can't decode the image. */
 async function cropToIcon(file: File): Promise<Uint8Array> {
@@ -59,7 +59,7 @@ export function IconDialog({ title, name, iconUrl, onSave, onRemove, onClose }: 
   }
   const icon = { name, iconUrl: picked ? picked.src : iconUrl }
   return (
-    <Ask
+    <FormDialog
       title={title ?? t('Change icon')}
       size="medium"
       confirm={t('Save')}
@@ -96,6 +96,6 @@ export function IconDialog({ title, name, iconUrl, onSave, onRemove, onClose }: 
           {t('Couldn’t read that image. Use a PNG, JPEG, WebP or GIF file.')}
         </p>
       )}
-    </Ask>
+    </FormDialog>
   )
 }

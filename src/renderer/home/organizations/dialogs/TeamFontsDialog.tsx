@@ -3,11 +3,11 @@ import type { OrgTeam } from '../../../../shared/cloud/orgs/records.ts'
 import type { FontScope, SharedFontFace } from '../../../../shared/fonts/face.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import {
-  familiesOf,
-  notUploaded,
+  groupByFamily,
   type PickedFonts,
   type SharedFonts,
-  uploadOutcome,
+  uploadErrorMessage,
+  uploadMessage,
 } from '../../../admin/fonts.ts'
 import {
   Button,
@@ -20,7 +20,7 @@ import {
   type ToastOptions,
   useT,
 } from '../../../design/index.ts'
-import { orgErrorText } from '../errors.ts'
+import { orgErrorMessage } from '../errors.ts'
 
 const styleCountText = (n: number) => tp(n, '{n} style', '{n} styles')
 
@@ -46,7 +46,7 @@ export function TeamFontsDialog({ fonts, orgId, team, canManage, toast, onClose 
     let isShown = true
     fonts.sharedList({ scope: { type: 'team', orgId, teamId: team.id } }).then(
       (answer) => isShown && setFaces(answer.faces),
-      (reason) => isShown && setError(orgErrorText(reason)),
+      (reason) => isShown && setError(orgErrorMessage(reason)),
     )
     return () => {
       isShown = false
@@ -60,7 +60,7 @@ export function TeamFontsDialog({ fonts, orgId, team, canManage, toast, onClose 
     try {
       await run()
     } catch (reason) {
-      toast({ kind: 'error', message: orgErrorText(reason) })
+      toast({ kind: 'error', message: orgErrorMessage(reason) })
     }
     setBusy(null)
   }
@@ -69,7 +69,7 @@ export function TeamFontsDialog({ fonts, orgId, team, canManage, toast, onClose 
       const answer = await fonts.sharedPick({ scope })
       if ('cancelled' in answer) return
       if (answer.candidates.length > 0) return setPicked(answer)
-      const message = answer.failed.length > 0 ? notUploaded(answer.failed) : t('No fonts to upload')
+      const message = answer.failed.length > 0 ? uploadErrorMessage(answer.failed) : t('No fonts to upload')
       toast({ kind: 'error', message })
     })
   const upload = (choices: FontChoices) =>
@@ -78,7 +78,7 @@ export function TeamFontsDialog({ fonts, orgId, team, canManage, toast, onClose 
       const answer = await fonts.sharedUpload({ scope, tokens, choices, licenceConfirmed: true })
       setFaces((await fonts.sharedList({ scope })).faces)
       setPicked(null)
-      toast(uploadOutcome(answer))
+      toast(uploadMessage(answer))
     })
   const remove = (family: string) =>
     runAction(family, async () => {
@@ -95,7 +95,7 @@ export function TeamFontsDialog({ fonts, orgId, team, canManage, toast, onClose 
         onClose={() => setPicked(null)}
       />
     )
-  const families = familiesOf(faces ?? []).sort((a, b) => a.name.localeCompare(b.name))
+  const families = groupByFamily(faces ?? []).sort((a, b) => a.name.localeCompare(b.name))
   return (
     <Dialog
       open

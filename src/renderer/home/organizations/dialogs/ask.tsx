@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import { Button, Dialog, useT } from '../../../design/index.ts'
 
-export interface AskProps {
+export interface FormDialogProps {
   title: string
   size?: 'small' | 'medium' | 'large'
   confirm: string
@@ -16,7 +16,7 @@ export interface AskProps {
 }
 
 /** A dialog with a form. It closes when the confirmed action has succeeded. */
-export function Ask(props: AskProps) {
+export function FormDialog(props: FormDialogProps) {
   const { title, size, confirm, ok = true, destructive, onConfirm, onClose, more, children } = props
   const t = useT()
   const [isBusy, setBusy] = useState(false)

@@ -3,7 +3,7 @@ import { ASKED_SEATS, type AskedSeat, type Seat } from '../../../../shared/cloud
 import { SEAT_HINT, SEAT_LABEL } from '../../../../shared/cloud/orgs/words.ts'
 import type { OrgMember } from '../../../../shared/store/index.ts'
 import { RadioGroup, Select, TextInput, useT } from '../../../design/index.ts'
-import { Ask } from './ask.tsx'
+import { FormDialog } from './ask.tsx'
 
 type Done = Promise<boolean> | boolean
 
@@ -19,7 +19,7 @@ export function AskToUpgradeDialog({ orgName, current, onSend, onClose }: AskToU
   const [seat, setSeat] = useState<AskedSeat>('full')
   const [note, setNote] = useState('')
   return (
-    <Ask
+    <FormDialog
       title={t('Ask to upgrade')}
       size="medium"
       confirm={t('Send request')}
@@ -51,7 +51,7 @@ export function AskToUpgradeDialog({ orgName, current, onSend, onClose }: AskToU
         maxLength={500}
         onChange={setNote}
       />
-    </Ask>
+    </FormDialog>
   )
 }
 
@@ -70,7 +70,7 @@ export function TransferDialog({ team, members, onTransfer, onClose }: TransferP
   const [chosen, setChosen] = useState(candidates[0]?.id)
   const title = t('Transfer ownership')
   return (
-    <Ask
+    <FormDialog
       title={title}
       confirm={title}
       destructive
@@ -97,6 +97,6 @@ export function TransferDialog({ team, members, onTransfer, onClose }: TransferP
           onChange={setChosen}
         />
       )}
-    </Ask>
+    </FormDialog>
   )
 }

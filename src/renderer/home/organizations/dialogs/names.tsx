@@ -6,7 +6,7 @@ import { useState } from 'react'
 import type { OrgTeam } from '../../../../shared/cloud/orgs/records.ts'
 import { Checkbox, Select, TextInput, useT } from '../../../design/index.ts'
 import { teamAccessOptions, teamAccessPatch } from '../access.ts'
-import { Ask } from './ask.tsx'
+import { FormDialog } from './ask.tsx'
 
 type Done = Promise<boolean> | boolean
 const MAX_NAME_LENGTH = 100
@@ -22,7 +22,7 @@ export function CreateOrgDialog({ onCreate, onClose }: CreateOrgProps) {
   const [importSharedFiles, setImport] = useState(false)
   const title = t('Create organization')
   return (
-    <Ask
+    <FormDialog
       title={title}
       confirm={title}
       ok={name.trim() !== ''}
@@ -36,7 +36,7 @@ export function CreateOrgDialog({ onCreate, onClose }: CreateOrgProps) {
           'Files you’ve shared move into a team of the new organization, and the people you shared them with join it as guests.',
         )}
       </p>
-    </Ask>
+    </FormDialog>
   )
 }
 
@@ -74,7 +74,7 @@ export function NameDialog({ title, label, confirm, initial = '', onDone, onClos
   const [text, setText] = useState(initial)
   const name = text.trim()
   return (
-    <Ask
+    <FormDialog
       title={title}
       confirm={confirm}
       ok={name !== '' && name !== initial}
@@ -82,7 +82,7 @@ export function NameDialog({ title, label, confirm, initial = '', onDone, onClos
       onClose={onClose}
     >
       <NameField label={label} value={text} onChange={setText} onClose={onClose} />
-    </Ask>
+    </FormDialog>
   )
 }
 
@@ -98,7 +98,7 @@ export function CreateTeamDialog({ orgName, onCreate, onClose }: CreateTeamProps
   const [access, setAccess] = useState('org-editor')
   const title = t('Create team')
   return (
-    <Ask
+    <FormDialog
       title={title}
       confirm={title}
       ok={name.trim() !== ''}
@@ -116,7 +116,7 @@ export function CreateTeamDialog({ orgName, onCreate, onClose }: CreateTeamProps
           onChange={setAccess}
         />
       </div>
-    </Ask>
+    </FormDialog>
   )
 }
 
@@ -130,7 +130,7 @@ export function DeleteOrgDialog({ name, onDelete, onClose }: DeleteOrgProps) {
   const t = useT()
   const [text, setText] = useState('')
   return (
-    <Ask
+    <FormDialog
       title={t('Delete {name}?', { name })}
       confirm={t('Delete organization')}
       destructive
@@ -151,6 +151,6 @@ export function DeleteOrgDialog({ name, onDelete, onClose }: DeleteOrgProps) {
         onChange={setText}
         onClose={onClose}
       />
-    </Ask>
+    </FormDialog>
   )
 }

@@ -1,22 +1,22 @@
 import { REACH_TOOL_BY_NAME } from '../../../../shared/agents/reach/tools.ts'
 import { intlLocale } from '../../../../shared/i18n/index.ts'
 import { Button, useT } from '../../../design/index.ts'
-import { attempt, useRead } from '../../../reads.ts'
-import { Waiting } from '../../Waiting.tsx'
-import { reachCalls } from './box.ts'
-import { CAPABILITIES, OUTCOME, placeText } from './capabilities.ts'
+import { runOrShowError, useLoadedData } from '../../../reads.ts'
+import { LoadingOrError } from '../../Waiting.tsx'
+import { getAccessCalls } from './box.ts'
+import { accessTargetText, CAPABILITIES, OUTCOME_LABELS } from './capabilities.ts'
 
 export function AccessLog() {
   const t = useT()
-  const calls = reachCalls()
-  const { data, error, setData, load } = useRead(async () => (await calls?.log()) ?? [])
+  const calls = getAccessCalls()
+  const { data, error, setData, load } = useLoadedData(async () => (await calls?.log()) ?? [])
   if (!calls) return <p>{t('Access works in the desktop app.')}</p>
-  if (!data) return <Waiting error={error} onRetry={load} />
+  if (!data) return <LoadingOrError error={error} onRetry={load} />
   if (data.length === 0)
     return <p>{t('Nothing yet. Each time an agent reaches outside the file, it is listed here.')}</p>
   const time = new Intl.DateTimeFormat(intlLocale(), { dateStyle: 'short', timeStyle: 'short' })
   const clear = async () => {
-    if (await attempt(() => calls.clearLog())) setData([])
+    if (await runOrShowError(() => calls.clearLog())) setData([])
   }
   return (
     <>
@@ -27,8 +27,8 @@ export function AccessLog() {
               {t(CAPABILITIES.find(({ id }) => id === capability)?.label ?? capability)} ·{' '}
               {t(REACH_TOOL_BY_NAME.get(tool)?.action ?? tool)}
             </b>
-            <span>{t(OUTCOME[outcome])}</span>
-            <code className="agents-code">{placeText(target)}</code>
+            <span>{t(OUTCOME_LABELS[outcome])}</span>
+            <code className="agents-code">{accessTargetText(target)}</code>
             <small>{[time.format(at), agent, detail].filter(Boolean).join(' · ')}</small>
           </li>
         ))}

@@ -10,7 +10,7 @@ interface AddEntryFieldProps {
 }
 
 /** A text field with a button that adds one entry to a list. */
-export function AddLine({ label, placeholder, read, onAdd }: AddEntryFieldProps) {
+export function AddEntryField({ label, placeholder, read, onAdd }: AddEntryFieldProps) {
   const t = useT()
   const [text, setText] = useState('')
   const entry = read(text)

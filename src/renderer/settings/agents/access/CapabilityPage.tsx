@@ -1,14 +1,14 @@
 import { Banner, Select, Spinner, useT } from '../../../design/index.ts'
 import { Field } from '../rows.tsx'
-import { changeReach, useReach } from './box.ts'
-import { type CAPABILITIES, POLICIES, policyIn } from './capabilities.ts'
-import { Connection } from './Github.tsx'
-import { AppsPermission, Folders, WebHosts } from './Grants.tsx'
+import { changeAccessSettings, useAccessSettings } from './box.ts'
+import { type CAPABILITIES, effectivePolicy, POLICIES } from './capabilities.ts'
+import { GithubConnection } from './Github.tsx'
+import { AllowedWebHosts, ReadableFolders, ScreenRecordingPermission } from './Grants.tsx'
 import { Repositories } from './Repositories.tsx'
 
 export function CapabilityPage({ capability }: { capability: (typeof CAPABILITIES)[number] }) {
   const t = useT()
-  const { view, error } = useReach()
+  const { view, error } = useAccessSettings()
   if (!view) return error ? <p className="settings-failure">{error}</p> : <Spinner />
   const { id, label, about } = capability
   const isForced = view.forcedOff.includes(id)
@@ -20,10 +20,12 @@ export function CapabilityPage({ capability }: { capability: (typeof CAPABILITIE
           label={t('{name} access', { name: t(label) })}
           variant="outlined"
           width={180}
-          value={policyIn(view, id)}
+          value={effectivePolicy(view, id)}
           disabled={isForced}
           options={POLICIES.map((policy) => ({ value: policy.id, label: t(policy.label) }))}
-          onChange={(policy) => void changeReach((calls) => calls.set({ policies: { [id]: policy } }))}
+          onChange={(policy) =>
+            void changeAccessSettings((calls) => calls.set({ policies: { [id]: policy } }))
+          }
         />
       </Field>
       {isForced && <Banner tone="warning">{t('Your organization turned this off for its members.')}</Banner>}
@@ -36,15 +38,15 @@ export function CapabilityPage({ capability }: { capability: (typeof CAPABILITIE
               'Ask each time shows a card in the chat before each use; Always allow lets agents use it without asking. Every use is in the access log.',
             )}
       </p>
-      {id === 'web' && <WebHosts view={view} />}
+      {id === 'web' && <AllowedWebHosts view={view} />}
       {id === 'github' && (
         <>
-          <Connection view={view} />
+          <GithubConnection view={view} />
           <Repositories view={view} />
         </>
       )}
-      {id === 'files' && <Folders view={view} />}
-      {id === 'apps' && <AppsPermission view={view} />}
+      {id === 'files' && <ReadableFolders view={view} />}
+      {id === 'apps' && <ScreenRecordingPermission view={view} />}
     </>
   )
 }

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react'
 import type { AccessState } from '../../../../shared/agents/reach/access.ts'
 import { Button, Spinner, showToast, TextInput, useT } from '../../../design/index.ts'
-import { openOutside } from '../../../files/desktop.ts'
-import { attempt } from '../../../reads.ts'
-import { Field, Part } from '../rows.tsx'
-import { changeReach, reachCalls, refreshReach } from './box.ts'
+import { openInBrowser } from '../../../files/desktop.ts'
+import { runOrShowError } from '../../../reads.ts'
+import { Field, Subsection } from '../rows.tsx'
+import { changeAccessSettings, getAccessCalls, reloadAccessSettings } from './box.ts'
 
 const POLL_MS = 3000
 const NEW_TOKEN_URL = 'https://github.com/settings/personal-access-tokens/new'
@@ -14,33 +14,33 @@ interface DeviceCode {
   verificationUri: string
 }
 
-export function Connection({ view }: { view: AccessState }) {
+export function GithubConnection({ view }: { view: AccessState }) {
   const t = useT()
   const { connected, login, deviceFlow, lost } = view.github
   const [token, setToken] = useState('')
   const [busy, setBusy] = useState(false)
   const connect = async () => {
     setBusy(true)
-    const isConnected = await changeReach((calls) => calls.githubToken({ token: token.trim() }))
+    const isConnected = await changeAccessSettings((calls) => calls.githubToken({ token: token.trim() }))
     setBusy(false)
     // keep the token after a failed connection: GitHub shows it only once, and the user can retry with it
     if (isConnected) setToken('')
   }
   if (connected)
     return (
-      <Part title={t('Connection')}>
+      <Subsection title={t('Connection')}>
         <Field label={t('Status')}>
           {t('Connected as {login}', { login: login ? `@${login}` : 'GitHub' })}
         </Field>
         <div className="settings-actions">
-          <Button onClick={() => void changeReach((calls) => calls.githubDisconnect())}>
+          <Button onClick={() => void changeAccessSettings((calls) => calls.githubDisconnect())}>
             {t('Disconnect')}
           </Button>
         </div>
-      </Part>
+      </Subsection>
     )
   return (
-    <Part title={t('Connection')}>
+    <Subsection title={t('Connection')}>
       <Field label={t('Status')}>
         {lost ? t('Connect again: your system’s key store no longer opens the token') : t('Not connected')}
       </Field>
@@ -67,11 +67,11 @@ export function Connection({ view }: { view: AccessState }) {
         </Button>
       </form>
       <div className="settings-actions">
-        <Button variant="link" onClick={() => openOutside(NEW_TOKEN_URL)}>
+        <Button variant="link" onClick={() => openInBrowser(NEW_TOKEN_URL)}>
           {t('Create a token on GitHub')}
         </Button>
       </div>
-    </Part>
+    </Subsection>
   )
 }
 
@@ -87,13 +87,13 @@ function GithubDeviceSignIn() {
     let isWaiting = true
     const poll = async () => {
       // a failed poll, such as a short network outage, doesn't end the sign-in
-      const { state } = await reachCalls()!
+      const { state } = await getAccessCalls()!
         .githubDevicePoll()
         .catch(() => ({ state: 'pending' as const }))
       if (!isWaiting || state === 'pending') return
       isWaiting = false
       setCode(null)
-      if (state === 'connected') await refreshReach()
+      if (state === 'connected') await reloadAccessSettings()
       else
         showToast({
           kind: 'error',
@@ -108,7 +108,7 @@ function GithubDeviceSignIn() {
     }
   }, [code, t])
   const start = async () => {
-    const done = await attempt(() => reachCalls()!.githubDeviceStart())
+    const done = await runOrShowError(() => getAccessCalls()!.githubDeviceStart())
     if (done) setCode(done.value)
   }
   if (!code)
@@ -121,7 +121,7 @@ function GithubDeviceSignIn() {
     )
   const open = async () => {
     await navigator.clipboard.writeText(code.userCode).catch(() => {})
-    openOutside(code.verificationUri)
+    openInBrowser(code.verificationUri)
   }
   return (
     <>

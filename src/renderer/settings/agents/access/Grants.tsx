@@ -1,21 +1,23 @@
 import type { AccessState } from '../../../../shared/agents/reach/access.ts'
 import { normalizeAllowedHost } from '../../../../shared/agents/reach/hosts.ts'
 import { Button, useT } from '../../../design/index.ts'
-import { attempt } from '../../../reads.ts'
-import { Field, ListLine, Part } from '../rows.tsx'
-import { AddLine } from './AddLine.tsx'
-import { changeReach, reachCalls } from './box.ts'
+import { runOrShowError } from '../../../reads.ts'
+import { Field, RemovableEntry, Subsection } from '../rows.tsx'
+import { AddEntryField } from './AddLine.tsx'
+import { changeAccessSettings, getAccessCalls } from './box.ts'
 
 interface ViewProps {
   view: AccessState
 }
 
-export function WebHosts({ view }: ViewProps) {
+export function AllowedWebHosts({ view }: ViewProps) {
   const t = useT()
   const change = (to: (hosts: string[]) => string[]) =>
-    void changeReach((calls, { settings }) => calls.set({ allowedHosts: to(settings.web.allowedHosts) }))
+    void changeAccessSettings((calls, { settings }) =>
+      calls.set({ allowedHosts: to(settings.web.allowedHosts) }),
+    )
   return (
-    <Part title={t('Allowed local addresses')}>
+    <Subsection title={t('Allowed local addresses')}>
       <p>
         {t(
           'Agents can’t open local or private addresses — this computer, your network, cloud metadata. Add one here to let them, such as your dev server ({example}).',
@@ -31,36 +33,36 @@ export function WebHosts({ view }: ViewProps) {
       )}
       <ul className="agents-lines">
         {view.settings.web.allowedHosts.map((host) => (
-          <ListLine
+          <RemovableEntry
             key={host}
             text={host}
             onRemove={() => change((hosts) => hosts.filter((each) => each !== host))}
           />
         ))}
       </ul>
-      <AddLine
+      <AddEntryField
         label={t('Address')}
         placeholder="localhost:5173"
         read={normalizeAllowedHost}
         onAdd={(host) => change((hosts) => [...hosts, host])}
       />
-    </Part>
+    </Subsection>
   )
 }
 
-export function Folders({ view }: ViewProps) {
+export function ReadableFolders({ view }: ViewProps) {
   const t = useT()
   const { folders } = view.settings.files
   return (
-    <Part title={t('Folders agents can read')}>
+    <Subsection title={t('Folders agents can read')}>
       {folders.length === 0 && <p>{t("No folders yet: agents can't read any file.")}</p>}
       <ul className="agents-lines">
         {folders.map((folder) => (
-          <ListLine
+          <RemovableEntry
             key={folder}
             text={folder}
             onRemove={() =>
-              void changeReach((calls, { settings }) =>
+              void changeAccessSettings((calls, { settings }) =>
                 calls.set({ folders: settings.files.folders.filter((each) => each !== folder) }),
               )
             }
@@ -68,19 +70,21 @@ export function Folders({ view }: ViewProps) {
         ))}
       </ul>
       <div className="settings-actions">
-        <Button onClick={() => void changeReach((calls) => calls.addFolder())}>{t('Add folder…')}</Button>
+        <Button onClick={() => void changeAccessSettings((calls) => calls.addFolder())}>
+          {t('Add folder…')}
+        </Button>
       </div>
       <p>{t('Read-only. Pick a project’s folder, not your whole home folder.')}</p>
-    </Part>
+    </Subsection>
   )
 }
 
-export function AppsPermission({ view }: ViewProps) {
+export function ScreenRecordingPermission({ view }: ViewProps) {
   const t = useT()
   const { screenPermission: permission } = view
   const isMissing = permission !== 'granted' && permission !== 'unknown'
   return (
-    <Part title={t('Screen Recording')}>
+    <Subsection title={t('Screen Recording')}>
       <Field label={t('Status')}>
         {permission === 'granted'
           ? t('Allowed')
@@ -97,11 +101,11 @@ export function AppsPermission({ view }: ViewProps) {
       )}
       {isMissing && (
         <div className="settings-actions">
-          <Button onClick={() => void attempt(async () => reachCalls()?.openScreenSettings())}>
+          <Button onClick={() => void runOrShowError(async () => getAccessCalls()?.openScreenSettings())}>
             {t('Open System Settings')}
           </Button>
         </div>
       )}
-    </Part>
+    </Subsection>
   )
 }

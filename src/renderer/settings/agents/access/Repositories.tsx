@@ -2,10 +2,10 @@ import { useEffect } from 'react'
 import type { AccessState } from '../../../../shared/agents/reach/access.ts'
 import { isRepoName } from '../../../../shared/agents/reach/hosts.ts'
 import { Checkbox, Spinner, showToast, useT } from '../../../design/index.ts'
-import { useRead } from '../../../reads.ts'
-import { ListLine, Part } from '../rows.tsx'
-import { AddLine } from './AddLine.tsx'
-import { changeReach, reachCalls } from './box.ts'
+import { useLoadedData } from '../../../reads.ts'
+import { RemovableEntry, Subsection } from '../rows.tsx'
+import { AddEntryField } from './AddLine.tsx'
+import { changeAccessSettings, getAccessCalls } from './box.ts'
 
 const isSameRepo = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
 
@@ -20,8 +20,8 @@ export function Repositories({ view }: { view: AccessState }) {
   const t = useT()
   const { connected } = view.github
   const { repos } = view.settings.github
-  const { data, error } = useRead(
-    async () => (connected ? ((await reachCalls()?.githubRepos()) ?? []) : []),
+  const { data, error } = useLoadedData(
+    async () => (connected ? ((await getAccessCalls()?.githubRepos()) ?? []) : []),
     [connected],
   )
   useEffect(() => {
@@ -29,10 +29,10 @@ export function Repositories({ view }: { view: AccessState }) {
   }, [error])
   const own = data ?? []
   const change = (to: (repos: string[]) => string[]) =>
-    void changeReach((calls, { settings }) => calls.set({ repos: to(settings.github.repos) }))
+    void changeAccessSettings((calls, { settings }) => calls.set({ repos: to(settings.github.repos) }))
   const remove = (name: string) => change((list) => list.filter((each) => !isSameRepo(each, name)))
   return (
-    <Part title={t('Repositories agents can read')}>
+    <Subsection title={t('Repositories agents can read')}>
       {repos.length === 0 && <p>{t("No repositories yet: agents can't read any.")}</p>}
       {connected && !data && !error && <Spinner />}
       {own.map(({ fullName, private: isPrivate }) => (
@@ -47,7 +47,7 @@ export function Repositories({ view }: { view: AccessState }) {
         {repos
           .filter((name) => !own.some(({ fullName }) => isSameRepo(fullName, name)))
           .map((name) => (
-            <ListLine
+            <RemovableEntry
               key={name}
               text={name}
               onRemove={() => change((list) => list.filter((each) => each !== name))}
@@ -55,7 +55,7 @@ export function Repositories({ view }: { view: AccessState }) {
           ))}
       </ul>
       <p>{t('Add a public repository by name:')}</p>
-      <AddLine
+      <AddEntryField
         label={t('Repository')}
         placeholder="owner/name"
         read={(text) => {
@@ -64,6 +64,6 @@ export function Repositories({ view }: { view: AccessState }) {
         }}
         onAdd={(name) => change((list) => [...list, name])}
       />
-    </Part>
+    </Subsection>
   )
 }

@@ -2,8 +2,8 @@ import { useEffect, useSyncExternalStore } from 'react'
 import type { AccessState } from '../../../../shared/agents/reach/access.ts'
 import type { ReachCalls } from '../../../../shared/agents/reach/calls.ts'
 import { Emitter } from '../../../../shared/store/index.ts'
-import { attempt, messageOf } from '../../../reads.ts'
-import { setupApi } from '../service.ts'
+import { errorMessageOf, runOrShowError } from '../../../reads.ts'
+import { getSetupApi } from '../service.ts'
 
 interface AccessSettings {
   view: AccessState | null
@@ -18,20 +18,20 @@ const changed = new Emitter<void>()
  */
 let pendingChanges: Promise<unknown> = Promise.resolve()
 
-export const reachCalls = (): ReachCalls | undefined => setupApi()?.reach
+export const getAccessCalls = (): ReachCalls | undefined => getSetupApi()?.reach
 
 function updateValue(next: AccessSettings) {
   value = next
   changed.emit()
 }
 
-export function refreshReach(): Promise<void> {
+export function reloadAccessSettings(): Promise<void> {
   const read = async () => {
     try {
-      const view = await reachCalls()?.view()
+      const view = await getAccessCalls()?.view()
       if (view) updateValue({ view, error: null })
     } catch (error) {
-      updateValue({ ...value, error: messageOf(error) })
+      updateValue({ ...value, error: errorMessageOf(error) })
     }
   }
   // queued like a change, so that a slow response can't overwrite a newer state
@@ -43,10 +43,10 @@ export function refreshReach(): Promise<void> {
 /**
  * Returns what agents may access outside the open file, and updates when another tab or a chat changes it.
  */
-export function useReach(): AccessSettings {
+export function useAccessSettings(): AccessSettings {
   useEffect(() => {
-    void refreshReach()
-    return reachCalls()?.onChange(() => void refreshReach())
+    void reloadAccessSettings()
+    return getAccessCalls()?.onChange(() => void reloadAccessSettings())
   }, [])
   return useSyncExternalStore(
     (listener) => changed.on(listener),
@@ -55,13 +55,13 @@ export function useReach(): AccessSettings {
 }
 
 /** Runs `step` with the latest settings. Resolves to false if it failed; the user has then seen the error. */
-export function changeReach(
+export function changeAccessSettings(
   step: (calls: ReachCalls, now: AccessState) => Promise<AccessState>,
 ): Promise<boolean> {
   const change = async () => {
-    const calls = reachCalls()
+    const calls = getAccessCalls()
     if (!calls) return false
-    const done = await attempt(async () => step(calls, value.view ?? (await calls.view())))
+    const done = await runOrShowError(async () => step(calls, value.view ?? (await calls.view())))
     if (done) updateValue({ view: done.value, error: null })
     return Boolean(done)
   }

@@ -49,7 +49,7 @@ export const POLICIES: readonly { id: ReachPolicy; label: string }[] = [
   { id: 'allow', label: 'Always allow' },
 ]
 
-export const OUTCOME: Readonly<Record<AccessLogEntry['outcome'], string>> = {
+export const OUTCOME_LABELS: Readonly<Record<AccessLogEntry['outcome'], string>> = {
   ok: 'Allowed',
   refused: 'Refused',
   denied: 'You said no',
@@ -60,7 +60,7 @@ export const OUTCOME: Readonly<Record<AccessLogEntry['outcome'], string>> = {
  * Returns the target of a log entry for display. Placeholders such as "(your repositories)" are translated, names stay
  * as they are.
  */
-export function placeText(target: string): string {
+export function accessTargetText(target: string): string {
   const unnamed = Object.values(TARGETS_WITHOUT_NAME).find(
     (text) => target === text || target.startsWith(`${text} › `),
   )
@@ -68,14 +68,14 @@ export function placeText(target: string): string {
 }
 
 /** Returns the capabilities that this build offers. */
-export const capabilitiesIn = ({ offered }: Pick<AccessState, 'offered'>) =>
+export const offeredCapabilities = ({ offered }: Pick<AccessState, 'offered'>) =>
   CAPABILITIES.filter(({ id }) => offered.includes(id))
 
 /**
  * Returns the effective policy: if the organisation has turned a capability off, the user's own choice is
  * ignored.
  */
-export const policyIn = ({ settings, forcedOff }: AccessState, id: ReachCapability): ReachPolicy =>
+export const effectivePolicy = ({ settings, forcedOff }: AccessState, id: ReachCapability): ReachPolicy =>
   forcedOff.includes(id) ? 'off' : settings.policies[id]
-export const policyText = (view: AccessState, id: ReachCapability): string =>
-  POLICIES.find((policy) => policy.id === policyIn(view, id))!.label
+export const effectivePolicyLabel = (view: AccessState, id: ReachCapability): string =>
+  POLICIES.find((policy) => policy.id === effectivePolicy(view, id))!.label

@@ -1,30 +1,30 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { Spinner, useT } from '../../../design/index.ts'
-import { Group, Row2, type SettingsPageOf } from '../rows.tsx'
+import { Group, SettingsLink, type SettingsPageContent } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { AccessLog } from './AccessLog.tsx'
-import { reachCalls, useReach } from './box.ts'
+import { getAccessCalls, useAccessSettings } from './box.ts'
 import { CapabilityPage } from './CapabilityPage.tsx'
-import { CAPABILITIES, capabilitiesIn, policyIn, policyText } from './capabilities.ts'
+import { CAPABILITIES, effectivePolicy, effectivePolicyLabel, offeredCapabilities } from './capabilities.ts'
 
 /** Lists what agents may access outside the open file. */
 export function AccessGroup({ service }: { service: AgentSettingsService }) {
   const t = useT()
-  const { view, error } = useReach()
-  if (!reachCalls()) return null
+  const { view, error } = useAccessSettings()
+  if (!getAccessCalls()) return null
   return (
     <Group title={t('Access')} name="access">
       {error && <p className="settings-failure">{error}</p>}
       {!view && !error && <Spinner />}
       {view &&
-        capabilitiesIn(view).map(({ id, label, icon }) => {
-          const on = policyIn(view, id) !== 'off'
+        offeredCapabilities(view).map(({ id, label, icon }) => {
+          const on = effectivePolicy(view, id) !== 'off'
           return (
-            <Row2
+            <SettingsLink
               key={id}
               icon={icon}
               label={t(label)}
-              status={t(policyText(view, id))}
+              status={t(effectivePolicyLabel(view, id))}
               on={on}
               dimmed={!on}
               item={`access:${id}`}
@@ -33,7 +33,12 @@ export function AccessGroup({ service }: { service: AgentSettingsService }) {
           )
         })}
       {view && (
-        <Row2 icon="24.lock.small" label={t('Access log')} item="access:log" onOpen={service.openSetting} />
+        <SettingsLink
+          icon="24.lock.small"
+          label={t('Access log')}
+          item="access:log"
+          onOpen={service.openSetting}
+        />
       )}
     </Group>
   )
@@ -43,7 +48,7 @@ export function accessSettingsPage(
   kind: string,
   id: string,
   _service: AgentSettingsService,
-): SettingsPageOf | null {
+): SettingsPageContent | null {
   if (kind !== 'access') return null
   if (id === 'log') return { title: t('Access log'), body: <AccessLog /> }
   const capability = CAPABILITIES.find((each) => each.id === id)

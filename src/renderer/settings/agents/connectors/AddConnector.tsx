@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Select, useT } from '../../../design/index.ts'
-import { isWebAddress, wholeAddress } from '../address.ts'
+import { addUrlScheme, isWebUrl } from '../address.ts'
 import { AddForm, TextField } from '../forms.tsx'
 import { Field } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
@@ -15,9 +15,9 @@ export function AddConnector({ service }: { service: AgentSettingsService }) {
   const [key, setKey] = useState('')
   const [line, setLine] = useState('')
   const [busy, setBusy] = useState(false)
-  const url = wholeAddress(address)
+  const url = addUrlScheme(address)
   const [command = '', ...args] = splitCommand(line)
-  const isWhole = kind === 'http' ? isWebAddress(url) : command !== ''
+  const isWhole = kind === 'http' ? isWebUrl(url) : command !== ''
   const add = async () => {
     const api = service.api!
     const transport = kind === 'http' ? { kind, url, ...(key && { key }) } : { kind, command, args }

@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import type { ConnectorView, ToolPolicy } from '../../../../shared/agents/connectors.ts'
-import { Button, Select, Spinner, Switch, unlessDouble, useT } from '../../../design/index.ts'
-import { Dot, Field, Part } from '../rows.tsx'
+import { Button, ignoreDoubleClick, Select, Spinner, Switch, useT } from '../../../design/index.ts'
+import { Field, StatusDot, Subsection } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
-import { changeConnectors, connectorStatus, testConnector, updateConnector, useConnectors } from './box.ts'
+import { changeConnector, changeConnectors, connectorStatus, testConnector, useConnectors } from './box.ts'
 
 interface ConnectorPageProps {
   service: AgentSettingsService
@@ -43,7 +43,7 @@ function ConnectorDetails({
       loading={busy === what}
       disabled={busy !== null}
       // when a button disappears, "Remove" moves under the pointer: a double click must not hit it
-      onClick={unlessDouble(() => void run(what, step))}
+      onClick={ignoreDoubleClick(() => void run(what, step))}
     >
       {label}
     </Button>
@@ -58,7 +58,7 @@ function ConnectorDetails({
     <>
       <Field label={t('Name')}>{name}</Field>
       <Field label={t('Status')}>
-        <Dot on={enabled && state === 'connected'} />
+        <StatusDot on={enabled && state === 'connected'} />
         {connectorStatus(connector)}
       </Field>
       <Field label={transport.kind === 'http' ? t('Address') : t('Command')}>
@@ -77,7 +77,7 @@ function ConnectorDetails({
           actionButton(
             'sign-in',
             t('Sign in'),
-            () => updateConnector(() => api.signInConnector({ id })),
+            () => changeConnector(() => api.signInConnector({ id })),
             true,
           )}
         {actionButton('test', t('Test'), () => testConnector(id))}
@@ -86,7 +86,7 @@ function ConnectorDetails({
         {actionButton('remove', t('Remove'), remove)}
       </div>
       {tools.length > 0 && (
-        <Part
+        <Subsection
           title={t('Tools')}
           note={t('“Always allow” lets agents use a tool without asking, whatever they send with it.')}
         >
@@ -108,7 +108,7 @@ function ConnectorDetails({
               />
             </div>
           ))}
-        </Part>
+        </Subsection>
       )}
     </>
   )

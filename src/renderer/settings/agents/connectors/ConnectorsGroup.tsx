@@ -1,5 +1,5 @@
 import { useT } from '../../../design/index.ts'
-import { Group, Row2 } from '../rows.tsx'
+import { Group, SettingsLink } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { connectorStatus, useConnectors } from './box.ts'
 
@@ -13,7 +13,7 @@ export function ConnectorsGroup({ service }: { service: AgentSettingsService }) 
       {list.map((connector) => {
         const { id, name, enabled, state } = connector
         return (
-          <Row2
+          <SettingsLink
             key={id}
             icon="24.link"
             label={name}
@@ -25,7 +25,12 @@ export function ConnectorsGroup({ service }: { service: AgentSettingsService }) 
           />
         )
       })}
-      <Row2 icon="24.plus" label={t('Add connector')} item="add-connector" onOpen={service.openSetting} />
+      <SettingsLink
+        icon="24.plus"
+        label={t('Add connector')}
+        item="add-connector"
+        onOpen={service.openSetting}
+      />
     </Group>
   )
 }

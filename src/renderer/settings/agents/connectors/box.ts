@@ -1,35 +1,35 @@
 import type { ConnectorView } from '../../../../shared/agents/connectors.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { attempt } from '../../../reads.ts'
-import { Box, type BoxValue, useBox } from '../box.ts'
-import { setupApi } from '../service.ts'
+import { runOrShowError } from '../../../reads.ts'
+import { SharedList, type SharedListState, useSharedList } from '../box.ts'
+import { getSetupApi } from '../service.ts'
 
-const connectorsList = new Box<ConnectorView>(
-  async () => (await setupApi()?.connectors()) ?? [],
-  (changed) => setupApi()?.onConnectors(changed),
+const connectorsList = new SharedList<ConnectorView>(
+  async () => (await getSetupApi()?.connectors()) ?? [],
+  (changed) => getSetupApi()?.onConnectors(changed),
 )
 
-export const useConnectors = (): BoxValue<ConnectorView> => useBox(connectorsList)
+export const useConnectors = (): SharedListState<ConnectorView> => useSharedList(connectorsList)
 
 /**
  * Runs `step`, which changes connectors, and shows the list that it returns. Returns false if it failed; the user has
  * then seen the error.
  */
 export async function changeConnectors(step: () => Promise<ConnectorView[]>): Promise<boolean> {
-  const done = await attempt(step)
+  const done = await runOrShowError(step)
   if (done) connectorsList.set({ list: done.value, loading: false, error: null })
   return done !== null
 }
 
 /** Like `changeConnectors`, for a `step` that returns only the connector it changed, such as a test or a sign-in. */
-export const updateConnector = (step: () => Promise<ConnectorView>): Promise<boolean> =>
+export const changeConnector = (step: () => Promise<ConnectorView>): Promise<boolean> =>
   changeConnectors(async () => {
     const view = await step()
     return connectorsList.get().list.map((each) => (each.id === view.id ? view : each))
   })
 
 export const testConnector = (id: string): Promise<boolean> =>
-  updateConnector(() => setupApi()!.testConnector!({ id }))
+  changeConnector(() => getSetupApi()!.testConnector!({ id }))
 
 export function connectorStatus({ enabled, state, tools }: ConnectorView): string {
   if (!enabled) return t('Off')

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useT } from '../../../design/index.ts'
-import { attempt } from '../../../reads.ts'
-import { isWebAddress, wholeAddress } from '../address.ts'
+import { runOrShowError } from '../../../reads.ts'
+import { addUrlScheme, isWebUrl } from '../address.ts'
 import { AddForm, TextField } from '../forms.tsx'
 import type { AgentSettingsService } from '../service.ts'
 
@@ -11,11 +11,11 @@ export function AddServer({ service }: { service: AgentSettingsService }) {
   const [address, setAddress] = useState('')
   const [apiKey, setApiKey] = useState('')
   const [busy, setBusy] = useState(false)
-  const baseUrl = wholeAddress(address)
+  const baseUrl = addUrlScheme(address)
   const add = async () => {
     setBusy(true)
     const server = { label: label.trim(), baseUrl, ...(apiKey.trim() && { apiKey: apiKey.trim() }) }
-    const done = await attempt(() => service.api!.addServer(server))
+    const done = await runOrShowError(() => service.api!.addServer(server))
     setBusy(false)
     if (!done) return
     service.openSetting(null)
@@ -25,7 +25,7 @@ export function AddServer({ service }: { service: AgentSettingsService }) {
     <AddForm
       label={t('Add server')}
       busy={busy}
-      disabled={!isWebAddress(baseUrl)}
+      disabled={!isWebUrl(baseUrl)}
       onAdd={add}
       note={t(
         'Any server with an OpenAI-compatible chat API (/v1/chat/completions) — vLLM, llama.cpp, a hosted service. The key is kept in your keychain.',

@@ -1,9 +1,9 @@
 import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 import { Spinner, useT } from '../../../design/index.ts'
-import { Group, Row2 } from '../rows.tsx'
+import { Group, SettingsLink } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSetup } from '../use-setup.ts'
-import { isAbsent, isCustom, isServer, stateText } from './status.ts'
+import { isAddedByUser, isModelServer, isUnavailableStatus, providerStatusText } from './status.ts'
 
 /**
  * Lists everything that can run AI chats: agents and model servers found on this device, and servers that the user
@@ -13,16 +13,16 @@ export function ProviderGroups({ service }: { service: AgentSettingsService }) {
   const t = useT()
   const { providers, providersLoading } = useSetup(service)
   const row = (provider: ProviderInfo) => {
-    const status = stateText(provider)
+    const status = providerStatusText(provider)
     return (
-      <Row2
+      <SettingsLink
         key={provider.id}
-        icon={isServer(provider) ? '24.package' : '24.agents'}
+        icon={isModelServer(provider) ? '24.package' : '24.agents'}
         agent={provider.id}
         label={provider.label}
         status={t(status)}
         on={status === 'Connected'}
-        dimmed={isCustom(provider) ? !provider.available : isAbsent(status)}
+        dimmed={isAddedByUser(provider) ? !provider.available : isUnavailableStatus(status)}
         item={`provider:${provider.id}`}
         onOpen={service.openSetting}
       />
@@ -36,11 +36,16 @@ export function ProviderGroups({ service }: { service: AgentSettingsService }) {
             <Spinner /> {t('Looking for agents…')}
           </p>
         )}
-        {providers.filter((provider) => !isCustom(provider)).map(row)}
+        {providers.filter((provider) => !isAddedByUser(provider)).map(row)}
       </Group>
       <Group title={t('Servers')} name="servers">
-        {providers.filter(isCustom).map(row)}
-        <Row2 icon="24.plus" label={t('Add a server')} item="add-server" onOpen={service.openSetting} />
+        {providers.filter(isAddedByUser).map(row)}
+        <SettingsLink
+          icon="24.plus"
+          label={t('Add a server')}
+          item="add-server"
+          onOpen={service.openSetting}
+        />
       </Group>
     </>
   )

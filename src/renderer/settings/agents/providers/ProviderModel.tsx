@@ -1,7 +1,7 @@
 import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 import { findStoredOption, modelOptions, modelToStore } from '../../../../shared/ai/model-menu.ts'
 import { Select, useT } from '../../../design/index.ts'
-import { attempt } from '../../../reads.ts'
+import { runOrShowError } from '../../../reads.ts'
 import { Field } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSetup } from '../use-setup.ts'
@@ -20,7 +20,7 @@ export function ProviderModel({ service, provider }: ProviderModelProps) {
   // hide the menu if the current model is the only one
   if (options.length < (option ? 2 : 1)) return null
   const choose = (key: string) =>
-    void attempt(() => service.keepModel(provider.id, modelToStore(provider, key).model))
+    void runOrShowError(() => service.setDefaultModel(provider.id, modelToStore(provider, key).model))
   return (
     <Field label={t('Model')}>
       <Select

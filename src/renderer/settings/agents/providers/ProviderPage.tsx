@@ -1,15 +1,15 @@
 import { useState } from 'react'
 import type { ProviderInfo, ProviderTest } from '../../../../shared/agents/providers.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
-import { Button, Dialog, showToast, unlessDouble, useT } from '../../../design/index.ts'
-import { openOutside } from '../../../files/desktop.ts'
-import { attempt } from '../../../reads.ts'
-import { useAskAgain } from '../ask-again.ts'
-import { About, Dot, Field, PathText } from '../rows.tsx'
+import { Button, Dialog, ignoreDoubleClick, showToast, useT } from '../../../design/index.ts'
+import { openInBrowser } from '../../../files/desktop.ts'
+import { runOrShowError } from '../../../reads.ts'
+import { usePolling } from '../ask-again.ts'
+import { About, Field, PathText, StatusDot } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSetup } from '../use-setup.ts'
 import { ProviderModel } from './ProviderModel.tsx'
-import { isCustom, isServer, stateText } from './status.ts'
+import { isAddedByUser, isModelServer, providerStatusText } from './status.ts'
 
 const SIGN_IN_POLL_MS = 2000
 
@@ -25,10 +25,10 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
   const [tested, setTested] = useState<ProviderTest | null>(null)
   const { id, label: name, auth, detail, available, install, note } = provider
   const api = service.api!
-  const status = stateText(provider)
+  const status = providerStatusText(provider)
   const isSigningIn = auth?.state === 'signing-in'
 
-  useAskAgain(isSigningIn, SIGN_IN_POLL_MS, () => service.refreshProviders())
+  usePolling(isSigningIn, SIGN_IN_POLL_MS, () => service.refreshProviders())
 
   const run = async (what: string, step: () => Promise<unknown>) => {
     setBusy(what)
@@ -42,13 +42,13 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
       loading={busy === what}
       disabled={busy !== null}
       // when a button disappears, "Remove" moves under the pointer: a double click must not hit it
-      onClick={unlessDouble(() => void run(what, step))}
+      onClick={ignoreDoubleClick(() => void run(what, step))}
     >
       {label}
     </Button>
   )
   const signInOrOut = (call: 'signIn' | 'signOut') => async () => {
-    const done = await attempt(() => api[call]({ providerId: id }))
+    const done = await runOrShowError(() => api[call]({ providerId: id }))
     const told = done?.value.state !== 'signing-in' && done?.value.detail
     if (told) showToast({ message: told })
   }
@@ -61,18 +61,22 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
       })),
     )
   const remove = async () => {
-    if (await attempt(() => api.removeServer({ id }))) service.openSetting(null)
+    if (await runOrShowError(() => api.removeServer({ id }))) service.openSetting(null)
   }
   return (
     <>
       {note && <p className="agents-note">{note}</p>}
       <Field label={t('Status')}>
-        <Dot on={status === 'Connected'} />
+        <StatusDot on={status === 'Connected'} />
         {t(status)}
       </Field>
       {detail && (
-        <Field label={isServer(provider) ? t('Address') : t('Program')}>
-          {isServer(provider) ? <code className="agents-code">{detail}</code> : <PathText path={detail} />}
+        <Field label={isModelServer(provider) ? t('Address') : t('Program')}>
+          {isModelServer(provider) ? (
+            <code className="agents-code">{detail}</code>
+          ) : (
+            <PathText path={detail} />
+          )}
         </Field>
       )}
       {status === 'Key refused' && (
@@ -86,17 +90,19 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
         {status === 'Not installed' && <InstallButton service={service} provider={provider} />}
         {auth?.state === 'signed-out' && actionButton('sign-in', t('Sign in'), signInOrOut('signIn'), true)}
         {isSigningIn && auth.url && (
-          <Button onClick={() => openOutside(auth.url!)}>{t('Open the sign-in page')}</Button>
+          <Button onClick={() => openInBrowser(auth.url!)}>{t('Open the sign-in page')}</Button>
         )}
-        {status === 'Not running' && install && !isCustom(provider) && (
-          <Button onClick={() => openOutside(install.page)}>{t('Get {name}', { name })}</Button>
+        {status === 'Not running' && install && !isAddedByUser(provider) && (
+          <Button onClick={() => openInBrowser(install.page)}>{t('Get {name}', { name })}</Button>
         )}
         {available && settings.providerId !== id && (
-          <Button onClick={() => void attempt(() => service.choose(id))}>{t('Use in new chats')}</Button>
+          <Button onClick={() => void runOrShowError(() => service.setDefaultProvider(id))}>
+            {t('Use in new chats')}
+          </Button>
         )}
         {status !== 'Not installed' && actionButton('test', t('Test'), test)}
         {auth?.state === 'connected' && actionButton('sign-out', t('Sign out'), signInOrOut('signOut'))}
-        {isCustom(provider) && actionButton('remove', t('Remove'), remove)}
+        {isAddedByUser(provider) && actionButton('remove', t('Remove'), remove)}
       </div>
       {tested && (
         <p role="status" className={tested.ok ? undefined : 'settings-failure'} data-agents-test={tested.ok}>
@@ -106,14 +112,14 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
       {available && settings.providerId === id && (
         <p className="agents-note">{t('New chats begin with this agent.')}</p>
       )}
-      {isServer(provider) && (
+      {isModelServer(provider) && (
         <p className="agents-note">
           {t(
             'Chats need a model with a context of about 64,000 tokens: the design tools alone fill a good part of a smaller one.',
           )}
         </p>
       )}
-      <About page={isCustom(provider) ? undefined : install?.page} label={name} />
+      <About page={isAddedByUser(provider) ? undefined : install?.page} label={name} />
     </>
   )
 }
@@ -124,7 +130,7 @@ function testResultText(
   t: (text: string) => string,
 ) {
   if (!ok) return error || t('Failed')
-  if (!isServer(provider)) return [t('Ready'), version].filter(Boolean).join(' · ')
+  if (!isModelServer(provider)) return [t('Ready'), version].filter(Boolean).join(' · ')
   return `${t('Connected')} · ${tp(models.length, '{n} model', '{n} models')}`
 }
 
@@ -140,7 +146,7 @@ function InstallButton({ service, provider }: ProviderPageProps) {
   const run = async () => {
     setAsking(false)
     setBusy(true)
-    const done = await attempt(() => service.api!.install({ providerId: id }), {
+    const done = await runOrShowError(() => service.api!.install({ providerId: id }), {
       as: (error) => error || t("Couldn't install {name}", { name }),
     })
     const { ok = false, opened, error } = done?.value ?? {}

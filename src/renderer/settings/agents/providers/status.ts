@@ -1,14 +1,14 @@
 import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 
-export const isServer = ({ kind }: Pick<ProviderInfo, 'kind'>): boolean => kind === 'openai-compatible'
+export const isModelServer = ({ kind }: Pick<ProviderInfo, 'kind'>): boolean => kind === 'openai-compatible'
 /** Whether the provider is a server that the user added. */
-export const isCustom = ({ id }: Pick<ProviderInfo, 'id'>): boolean => id.startsWith('custom:')
+export const isAddedByUser = ({ id }: Pick<ProviderInfo, 'id'>): boolean => id.startsWith('custom:')
 
 /** Returns a provider's status as an English text, which is translated when it is shown. */
-export function stateText(
+export function providerStatusText(
   provider: Pick<ProviderInfo, 'kind' | 'available' | 'models' | 'problem' | 'auth'>,
 ): string {
-  if (isServer(provider)) {
+  if (isModelServer(provider)) {
     if (provider.available) return 'Connected'
     if (provider.problem === 'Key refused') return 'Key refused'
     const isEmpty = provider.models.length > 0 || provider.problem === 'No models loaded'
@@ -26,4 +26,5 @@ export function stateText(
   }
 }
 
-export const isAbsent = (status: string): boolean => status === 'Not installed' || status === 'Not running'
+export const isUnavailableStatus = (status: string): boolean =>
+  status === 'Not installed' || status === 'Not running'

@@ -4,10 +4,10 @@ import { findSkillProblem, type SkillDraft, type SkillRecord } from '../../../..
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { Button, Spinner, Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
 import { useFormDraft } from '../../../drafts.ts'
-import { attempt } from '../../../reads.ts'
+import { runOrShowError } from '../../../reads.ts'
 import { Field } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
-import { skillsBox, useSkills } from './box.ts'
+import { skillsList, useSkills } from './box.ts'
 
 interface SkillPageProps {
   service: AgentSettingsService
@@ -32,7 +32,7 @@ function SkillEditor({ service, skill }: { service: AgentSettingsService; skill?
   const {
     fields: { name, description, instructions },
     edit: change,
-    forget,
+    deleteDraft,
   } = useFormDraft<SkillDraft>(`skill:${skill?.id}`, {
     name: now.name,
     description: now.description,
@@ -47,11 +47,11 @@ function SkillEditor({ service, skill }: { service: AgentSettingsService; skill?
     setProblem(null)
   }
   const run = async (step: () => Promise<unknown>, leaves = true) => {
-    const done = await attempt(step)
+    const done = await runOrShowError(step)
     if (!done) return
-    await skillsBox.refresh()
+    await skillsList.refresh()
     if (!leaves) return
-    forget()
+    deleteDraft()
     service.openSetting(null)
   }
   const save = () => {

@@ -1,5 +1,5 @@
 import { Spinner, useT } from '../../../design/index.ts'
-import { Group, Row2 } from '../rows.tsx'
+import { Group, SettingsLink } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSkills } from './box.ts'
 
@@ -18,7 +18,7 @@ export function SkillsGroup({ service }: { service: AgentSettingsService }) {
       {error && <p className="settings-failure">{error}</p>}
       {!error &&
         list.map(({ id, name, enabled, origin }) => (
-          <Row2
+          <SettingsLink
             key={id}
             icon="24.agents"
             label={`/${name}`}
@@ -30,7 +30,9 @@ export function SkillsGroup({ service }: { service: AgentSettingsService }) {
             onOpen={service.openSetting}
           />
         ))}
-      {!error && <Row2 icon="24.plus" label={t('Add skill')} item="add-skill" onOpen={service.openSetting} />}
+      {!error && (
+        <SettingsLink icon="24.plus" label={t('Add skill')} item="add-skill" onOpen={service.openSetting} />
+      )}
     </Group>
   )
 }

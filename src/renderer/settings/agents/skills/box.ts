@@ -1,12 +1,12 @@
 import { addDefaultSkills, type SkillRecord } from '../../../../shared/ai/skills.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
-import { Box, type BoxValue, useBox } from '../box.ts'
+import { SharedList, type SharedListState, useSharedList } from '../box.ts'
 
 /**
  * The user's own skills together with the built-in ones. The list is read again on changes, because agents can change
  * skills, too.
  */
-export const skillsBox = new Box<SkillRecord>(
+export const skillsList = new SharedList<SkillRecord>(
   async () => {
     const { ai } = getStoreClient()
     const [own, off, { DEFAULT_SKILLS }] = await Promise.all([
@@ -19,4 +19,4 @@ export const skillsBox = new Box<SkillRecord>(
   (changed) => getStoreClient().ai.watch(changed),
 )
 
-export const useSkills = (): BoxValue<SkillRecord> => useBox(skillsBox)
+export const useSkills = (): SharedListState<SkillRecord> => useSharedList(skillsList)

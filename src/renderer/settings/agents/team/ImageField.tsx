@@ -1,9 +1,9 @@
 import type { AiRoute } from '../../../../shared/ai/settings.ts'
 import { Select, useT } from '../../../design/index.ts'
-import { useRead } from '../../../reads.ts'
-import { aiClient } from '../../ai/client.ts'
-import { imageRouteOptions, optionOfRoute, routeOfOption } from '../../ai/image-routes.ts'
-import { Field, Part } from '../rows.tsx'
+import { useLoadedData } from '../../../reads.ts'
+import { getAiCalls } from '../../ai/client.ts'
+import { imageRouteOptions, optionIdOfRoute, routeOfOptionId } from '../../ai/image-routes.ts'
+import { Field, Subsection } from '../rows.tsx'
 
 /** Value of the menu entry for no model. It can't be confused with a model, because their values all contain "|". */
 const NONE = 'none'
@@ -19,12 +19,12 @@ interface ImageFieldProps {
 /** Lets the user choose the model that generates images. */
 export function ImageField({ image, none, note, onChange }: ImageFieldProps) {
   const t = useT()
-  const { data = [] } = useRead(async () => (await aiClient()?.imageRoutes()) ?? [])
+  const { data = [] } = useLoadedData(async () => (await getAiCalls()?.imageRoutes()) ?? [])
   const { options, disabled } = imageRouteOptions(data)
-  const value = image ? optionOfRoute(image) : NONE
+  const value = image ? optionIdOfRoute(image) : NONE
   const isListed = value === NONE || options.some(({ id }) => id === value)
   return (
-    <Part title={t('Pictures')} note={note}>
+    <Subsection title={t('Pictures')} note={note}>
       <Field label={t('Image model')}>
         <Select
           label={t('Image model')}
@@ -36,9 +36,9 @@ export function ImageField({ image, none, note, onChange }: ImageFieldProps) {
             ...options.map(({ id, label }) => ({ value: id, label, disabled: disabled.includes(id) })),
             ...(isListed ? [] : [{ value, label: image!.model ?? image!.providerId }]),
           ]}
-          onChange={(id) => onChange(id === NONE ? null : routeOfOption(id))}
+          onChange={(id) => onChange(id === NONE ? null : routeOfOptionId(id))}
         />
       </Field>
-    </Part>
+    </Subsection>
   )
 }

@@ -4,26 +4,26 @@ import {
   type ManagerSettings,
 } from '../../../../shared/agents/manager.ts'
 import { Checkbox, Select, Switch, TextInput, useT } from '../../../design/index.ts'
-import { attempt } from '../../../reads.ts'
-import { Field, Group, Part, Row2 } from '../rows.tsx'
+import { runOrShowError } from '../../../reads.ts'
+import { Field, Group, SettingsLink, Subsection } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSetup } from '../use-setup.ts'
 import { ImageField } from './ImageField.tsx'
 import { RouteFields } from './RouteFields.tsx'
-import { TeamSection } from './TeamSection.tsx'
+import { TeamMembers } from './TeamSection.tsx'
 
 interface ServiceProps {
   service: AgentSettingsService
 }
 
 /** Opens the settings of the manager, an agent that gives tasks to other agents. */
-export function StudioGroup({ service }: ServiceProps) {
+export function ManagerGroup({ service }: ServiceProps) {
   const t = useT()
   useSetup(service)
   const { enabled } = service.managerSettings()
   return (
     <Group title={t('Studio')} name="studio">
-      <Row2
+      <SettingsLink
         icon="24.agents"
         label={t('Manager')}
         status={enabled ? t('On') : t('Off')}
@@ -39,7 +39,7 @@ export function ManagerPage({ service }: ServiceProps) {
   const t = useT()
   const { providers } = useSetup(service)
   const { enabled, name, manager, general, parallel, image, allowed } = service.managerSettings()
-  const change = (patch: Partial<ManagerSettings>) => void attempt(() => service.setManager(patch))
+  const change = (patch: Partial<ManagerSettings>) => void runOrShowError(() => service.setManager(patch))
   return (
     <>
       <Field label={t('Chats talk with it')}>
@@ -87,7 +87,7 @@ export function ManagerPage({ service }: ServiceProps) {
         note={t('Members without a model of their own make their pictures with this one.')}
         onChange={(next) => change({ image: next })}
       />
-      <Part title={t('Who may be given work')} note={t('Nobody chosen means everybody.')}>
+      <Subsection title={t('Who may be given work')} note={t('Nobody chosen means everybody.')}>
         {providers
           .filter(({ id, available }) => available || allowed.includes(id))
           .map(({ id, label }) => (
@@ -100,10 +100,10 @@ export function ManagerPage({ service }: ServiceProps) {
               }
             />
           ))}
-      </Part>
-      <Part title={t('Team')}>
-        <TeamSection service={service} />
-      </Part>
+      </Subsection>
+      <Subsection title={t('Team')}>
+        <TeamMembers service={service} />
+      </Subsection>
     </>
   )
 }

@@ -15,8 +15,8 @@ import { TOOL_GROUP_IDS, TOOL_GROUPS } from '../../../../shared/agents/tool-grou
 import { toSkillName } from '../../../../shared/ai/skills.ts'
 import { Button, Checkbox, Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
 import { useFormDraft } from '../../../drafts.ts'
-import { attempt } from '../../../reads.ts'
-import { Field, Part } from '../rows.tsx'
+import { runOrShowError } from '../../../reads.ts'
+import { Field, Subsection } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSkills } from '../skills/box.ts'
 import { useSetup } from '../use-setup.ts'
@@ -69,15 +69,15 @@ export function MemberEditor({
   const {
     fields: draft,
     edit,
-    over,
-    forget,
+    applyTo,
+    deleteDraft,
   } = useFormDraft<MemberFields>(`member:${member?.id}`, formFieldsOf(member ?? EMPTY_MEMBER))
   const { name, role, instructions, route, tools } = draft
   const team = service.team()
   const isFull = !member && team.length >= TEAM_LIMITS.members
   const run = async (change: () => Promise<void>) => {
-    if (!(await attempt(change))) return
-    forget()
+    if (!(await runOrShowError(change))) return
+    deleteDraft()
     service.openSetting(null)
   }
   const save = () =>
@@ -86,7 +86,7 @@ export function MemberEditor({
         const now = listTeamMembers(team)
         const stored = now.find(({ id }) => id === member?.id) ??
           member ?? { ...EMPTY_MEMBER, id: unusedMemberId(name, now) }
-        const fields = over(formFieldsOf(stored))
+        const fields = applyTo(formFieldsOf(stored))
         return saveMember(team, undoMemberTranslation({ ...stored, ...fields, name: fields.name.trim() }))
       }),
     )
@@ -150,7 +150,7 @@ export function MemberEditor({
         onChange={(image) => edit({ image })}
       />
       {skills.length > 0 && (
-        <Part title={t('Skills')}>
+        <Subsection title={t('Skills')}>
           {skills.map((skill) => (
             <Checkbox
               key={skill.id}
@@ -160,9 +160,9 @@ export function MemberEditor({
               onChange={(on) => edit({ skills: toggle(draft.skills, skill.name, on) })}
             />
           ))}
-        </Part>
+        </Subsection>
       )}
-      <Part title={t('Tools')}>
+      <Subsection title={t('Tools')}>
         {TOOL_GROUPS.map(({ id, label }) => (
           <Checkbox
             key={id}
@@ -174,7 +174,7 @@ export function MemberEditor({
             }}
           />
         ))}
-      </Part>
+      </Subsection>
       <div className="settings-actions">
         <Button variant="primary" type="submit" disabled={!name.trim() || isFull}>
           {t('Save')}

@@ -6,8 +6,8 @@ import {
   resetMember,
 } from '../../../../shared/agents/team-changes.ts'
 import { Badge, cx, Icon, MenuButton, Switch, useT } from '../../../design/index.ts'
-import { attempt } from '../../../reads.ts'
-import { Group, Row2 } from '../rows.tsx'
+import { runOrShowError } from '../../../reads.ts'
+import { Group, SettingsLink } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSetup } from '../use-setup.ts'
 
@@ -21,7 +21,7 @@ export function TeamGroup({ service }: ServiceProps) {
   return (
     <Group title={t('Team')} name="team">
       {service.team().map((member) => (
-        <Row2
+        <SettingsLink
           key={member.id}
           icon="24.person"
           label={translatedMemberName(member)}
@@ -32,13 +32,18 @@ export function TeamGroup({ service }: ServiceProps) {
           onOpen={service.openSetting}
         />
       ))}
-      <Row2 icon="24.plus" label={t('New team member')} item="add-member" onOpen={service.openSetting} />
+      <SettingsLink
+        icon="24.plus"
+        label={t('New team member')}
+        item="add-member"
+        onOpen={service.openSetting}
+      />
     </Group>
   )
 }
 
 /** Lists the members of the agent team, with controls to edit, reset, remove and enable each. */
-export function TeamSection({ service }: ServiceProps) {
+export function TeamMembers({ service }: ServiceProps) {
   const t = useT()
   useSetup(service)
   const members = service.team()
@@ -61,7 +66,8 @@ function MemberRow({ service, member }: ServiceProps & { member: MemberWithOrigi
   const t = useT()
   const { id, enabled, origin } = member
   const name = translatedMemberName(member)
-  const change = (to: typeof removeMember) => void attempt(() => service.changeTeam((team) => to(team, id)))
+  const change = (to: typeof removeMember) =>
+    void runOrShowError(() => service.changeTeam((team) => to(team, id)))
   const actions: Record<string, () => void> = {
     edit: () => service.openSetting(`member:${id}`),
     reset: () => change(resetMember),
@@ -90,7 +96,7 @@ function MemberRow({ service, member }: ServiceProps & { member: MemberWithOrigi
         label={name}
         checked={enabled}
         onChange={(on) =>
-          void attempt(() => service.changeTeam((team) => changeMember(team, member, { enabled: on })))
+          void runOrShowError(() => service.changeTeam((team) => changeMember(team, member, { enabled: on })))
         }
       />
     </div>

@@ -1,6 +1,6 @@
 import { translatedMemberName } from '../../../../shared/agents/member-words.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import type { SettingsPageOf } from '../rows.tsx'
+import type { SettingsPageContent } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { MemberEditor } from './MemberEditor.tsx'
 
@@ -8,7 +8,7 @@ export function teamSettingsPage(
   kind: string,
   id: string,
   service: AgentSettingsService,
-): SettingsPageOf | null {
+): SettingsPageContent | null {
   if (kind === 'add-member') return { title: t('New team member'), body: <MemberEditor service={service} /> }
   if (kind !== 'member') return null
   const member = service.team().find((each) => each.id === id)

@@ -7,7 +7,7 @@ import {
 } from '../../../../../shared/agents/tool-call.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import { isObject } from '../../../../../shared/json.ts'
-import { imageRouteOptions, routeOfOption } from '../../../../settings/ai/image-routes.ts'
+import { imageRouteOptions, routeOfOptionId } from '../../../../settings/ai/image-routes.ts'
 import type { ManagerEnv } from '../env.ts'
 import { textIn } from './arguments.ts'
 import { newId } from './routes.ts'
@@ -47,7 +47,7 @@ export async function askImageRoute(env: ManagerEnv): Promise<ImageRoute | null>
     ...(disabled.length > 0 && { disabled }),
   })
   if (!optionId || disabled.includes(optionId)) return null
-  const { providerId, model } = routeOfOption(optionId)
+  const { providerId, model } = routeOfOptionId(optionId)
   const imageRoute = { providerId, ...(model && { model }) }
   if (remember) env.setData(() => ({ imageRoute }))
   return imageRoute

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { StudioTask } from '../../../../../shared/agents/chats.ts'
 import { managerNameOf } from '../../../../../shared/agents/manager.ts'
-import { Button, Icon, Spinner, TextArea, unlessDouble, useT } from '../../../../design/index.ts'
+import { Button, Icon, ignoreDoubleClick, Spinner, TextArea, useT } from '../../../../design/index.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { Changes } from '../chat/Changes.tsx'
 import { stepsOf, taskStep } from '../steps/progress.ts'
@@ -76,7 +76,7 @@ export function TaskCard({ task }: { task: StudioTask }) {
       {isOver && studio && task.prompt !== undefined && (
         <div className="agent-own">
           <TextArea label={t('What to do')} minRows={2} maxRows={8} value={prompt} onChange={setPrompt} />
-          <Button disabled={!prompt.trim()} onClick={unlessDouble(() => void again())}>
+          <Button disabled={!prompt.trim()} onClick={ignoreDoubleClick(() => void again())}>
             {t('Run again')}
           </Button>
           {problem && <p role="alert">{problem}</p>}

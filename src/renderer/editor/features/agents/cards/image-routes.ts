@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { ImageRouteEntry } from '../../../../../shared/ai/images.ts'
-import { aiClient } from '../../../../settings/ai/client.ts'
+import { getAiCalls } from '../../../../settings/ai/client.ts'
 
 let loadingRoutes: Promise<ImageRouteEntry[]> | null = null
 const NONE: readonly ImageRouteEntry[] = []
@@ -12,7 +12,7 @@ const NONE: readonly ImageRouteEntry[] = []
 export function useImageRoutes(): readonly ImageRouteEntry[] {
   const [routes, setRoutes] = useState(NONE)
   useEffect(() => {
-    loadingRoutes ??= aiClient()?.imageRoutes() ?? null
+    loadingRoutes ??= getAiCalls()?.imageRoutes() ?? null
     loadingRoutes?.then(setRoutes, () => {
       loadingRoutes = null
     })

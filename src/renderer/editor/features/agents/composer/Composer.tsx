@@ -13,7 +13,15 @@ import {
   useSyncExternalStore,
 } from 'react'
 import { translatedMemberRole } from '../../../../../shared/agents/member-words.ts'
-import { cx, Icon, pickKey, Spinner, tooltipProps, unlessDouble, useT } from '../../../../design/index.ts'
+import {
+  cx,
+  Icon,
+  ignoreDoubleClick,
+  Spinner,
+  suggestionKeyAction,
+  tooltipProps,
+  useT,
+} from '../../../../design/index.ts'
 import { useSkills } from '../../../../settings/agents/skills/box.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import {
@@ -181,7 +189,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     event.stopPropagation()
     if (event.nativeEvent.isComposing) return
-    const pick = pickKey(event.key, picks.length, at)
+    const pick = suggestionKeyAction(event.key, picks.length, at)
     if (pick !== null) {
       event.preventDefault()
       if (pick === 'take') take(picks[Math.min(at, picks.length - 1)])
@@ -280,7 +288,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
         <span className="agent-gap" />
         {provider && <UsagePie provider={provider} />}
         {running ? (
-          <SendButton label={t('Stop')} onClick={unlessDouble(() => agents.stop())}>
+          <SendButton label={t('Stop')} onClick={ignoreDoubleClick(() => agents.stop())}>
             <i />
           </SendButton>
         ) : (

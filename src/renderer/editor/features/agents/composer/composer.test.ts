@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AgentChat } from '../../../../../shared/agents/chats.ts'
 import { type ChatAttachment, MAX_ATTACHMENTS } from '../../../../../shared/agents/files.ts'
-import { pickKey } from '../../../../design/lists/pick-key.ts'
+import { suggestionKeyAction } from '../../../../design/lists/pick-key.ts'
 import { resetLabel, tokensOf } from '../settings/usage.ts'
 import { Drafts } from './drafts.ts'
 import { modelMenu, modelValue, splitModelValue } from './models.ts'
@@ -32,8 +32,13 @@ test('a skill from the menu is put at the start; a "/" or "@" in an address star
 })
 
 test('arrow keys move through a list, and Tab chooses an entry', () => {
-  expect(['ArrowUp', 'ArrowDown', 'Tab', 'a'].map((key) => pickKey(key, 3, 0))).toEqual([2, 1, 'take', null])
-  expect([pickKey('ArrowDown', 3, 2), pickKey('Enter', 0, 0)]).toEqual([0, null])
+  expect(['ArrowUp', 'ArrowDown', 'Tab', 'a'].map((key) => suggestionKeyAction(key, 3, 0))).toEqual([
+    2,
+    1,
+    'take',
+    null,
+  ])
+  expect([suggestionKeyAction('ArrowDown', 3, 2), suggestionKeyAction('Enter', 0, 0)]).toEqual([0, null])
 })
 
 test('collects files from several selections, up to the maximum number', async () => {

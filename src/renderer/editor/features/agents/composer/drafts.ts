@@ -1,7 +1,7 @@
 import type { AttachResult, ChatAttachment } from '../../../../../shared/agents/files.ts'
 import { MAX_ATTACHMENTS } from '../../../../../shared/agents/files.ts'
 import { errorMessageForUsers } from '../../../../../shared/store/reasons.ts'
-import { keep, keptRecord } from '../../../../kept.ts'
+import { readDeviceObject, writeDeviceValue } from '../../../../kept.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { Store } from '../../../controller/store.ts'
@@ -93,11 +93,11 @@ export const draftsOf = perFile((ed: EditorController) => {
   const { fileKey } = ed.source
   const key = `quorix.agents.drafts.${fileKey}`
   if (!fileKey) return drafts
-  for (const [id, text] of Object.entries(keptRecord(key)))
+  for (const [id, text] of Object.entries(readDeviceObject(key)))
     if (typeof text === 'string') drafts.change(id === NEW_CHAT_KEY ? agents.nextChatId : id, { text })
   drafts.subscribe(() => {
     const texts = drafts.texts().map(([id, text]) => [id === agents.nextChatId ? NEW_CHAT_KEY : id, text])
-    keep(key, texts.length > 0 ? JSON.stringify(Object.fromEntries(texts)) : null)
+    writeDeviceValue(key, texts.length > 0 ? JSON.stringify(Object.fromEntries(texts)) : null)
   })
   ed.atWork.add(() => drafts.hasFiles)
   return drafts

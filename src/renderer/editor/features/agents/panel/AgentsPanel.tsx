@@ -9,7 +9,7 @@ import {
   SearchField,
   useT,
 } from '../../../../design/index.ts'
-import { desktopAs } from '../../../../files/desktop.ts'
+import { bridgeFor } from '../../../../files/desktop.ts'
 import { useSettingsState } from '../../../../settings/state.ts'
 import { type AgentsService, agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice, useUi } from '../../../controller/hooks.ts'
@@ -47,7 +47,7 @@ export function AgentsPanel() {
   useEffect(() => {
     // find out which agents are available
     if (service.get().providers.length === 0) void service.refreshProviders()
-    return desktopAs.editor()?.tab.onVisibility(({ visible }) => {
+    return bridgeFor.editor()?.tab.onVisibility(({ visible }) => {
       if (visible) void reloadAgents(service)
     })
   }, [service])

@@ -2,15 +2,19 @@ import { useEffect, useState } from 'react'
 import type { AccessLogEntry, AccessState, ReachPolicy } from '../../../../../shared/agents/reach/access.ts'
 import { intlLocale } from '../../../../../shared/i18n/index.ts'
 import { Badge, Button, Select, Spinner, useT } from '../../../../design/index.ts'
-import { attempt } from '../../../../reads.ts'
-import { changeReach, reachCalls, useReach } from '../../../../settings/agents/access/box.ts'
+import { runOrShowError } from '../../../../reads.ts'
 import {
+  changeAccessSettings,
+  getAccessCalls,
+  useAccessSettings,
+} from '../../../../settings/agents/access/box.ts'
+import {
+  accessTargetText,
   CAPABILITIES,
-  capabilitiesIn,
-  OUTCOME,
+  effectivePolicy,
+  OUTCOME_LABELS,
+  offeredCapabilities,
   POLICIES,
-  placeText,
-  policyIn,
 } from '../../../../settings/agents/access/capabilities.ts'
 import { useAgents } from '../agents-context.ts'
 import { SettingsGroup, SettingsRow } from './rows.tsx'
@@ -20,8 +24,8 @@ const MAX_LOG_ROWS = 10
 /** Settings for what agents may access outside of the file, with a log of past accesses. */
 export function AccessSection() {
   const t = useT()
-  const { view, error } = useReach()
-  if (!reachCalls()) return <p className="agent-note">{t('Access works in the desktop app.')}</p>
+  const { view, error } = useAccessSettings()
+  if (!getAccessCalls()) return <p className="agent-note">{t('Access works in the desktop app.')}</p>
   return (
     <>
       <SettingsGroup
@@ -32,7 +36,7 @@ export function AccessSection() {
       >
         {error && <p className="agent-note">{error}</p>}
         {view
-          ? capabilitiesIn(view).map((one) => <CapabilityRow key={one.id} view={view} {...one} />)
+          ? offeredCapabilities(view).map((one) => <CapabilityRow key={one.id} view={view} {...one} />)
           : !error && <Spinner />}
       </SettingsGroup>
       <AccessLog />
@@ -50,7 +54,7 @@ function CapabilityRow({
   const t = useT()
   const agents = useAgents()
   const isForced = view.forcedOff.includes(id)
-  const policy = policyIn(view, id)
+  const policy = effectivePolicy(view, id)
   return (
     <SettingsRow
       icon={icon}
@@ -67,7 +71,7 @@ function CapabilityRow({
         disabled={isForced}
         label={t('{name} access', { name: t(label) })}
         options={POLICIES.map((one) => ({ value: one.id, label: t(one.label) }))}
-        onChange={(next) => void changeReach((calls) => calls.set({ policies: { [id]: next } }))}
+        onChange={(next) => void changeAccessSettings((calls) => calls.set({ policies: { [id]: next } }))}
       />
     </SettingsRow>
   )
@@ -80,7 +84,7 @@ function AccessLog() {
   useEffect(() => {
     let isGone = false
     const show = (entries: readonly AccessLogEntry[]) => !isGone && setLog(entries)
-    reachCalls()
+    getAccessCalls()
       ?.log()
       .then(show, () => show([]))
     return () => {
@@ -88,7 +92,7 @@ function AccessLog() {
     }
   }, [])
   const clear = async () => {
-    if (await attempt(async () => reachCalls()?.clearLog())) setLog([])
+    if (await runOrShowError(async () => getAccessCalls()?.clearLog())) setLog([])
   }
   const time = new Intl.DateTimeFormat(intlLocale(), { dateStyle: 'short', timeStyle: 'short' })
   const more = (log?.length ?? 0) - MAX_LOG_ROWS
@@ -114,12 +118,12 @@ function AccessLog() {
           key={`${at} ${tool} ${target}`}
           icon={CAPABILITIES.find(({ id }) => id === capability)?.icon}
           chevron={false}
-          title={placeText(target)}
+          title={accessTargetText(target)}
           about={[time.format(at), agent].filter(Boolean).join(' · ')}
           // the log's page shows the complete address, and the reason if the access failed
           onOpen={() => agents.openSetting('access:log')}
         >
-          <Badge tone={outcome === 'ok' ? 'default' : 'danger'}>{t(OUTCOME[outcome])}</Badge>
+          <Badge tone={outcome === 'ok' ? 'default' : 'danger'}>{t(OUTCOME_LABELS[outcome])}</Badge>
         </SettingsRow>
       ))}
       {more > 0 && (

@@ -1,7 +1,11 @@
 import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
 import { AgentLogo, Button, hasAgentLogo, IconButton, Spinner, useT } from '../../../../design/index.ts'
-import { useAskAgain } from '../../../../settings/agents/ask-again.ts'
-import { isCustom, isServer, stateText } from '../../../../settings/agents/providers/status.ts'
+import { usePolling } from '../../../../settings/agents/ask-again.ts'
+import {
+  isAddedByUser,
+  isModelServer,
+  providerStatusText,
+} from '../../../../settings/agents/providers/status.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
@@ -14,8 +18,8 @@ export function AgentsSection() {
   const providers = useAgentsState((state) => state.providers)
   const isLooking = useAgentsState((state) => state.providersLoading)
   useSearchForAgents()
-  const programs = providers.filter((one) => !isServer(one))
-  const servers = providers.filter(isServer)
+  const programs = providers.filter((one) => !isModelServer(one))
+  const servers = providers.filter(isModelServer)
   return (
     <>
       <SettingsGroup
@@ -62,7 +66,7 @@ const SEARCH_INTERVAL_MS = 3000
 function useSearchForAgents() {
   const agents = agentsOf(useEditor())
   const hasNobody = useAgentsState(({ providers }) => !providers.some(({ available }) => available))
-  useAskAgain(hasNobody, SEARCH_INTERVAL_MS, async () => {
+  usePolling(hasNobody, SEARCH_INTERVAL_MS, async () => {
     const isSeen = document.visibilityState === 'visible' && !agents.get().providersLoading
     if (isSeen) await agents.refreshProviders({ fresh: true, quietly: true })
   })
@@ -76,17 +80,17 @@ const ACTION_BY_STATUS: Readonly<Record<string, string>> = {
 function ProviderRow({ p }: { p: ProviderInfo }) {
   const t = useT()
   const agents = useAgents()
-  const status = stateText(p)
+  const status = providerStatusText(p)
   const isOn = status === 'Connected'
   const plan = isOn && p.auth?.state === 'connected' ? p.auth.plan : undefined
-  const place = isServer(p) || isCustom(p) ? p.detail : undefined
+  const place = isModelServer(p) || isAddedByUser(p) ? p.detail : undefined
   const action = ACTION_BY_STATUS[status]
   const open = () => agents.openSetting(`provider:${p.id}`)
   return (
     <SettingsRow
       {...(hasAgentLogo(p.id)
         ? { mark: <AgentLogo id={p.id} size={16} className="agent-row-logo" /> }
-        : { icon: isServer(p) ? ('24.laptop' as const) : ('24.agents' as const) })}
+        : { icon: isModelServer(p) ? ('24.laptop' as const) : ('24.agents' as const) })}
       title={p.label}
       on={isOn}
       about={[isOn ? plan : t(status), place].filter(Boolean).join(' · ')}

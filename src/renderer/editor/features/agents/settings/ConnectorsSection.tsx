@@ -1,5 +1,5 @@
 import { tp } from '../../../../../shared/i18n/index.ts'
-import { copyText, IconButton, Switch, useT } from '../../../../design/index.ts'
+import { copyTextWithToast, IconButton, Switch, useT } from '../../../../design/index.ts'
 import {
   changeConnectors,
   connectorStatus,
@@ -73,7 +73,9 @@ function OtherApps() {
         about={url ? tp(connections.length, '{n} connection', '{n} connections') : t('Not running')}
         onOpen={() => agents.openSetting('mcp')}
       >
-        {url && <IconButton icon="24.copy" label={t('Copy URL')} onClick={() => void copyText(url)} />}
+        {url && (
+          <IconButton icon="24.copy" label={t('Copy URL')} onClick={() => void copyTextWithToast(url)} />
+        )}
       </SettingsRow>
       {clients.map(({ id, label, connected, installed }) => (
         <SettingsRow

@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect } from 'react'
 import { IconButton, ScrollArea, Spinner, useT } from '../../../../design/index.ts'
 import { settingsPageOf } from '../../../../settings/agents/pages.tsx'
-import { setupApi } from '../../../../settings/agents/service.ts'
-import { TeamSection } from '../../../../settings/agents/team/TeamSection.tsx'
+import { getSetupApi } from '../../../../settings/agents/service.ts'
+import { TeamMembers } from '../../../../settings/agents/team/TeamSection.tsx'
 import { settingsParentOf, settingsSectionOf } from '../../../agents/chats/state.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
@@ -73,7 +73,7 @@ function useAvailableSections(): SectionId[] {
   const isThere: Partial<Record<SectionId, boolean>> = {
     manager: studio?.canManage === true,
     team: studio !== null,
-    access: !!setupApi()?.reach,
+    access: !!getSetupApi()?.reach,
   }
   return (Object.keys(SECTIONS) as SectionId[]).filter((id) => isThere[id] ?? true)
 }
@@ -137,7 +137,7 @@ function SectionPage({ section }: { section: SectionId }) {
     case 'manager':
       return <div className="agents-page">{settingsPageOf(settings, 'manager').body}</div>
     case 'team':
-      return <TeamSection service={settings} />
+      return <TeamMembers service={settings} />
     case 'skills':
       return <SkillsSection />
     case 'connectors':

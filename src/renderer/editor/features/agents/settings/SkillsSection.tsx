@@ -1,8 +1,8 @@
 import type { SkillRecord } from '../../../../../shared/ai/skills.ts'
 import { getStoreClient } from '../../../../../store/page/index.ts'
 import { Icon, MenuButton, Spinner, Switch, showToast, useT } from '../../../../design/index.ts'
-import { attempt } from '../../../../reads.ts'
-import { skillsBox, useSkills } from '../../../../settings/agents/skills/box.ts'
+import { runOrShowError } from '../../../../reads.ts'
+import { skillsList, useSkills } from '../../../../settings/agents/skills/box.ts'
 import { useAgents } from '../agents-context.ts'
 import { SettingsGroup, SettingsRow } from './rows.tsx'
 
@@ -30,8 +30,8 @@ function SkillRow({ skill }: { skill: SkillRecord }) {
   const agents = useAgents()
   const { id, name, description, enabled, origin } = skill
   const change = async (step: () => Promise<unknown>) => {
-    const done = await attempt(step)
-    if (done) await skillsBox.refresh()
+    const done = await runOrShowError(step)
+    if (done) await skillsList.refresh()
     return done !== null
   }
   const { ai } = getStoreClient()

@@ -1,5 +1,5 @@
 import { EMPTY_TEAM, listTeamMembers } from '../../../../../shared/agents/team-changes.ts'
-import { type AgentSettingsService, keptModel, type SetupApi } from '../../../../settings/agents/service.ts'
+import { type AgentSettingsService, modelToUse, type SetupApi } from '../../../../settings/agents/service.ts'
 import { type AgentsState, settingsParentOf } from '../../../agents/chats/state.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
@@ -36,9 +36,9 @@ export const agentSettingsOf = perFile((ed: EditorController): AgentSettingsServ
       const [mcp, clients] = await Promise.all([api.mcp(), api.clients()])
       state.set({ mcp, clients })
     },
-    modelOf: (provider, wanted) => keptModel(state.get().settings, provider, wanted),
-    choose: async (providerId, model) => void agents.beginWith(providerId, model),
-    keepModel: (providerId, model) => change({}, { models: { [providerId]: model } }),
+    modelOf: (provider, wanted) => modelToUse(state.get().settings, provider, wanted),
+    setDefaultProvider: async (providerId, model) => void agents.beginWith(providerId, model),
+    setDefaultModel: (providerId, model) => change({}, { models: { [providerId]: model } }),
     managerSettings: agents.managerSettings,
     setManager: (patch) => change({ manager: { ...agents.managerSettings(), ...patch } }, { manager: patch }),
     team: () => listTeamMembers(state.get().settings.team),

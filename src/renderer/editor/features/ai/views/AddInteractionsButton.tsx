@@ -1,4 +1,4 @@
-import { Badge, Button, unlessDouble, useT } from '../../../../design/index.ts'
+import { Badge, Button, ignoreDoubleClick, useT } from '../../../../design/index.ts'
 import { useEditor, useEngineSelection } from '../../../controller/hooks.ts'
 import { aiOf } from '../controller.ts'
 import { areScreens } from '../reading/screens.ts'
@@ -24,7 +24,7 @@ export function AddInteractionsButton() {
         aria-busy={isAdding || undefined}
         tooltip={isAdding ? t('Stop') : undefined}
         disabled={!isAdding && (!enabled || run !== null)}
-        onClick={isAdding ? unlessDouble(() => ai.stop()) : () => void ai.addInteractions()}
+        onClick={isAdding ? ignoreDoubleClick(() => ai.stop()) : () => void ai.addInteractions()}
       >
         {isAdding ? t('Adding interactions…') : t('Add interactions')}
       </Button>

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { tp } from '../../../../../shared/i18n/index.ts'
-import { Button, IconButton, Portal, Spinner, unlessDouble, useT } from '../../../../design/index.ts'
+import { Button, IconButton, ignoreDoubleClick, Portal, Spinner, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { type AiActionsController, aiOf } from '../controller.ts'
 import { useAiState } from './AiPanel.tsx'
@@ -26,7 +26,7 @@ export function AiHost() {
       <FloatingBar>
         <Spinner label={t(run.label)} />
         <span>{t(run.label)}</span>
-        <Button onClick={unlessDouble(() => ai.stop())}>{t('Stop')}</Button>
+        <Button onClick={ignoreDoubleClick(() => ai.stop())}>{t('Stop')}</Button>
       </FloatingBar>
     )
   if (banner?.kind === 'replace-content')

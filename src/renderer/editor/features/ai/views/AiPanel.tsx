@@ -5,9 +5,9 @@ import {
   Button,
   Icon,
   IconButton,
+  ignoreDoubleClick,
   ScrollArea,
   Spinner,
-  unlessDouble,
   useT,
 } from '../../../../design/index.ts'
 import { useSettingsState } from '../../../../settings/state.ts'
@@ -81,7 +81,7 @@ function AiPanelBody({ ai, onDone }: Props) {
       <div className="ai-status" role="status">
         <Spinner size={24} label={t(run.label)} />
         <p>{t(run.label)}</p>
-        <Button onClick={unlessDouble(() => ai.stop())}>{t('Stop')}</Button>
+        <Button onClick={ignoreDoubleClick(() => ai.stop())}>{t('Stop')}</Button>
       </div>
     )
   if (error)

@@ -39,8 +39,8 @@ export function RequestReview({ branching, record, step, onNext, onSent }: Reque
   const {
     fields: { chosen, description },
     edit,
-    over,
-    forget,
+    applyTo,
+    deleteDraft,
   } = useFormDraft(`review-request:${record.branchFileKey}`, reviewRequestOf(now))
   const [busy, setBusy] = useState(false)
   useEffect(() => {
@@ -61,10 +61,10 @@ export function RequestReview({ branching, record, step, onNext, onSent }: Reque
     const { branches } = branching
     setBusy(true)
     try {
-      const asked = over(reviewRequestOf(await branches.get(record.branchFileKey)))
+      const asked = applyTo(reviewRequestOf(await branches.get(record.branchFileKey)))
       const input = { reviewerIds: asked.chosen, description: asked.description.trim() }
       await branches.requestReview(record.branchFileKey, input)
-      forget()
+      deleteDraft()
       onSent(await branches.get(record.branchFileKey))
     } catch (error) {
       const reason = { error: errorMessageForUsers(error) ?? '' }

@@ -7,7 +7,7 @@ import {
   type Product,
 } from '../../../../../shared/brands/records.ts'
 import type { BrandInput, ProductInput } from '../../../../../shared/store/index.ts'
-import { brandsRepo } from '../../../../brands/repo.ts'
+import { brandsRepository } from '../../../../brands/repo.ts'
 import { type AgentRuns, refuse } from '../../../agents/calls/env.ts'
 import { shrinkPicture } from '../../../images/scale.ts'
 import { readLabels } from './labels.ts'
@@ -57,7 +57,7 @@ const brandView = (brand: Brand) => {
 }
 
 async function findInLibrary(args: Args): Promise<ToolResult> {
-  const repo = brandsRepo()
+  const repo = brandsRepository()
   const [{ brands, products }, all] = await Promise.all([repo.find(requiredText(args, 'query')), repo.list()])
   const named = ({ id, name }: { id: string; name: string }) => ({ id, name })
   return createTextResult({
@@ -71,12 +71,12 @@ async function findInLibrary(args: Args): Promise<ToolResult> {
 }
 
 async function getBrand(args: Args): Promise<ToolResult> {
-  const brand = await brandsRepo().get(requiredText(args, 'brandId'))
+  const brand = await brandsRepository().get(requiredText(args, 'brandId'))
   return createTextResult(brandView(brand ?? refuse("That brand isn't in the library")))
 }
 
 async function listMissingFields(args: Args): Promise<ToolResult> {
-  const brand = await brandsRepo().get(requiredText(args, 'brandId'))
+  const brand = await brandsRepository().get(requiredText(args, 'brandId'))
   const wanted: readonly unknown[] = Array.isArray(args.productIds) ? args.productIds : []
   return createTextResult(
     findMissingItems(brand, brand?.products.filter(({ id }) => wanted.includes(id)) ?? []),
@@ -93,7 +93,7 @@ async function saveBrand(args: Args): Promise<ToolResult> {
     libraryFileKey: isTextOrNull,
   })
   return createTextResult(
-    brandView(await brandsRepo().saveBrand({ ...input, name: requiredText(args, 'name') })),
+    brandView(await brandsRepository().saveBrand({ ...input, name: requiredText(args, 'name') })),
   )
 }
 
@@ -107,7 +107,7 @@ async function saveProduct(args: Args): Promise<ToolResult> {
     labelsConfirmed: isFlag,
     notes: isText,
   })
-  return createTextResult(productView(await brandsRepo().saveProduct({ ...input, brandId, name })))
+  return createTextResult(productView(await brandsRepository().saveProduct({ ...input, brandId, name })))
 }
 
 async function addImage(args: Args): Promise<ToolResult> {
@@ -119,7 +119,7 @@ async function addImage(args: Args): Promise<ToolResult> {
     return refuse(
       typeof path === 'string' && path ? PATH_REFUSAL : 'data (the picture as base64) is required',
     )
-  const image = await brandsRepo().addImage({
+  const image = await brandsRepository().addImage({
     brandId,
     role,
     productId: typeof productId === 'string' && productId ? productId : null,
@@ -130,7 +130,7 @@ async function addImage(args: Args): Promise<ToolResult> {
 }
 
 async function getImage(args: Args): Promise<ToolResult> {
-  const stored = await brandsRepo().image(requiredText(args, 'brandId'), requiredText(args, 'imageId'))
+  const stored = await brandsRepository().image(requiredText(args, 'brandId'), requiredText(args, 'imageId'))
   const { data, mime } = await shrinkPicture(stored, MAX_IMAGE_SIDE)
   return { content: [{ type: 'image', data, mimeType: mime }] }
 }

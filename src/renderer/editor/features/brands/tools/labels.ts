@@ -4,8 +4,8 @@ import type { Brand, Product, ProductLabel } from '../../../../../shared/brands/
 import { isObject } from '../../../../../shared/json.ts'
 import { searchKey } from '../../../../../shared/store/browse.ts'
 import { getStoreClient } from '../../../../../store/page/index.ts'
-import { brandsRepo, problemText } from '../../../../brands/repo.ts'
-import { desktopAs } from '../../../../files/desktop.ts'
+import { brandsRepository, errorText } from '../../../../brands/repo.ts'
+import { bridgeFor } from '../../../../files/desktop.ts'
 import { refuse } from '../../../agents/calls/env.ts'
 import { type AiRunApi, runOnce } from '../../../ai/run-once.ts'
 import { shrinkPicture } from '../../../images/scale.ts'
@@ -78,7 +78,7 @@ async function readLabelsWithModel(api: AiRunApi, brand: Brand, product: Product
   const images: { name: string; data: string }[] = []
   // Load one photo at a time, because camera photos need much memory.
   for (const [at, { id, role }] of chosen.entries()) {
-    const { data } = await shrinkPicture(await brandsRepo().image(brand.id, id), MAX_PHOTO_SIDE)
+    const { data } = await shrinkPicture(await brandsRepository().image(brand.id, id), MAX_PHOTO_SIDE)
     images.push({ name: `${role}-${at + 1}`, data })
   }
   let usage: AiRunUsage | undefined
@@ -128,12 +128,12 @@ export async function readLabels(brandId: string, productId: string) {
   const productIn = (brand: Brand | null) =>
     (brand ?? refuse("That brand isn't in the library")).products.find(({ id }) => id === productId) ??
     refuse("That product isn't in the library")
-  const repo = brandsRepo()
+  const repo = brandsRepository()
   const brand = await repo.get(brandId)
   const product = productIn(brand)
   if (!product.images.some(({ role }) => role === 'label' || role === 'packshot'))
     refuse(`${product.name} has no pictures yet: add a product photo or a label close-up first`)
-  const api = desktopAs.editor()?.ai as AiRunApi | undefined
+  const api = bridgeFor.editor()?.ai as AiRunApi | undefined
   if (!api) return refuse("The text model isn't available here (reading labels needs the desktop app)")
   try {
     const read = await readLabelsWithModel(api, brand!, product)
@@ -151,6 +151,6 @@ export async function readLabels(brandId: string, productId: string) {
         : 'The photos show nothing that the label texts lack.',
     }
   } catch (error) {
-    return refuse(`Reading the label failed: ${problemText(error)}`)
+    return refuse(`Reading the label failed: ${errorText(error)}`)
   }
 }

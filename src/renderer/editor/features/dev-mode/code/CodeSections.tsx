@@ -7,7 +7,7 @@ import {
   splitDeclaration,
   visibleLines,
 } from '../../../../../shared/dev/panel/code.ts'
-import { Button, copyText, Icon, IconButton, tooltipProps, useT } from '../../../../design/index.ts'
+import { Button, copyTextWithToast, Icon, IconButton, tooltipProps, useT } from '../../../../design/index.ts'
 import './code.css'
 
 function useIsShiftPressed(): boolean {
@@ -46,7 +46,7 @@ export function CodeSections({ layer, sections }: { layer: string; sections: rea
           section={section}
           shift={shift}
           onPoint={setPointed}
-          onCopy={(all) => void copyText(all ? sectionsText(sections) : formatSection(section))}
+          onCopy={(all) => void copyTextWithToast(all ? sectionsText(sections) : formatSection(section))}
         />
       ))}
     </div>

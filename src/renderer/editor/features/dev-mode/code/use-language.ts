@@ -1,14 +1,14 @@
 import { useEffect, useState } from 'react'
 import type { CodeLanguage } from '../../../../../shared/dev/inspection.ts'
 import { LANGUAGE_NAME } from '../../../../../shared/dev/panel/code.ts'
-import { followKept, keep, kept } from '../../../../kept.ts'
+import { onDeviceValueChange, readDeviceValue, writeDeviceValue } from '../../../../kept.ts'
 import { followUnits, storedUnits, storeUnits } from '../../../inspect/units.ts'
 import type { CodeSettings } from './CodeMenu.tsx'
 
 const LANGUAGE_KEY = 'dev-language'
 
 function loadCodeLanguage(): CodeLanguage {
-  const language = kept(LANGUAGE_KEY)
+  const language = readDeviceValue(LANGUAGE_KEY)
   return language !== null && Object.hasOwn(LANGUAGE_NAME, language) ? (language as CodeLanguage) : 'css'
 }
 
@@ -20,7 +20,7 @@ export function useLanguage(): Pick<CodeSettings, 'language' | 'units' | 'onLang
   const [units, setUnits] = useState(storedUnits)
   useEffect(() => {
     const offs = [
-      followKept(LANGUAGE_KEY, () => setLanguage(loadCodeLanguage())),
+      onDeviceValueChange(LANGUAGE_KEY, () => setLanguage(loadCodeLanguage())),
       followUnits(() => setUnits(storedUnits())),
     ]
     return () => {
@@ -32,7 +32,7 @@ export function useLanguage(): Pick<CodeSettings, 'language' | 'units' | 'onLang
     units,
     onLanguage(next) {
       setLanguage(next)
-      keep(LANGUAGE_KEY, next)
+      writeDeviceValue(LANGUAGE_KEY, next)
     },
     onUnits(next) {
       setUnits(next)

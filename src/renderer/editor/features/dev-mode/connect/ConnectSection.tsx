@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import type { ComponentInfo } from '../../../../../../engine/index.ts'
 import { linkOf } from '../../../../../shared/dev/panel/links.ts'
-import { Button, copyText, IconButton, PanelSection, Tabs, useT } from '../../../../design/index.ts'
-import { keep, kept } from '../../../../kept.ts'
+import { Button, copyTextWithToast, IconButton, PanelSection, Tabs, useT } from '../../../../design/index.ts'
+import { readDeviceValue, writeDeviceValue } from '../../../../kept.ts'
 import { templates } from '../../../../machine/templates/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
@@ -66,7 +66,7 @@ export function ConnectSection({ id, info }: { id: string; info: ComponentInfo |
   const ed = useEditor()
   const isMapped = !!info && CONNECTABLE_KINDS.has(info.kind)
   const { snippets, failed, again } = useCodeSnippets(ed, id, isMapped)
-  const [label, setLabel] = useState(() => kept(LABEL_KEY))
+  const [label, setLabel] = useState(() => readDeviceValue(LABEL_KEY))
   const mayKeep = useUi(() => mayHandOff(ed))
   if (!ed.source.devMode) return null
   const { isPreview = false } = ed.ui.get()
@@ -114,7 +114,9 @@ export function ConnectSection({ id, info }: { id: string; info: ComponentInfo |
     <PanelSection
       title={t('Code Connect')}
       actions={
-        !error && <IconButton icon="24.copy.small" label={t('Copy')} onClick={() => void copyText(code)} />
+        !error && (
+          <IconButton icon="24.copy.small" label={t('Copy')} onClick={() => void copyTextWithToast(code)} />
+        )
       }
     >
       {snippets.length > 1 && (
@@ -124,7 +126,7 @@ export function ConnectSection({ id, info }: { id: string; info: ComponentInfo |
           tabs={snippets.map((each) => ({ value: each.label, label: each.label }))}
           onChange={(next) => {
             setLabel(next)
-            keep(LABEL_KEY, next)
+            writeDeviceValue(LABEL_KEY, next)
           }}
         />
       )}

@@ -4,7 +4,7 @@ import { readDevStatus, statusIn, statusOf } from '../../../../../shared/dev/sta
 import { isGroup } from '../../../../../shared/document/kinds.ts'
 import { editedAgo } from '../../../../../shared/i18n/times.ts'
 import {
-  copyText,
+  copyTextWithToast,
   EmptyState,
   Icon,
   IconButton,
@@ -72,7 +72,7 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
             align="end"
             entries={entries}
             onSelect={(choice) => {
-              if (choice === 'name') void copyText(node.name ?? '')
+              if (choice === 'name') void copyTextWithToast(node.name ?? '')
               else if (choice === 'link') setAdding(id)
               else ed.ui.set({ compare: { ref: id } })
             }}

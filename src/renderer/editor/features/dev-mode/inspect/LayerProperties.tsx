@@ -9,7 +9,7 @@ import { createBoxModel } from '../../../../../shared/dev/panel/rows.ts'
 import { convertCssValue } from '../../../../../shared/dev/units.ts'
 import type { Setting } from '../../../../../shared/export/settings.ts'
 import { PanelSection, SegmentedControl, useT } from '../../../../design/index.ts'
-import { keep, kept } from '../../../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../../../kept.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { exportAllowed } from '../../../controller/permissions.ts'
 import { renderExport } from '../../../export/render.ts'
@@ -35,7 +35,9 @@ export function LayerProperties({ input, settings }: { input: InspectInput; sett
   const t = useT()
   const doc = useDocument()
   const [open, setOpen] = useState(true)
-  const [view, setView] = useState<'code' | 'list'>(() => (kept(VIEW_KEY) === 'list' ? 'list' : 'code'))
+  const [view, setView] = useState<'code' | 'list'>(() =>
+    readDeviceValue(VIEW_KEY) === 'list' ? 'list' : 'code',
+  )
   const id = input.node.guid!
   const above = doc.parentOf(id)
   const box = useMemo(
@@ -58,7 +60,7 @@ export function LayerProperties({ input, settings }: { input: InspectInput; sett
             ]}
             onChange={(next) => {
               setView(next)
-              keep(VIEW_KEY, next)
+              writeDeviceValue(VIEW_KEY, next)
             }}
           />
         )}

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { Button, copyText, IconButton, PanelSection, useT } from '../../../../design/index.ts'
+import { Button, copyTextWithToast, IconButton, PanelSection, useT } from '../../../../design/index.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
@@ -70,7 +70,7 @@ export function McpSection({ id }: { id: string }) {
           {prompt}
           <br />@{link}
         </blockquote>
-        <Button fullWidth onClick={() => void copyText(`${prompt}\n@${link}`)}>
+        <Button fullWidth onClick={() => void copyTextWithToast(`${prompt}\n@${link}`)}>
           {t('Copy example prompt')}
         </Button>
       </div>

@@ -1,6 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { EmptyState, Icon, IconButton, MenuButton, tooltipProps, useT } from '../../../../design/index.ts'
-import { followKept } from '../../../../kept.ts'
+import { onDeviceValueChange } from '../../../../kept.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import type { PluginEntry } from '../../../plugins/service.ts'
 import type { PluginUiStore } from '../../../plugins/windows/ui-store.ts'
@@ -17,7 +17,7 @@ export function PluginsTab() {
   const [pinned, setPinned] = useState(pinnedPlugins)
   const listed = devPlugins([...development, ...organization], pinned, service.manifestOf)
   const pin = (id: string) => setPinned(togglePinned(id))
-  useEffect(() => followKept(PINNED_KEY, () => setPinned(pinnedPlugins())), [])
+  useEffect(() => onDeviceValueChange(PINNED_KEY, () => setPinned(pinnedPlugins())), [])
   const row = (entry: PluginEntry) => {
     const { ref, disabled } = entry
     const manifest = service.manifestOf(ref.id)

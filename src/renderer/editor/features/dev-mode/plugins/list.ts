@@ -1,6 +1,6 @@
 import type { PluginLanguage } from '../../../../../shared/dev/panel/code.ts'
 import { type PluginManifest, supportedEditorsOf } from '../../../../../shared/plugins/manifest.ts'
-import { keep, kept } from '../../../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../../../kept.ts'
 import type { PluginEntry } from '../../../plugins/service.ts'
 
 type ManifestOf = (id: string) => PluginManifest | null
@@ -10,7 +10,7 @@ export const PINNED_KEY = 'dev-plugins-pinned'
 /** Returns the ids of the plugins that the user has pinned to the top of the list, the last pinned first. */
 export function pinnedPlugins(): string[] {
   try {
-    const ids: unknown = JSON.parse(kept(PINNED_KEY) ?? '[]')
+    const ids: unknown = JSON.parse(readDeviceValue(PINNED_KEY) ?? '[]')
     return Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : []
   } catch {
     return []
@@ -25,7 +25,7 @@ export function togglePinned(id: string): string[] {
   const now = pinnedPlugins()
   const others = now.filter((each) => each !== id)
   const next = others.length < now.length ? others : [id, ...now]
-  keep(PINNED_KEY, JSON.stringify(next))
+  writeDeviceValue(PINNED_KEY, JSON.stringify(next))
   return next
 }
 

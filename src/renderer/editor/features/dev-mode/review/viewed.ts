@@ -1,4 +1,4 @@
-import { keepRecord, keptRecord } from '../../../../kept.ts'
+import { readDeviceObject, writeDeviceObject } from '../../../../kept.ts'
 import type { DevModeAccess } from '../../../source/contract.ts'
 
 const KEY = 'quorix.dev.viewed'
@@ -12,9 +12,9 @@ export function reportViewed(
   { viewed }: Pick<DevModeAccess, 'viewed'>,
   now = Date.now(),
 ): boolean {
-  const times = keptRecord(KEY)
+  const times = readDeviceObject(KEY)
   if (now - Number(times[fileKey] ?? Number.NEGATIVE_INFINITY) < HOUR) return false
-  keepRecord(KEY, { ...times, [fileKey]: now })
+  writeDeviceObject(KEY, { ...times, [fileKey]: now })
   viewed().catch(() => {})
   return true
 }

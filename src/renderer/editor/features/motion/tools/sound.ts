@@ -13,7 +13,7 @@ import {
   type SoundRecipe,
 } from '../../../../../shared/sound/index.ts'
 import { gainToRoundedDb } from '../../../../../shared/sound/mix.ts'
-import { makeSound } from '../../../../sound/make.ts'
+import { generateSound } from '../../../../sound/make.ts'
 import { refuse, type ToolEnv } from '../../../agents/calls/env.ts'
 import { type PlacedSound, placeSounds } from '../../../timeline/audio/made.ts'
 import { scoreTimeline } from '../../../timeline/audio/score.ts'
@@ -67,7 +67,7 @@ export async function generateSoundTool(env: ToolEnv, args: Args): Promise<ToolR
   const { root, durationUs, playback } = timelineFor(env, args, 'generate_sound')
   const ready: PlacedSound[] = []
   for (const { recipe, placement, times } of parseSounds(args.sounds, sec(durationUs), playback)) {
-    const made = await makeSound(recipe)
+    const made = await generateSound(recipe)
     ready.push({ pcm: made.pcm, wav: made.wav, clips: repeatClip(planClip(made, placement), times) })
   }
   const ids = await placeSounds(env.ed, root, ready, (place) => env.write('Generate sound', place))

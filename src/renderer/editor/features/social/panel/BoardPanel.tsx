@@ -5,7 +5,7 @@ import {
   type SectionGrid,
   STATUS_LABEL,
 } from '../../../../../shared/social/index.ts'
-import { hasBrands, useBrands } from '../../../../brands/repo.ts'
+import { isBrandLibraryAvailable, useBrands } from '../../../../brands/repo.ts'
 import { Button, PanelSection, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
@@ -48,7 +48,7 @@ export function BoardPanel() {
   const approved = postsInOrder(board).filter((id) => isApproved.has(id))
   return (
     <>
-      {hasBrands() && (
+      {isBrandLibraryAvailable() && (
         <PanelSection title={t('Brand')}>
           <div className="social-board-brand">
             <BrandPicker />

@@ -1,4 +1,4 @@
-import { problemText, useBrands } from '../../../../brands/repo.ts'
+import { errorText, useBrands } from '../../../../brands/repo.ts'
 import { MIXED, Select, type SelectOption, showToast, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import type { BoardPost } from '../../../social/board.ts'
@@ -22,7 +22,7 @@ export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; 
   const isKnown =
     productId === NO_CHOICE || productId === MIXED || brand?.products.some(({ id }) => id === productId)
   if (!brands?.length && (brandId === NO_CHOICE || brandId === MIXED)) return null
-  const tell = (error: unknown) => showToast({ kind: 'error', message: problemText(error) })
+  const tell = (error: unknown) => showToast({ kind: 'error', message: errorText(error) })
   const applyBrand = (id: string) => {
     const next = brands?.find((each) => each.id === id)
     if (!next) return commitPost(ed, ids, { brandId: null, productIds: [] })

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { intlLocale, tp } from '../../../../../shared/i18n/index.ts'
 import { type BrandFormat, checkCaption, type SocialFormat } from '../../../../../shared/social/index.ts'
-import { Button, cx, IconButton, tooltipProps, unlessDouble, useT } from '../../../../design/index.ts'
+import { Button, cx, IconButton, ignoreDoubleClick, tooltipProps, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import type { BoardPost } from '../../../social/board.ts'
 import { canFixProblem, problemText } from '../../../social/checks/words.ts'
@@ -315,7 +315,7 @@ export function Problems({ post, disabled }: { post: BoardPost; disabled: boolea
           <li key={problem.id}>
             <p>{problemText(problem)}</p>
             {(hasAgents() || canFixProblem(ed, post.id, problem.id)) && (
-              <Button disabled={disabled} onClick={unlessDouble(() => fixOrAsk(ed, post, problem))}>
+              <Button disabled={disabled} onClick={ignoreDoubleClick(() => fixOrAsk(ed, post, problem))}>
                 {t('Fix')}
               </Button>
             )}

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { tp } from '../../../../../shared/i18n/index.ts'
-import { hasBrands } from '../../../../brands/repo.ts'
+import { isBrandLibraryAvailable } from '../../../../brands/repo.ts'
 import { useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { layoutOfBoard, onBoard, useSocialBoard } from '../../../social/board.ts'
@@ -18,7 +18,7 @@ export function CanvasProfile() {
   const ed = useEditor()
   const alone = useUi((ui) => ui.socialView === 'asset')
   const { posts } = useSocialBoard()
-  return hasBrands() && onBoard(ed) && !alone && posts.length > 0 ? <ProfileCard /> : null
+  return isBrandLibraryAvailable() && onBoard(ed) && !alone && posts.length > 0 ? <ProfileCard /> : null
 }
 
 /** Distance between the profile and the first container, in px, which leaves space for the container's name. */

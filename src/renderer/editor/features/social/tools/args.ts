@@ -6,7 +6,7 @@ import {
   resolveFormat,
   type SocialFormat,
 } from '../../../../../shared/social/index.ts'
-import { brandsRepo } from '../../../../brands/repo.ts'
+import { brandsRepository } from '../../../../brands/repo.ts'
 import { refuse, type ToolEnv, writeTargets } from '../../../agents/calls/env.ts'
 import { readCampaigns, readPost } from '../../../social/records.ts'
 import { slotsOf } from '../../../social/templates/slots.ts'
@@ -44,14 +44,14 @@ export function postsArg(env: ToolEnv, args: Args, tool: string): { id: string; 
 export async function formatArg(value: unknown, tool: string): Promise<SocialFormat | BrandFormat> {
   const id = nameArg(value)
   if (!id) refuse(`${tool}: formatId (list_formats lists them).`)
-  const found = resolveFormat(id, id.startsWith('brand:') ? await brandsRepo().list() : null)
+  const found = resolveFormat(id, id.startsWith('brand:') ? await brandsRepository().list() : null)
   return found ?? refuse(`${tool}: no format ${id} (list_formats lists them).`)
 }
 
 export async function brandArg(value: unknown, tool: string): Promise<Brand | null> {
   const id = nameArg(value)
   if (!id) return null
-  return (await brandsRepo().get(id)) ?? refuse(`${tool}: no brand ${id} in the library.`)
+  return (await brandsRepository().get(id)) ?? refuse(`${tool}: no brand ${id} in the library.`)
 }
 
 export const campaignArg = (env: ToolEnv, page: string, id: string, why: string): Campaign =>

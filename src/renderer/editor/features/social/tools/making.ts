@@ -3,7 +3,7 @@ import { createTextResult, type ToolResult } from '../../../../../shared/agents/
 import type { Brand } from '../../../../../shared/brands/records.ts'
 import { isObject } from '../../../../../shared/json.ts'
 import { type Campaign, SLOT_ROLES, type SlotRole, TEXT_ROLES } from '../../../../../shared/social/index.ts'
-import { problemText } from '../../../../brands/repo.ts'
+import { errorText } from '../../../../brands/repo.ts'
 import { must, normId, pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
 import type { ImportedImage } from '../../../images/import.ts'
 import { librariesOf } from '../../../libraries/library-index.ts'
@@ -43,7 +43,7 @@ async function prepareTemplate({ ed }: ToolEnv, args: Args, tool: string): Promi
   if (!templateByKey(ed, key)) refuse(`${tool}: no template ${key} (list_templates lists them).`)
   const brand = await brandArg(args.brandId, tool)
   const productId = nameArg(args.productId)
-  const template = await ensureTemplate(ed, key).catch((error) => refuse(`${tool}: ${problemText(error)}`))
+  const template = await ensureTemplate(ed, key).catch((error) => refuse(`${tool}: ${errorText(error)}`))
   const { photos, problems } = await productPhotos(
     ed,
     brand && productId ? [{ brandId: brand.id, productId }] : [],

@@ -9,7 +9,7 @@ import {
   resolveFormat,
   SOCIAL_FORMATS,
 } from '../../../../../shared/social/index.ts'
-import { brandsRepo } from '../../../../brands/repo.ts'
+import { brandsRepository } from '../../../../brands/repo.ts'
 import { must, normId, pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
 import { librariesOf } from '../../../libraries/library-index.ts'
 import { type BoardPost, readBoard } from '../../../social/board.ts'
@@ -60,7 +60,7 @@ export async function getBoard(env: ToolEnv, args: Args): Promise<ToolResult> {
   const page = normId(args.pageId) || pageOf(env) || refuse('get_board: no page.')
   if (must(env, page, []).type !== 'CANVAS')
     refuse(`get_board: ${page} isn't a page (get_metadata lists them).`)
-  const brands = await brandsRepo().list()
+  const brands = await brandsRepository().list()
   const board = readBoard(ed, page)
   const brandId = board.brandId ?? ed.ui.get().socialBrandId
   const brand = brands.find(({ id }) => id === brandId)
@@ -85,7 +85,7 @@ export async function listFormats(_env: ToolEnv, args: Args): Promise<ToolResult
   if (platform && !PLATFORMS.some((each) => each === platform))
     refuse(`list_formats: platform is one of ${PLATFORMS.join(', ')}.`)
   const brandId = nameArg(args.brandId)
-  const brand = brandId && (await brandsRepo().get(brandId))
+  const brand = brandId && (await brandsRepository().get(brandId))
   if (brandId && !brand) refuse(`list_formats: no brand ${brandId} in the library.`)
   const formats = (platform ? formatsOfPlatform(platform) : SOCIAL_FORMATS).map(
     ({ image, video, items, unverified, tier, ...format }) => ({
