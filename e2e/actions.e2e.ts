@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
-import { imageRectangles } from '../src/renderer/editor/controller/placing.ts'
+import { imageRowMessage } from '../src/renderer/editor/controller/placing.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 import { at, draw, hex } from './paints.ts'
@@ -234,7 +234,7 @@ test('a photo in an older file gets a placeholder for loading, without an undo s
     context.fillStyle = '#3366cc'
     context.fillRect(0, 0, 1200, 900)
     const file = new File([await canvas.convertToBlob()], 'Photo.png', { type: 'image/png' })
-    const { images } = await window.__quorixEditor!.images.import([file])
+    const { images } = await window.__quorixEditor!.images.importFiles([file])
     return images.map((image) => ({ ...image, thumbHash: null, thumbnail: null }))
   })
   const paints = () =>
@@ -247,7 +247,7 @@ test('a photo in an older file gets a placeholder for loading, without an undo s
       engine.paste(message, { inPlace: true })
       engine.command('ZOOM_TO_SELECTION')
     },
-    imageRectangles(images, { x: 0, y: 0 }),
+    imageRowMessage(images, { x: 0, y: 0 }),
   )
   expect((await paints())[0]).not.toHaveProperty('thumbHash')
   const pasted = await runInEngine((engine) => engine.undoState())

@@ -170,7 +170,7 @@ test('image tools say that the organisation has turned off AI', async () => {
     const canvas = new OffscreenCanvas(40, 30)
     canvas.getContext('2d')!.fillRect(10, 10, 20, 10)
     const blob = await canvas.convertToBlob()
-    const [image] = (await window.__quorixEditor!.images.import([new File([blob], 'Photo.png')])).images
+    const [image] = (await window.__quorixEditor!.images.importFiles([new File([blob], 'Photo.png')])).images
     return {
       type: 'IMAGE',
       image: { hash: image!.hash.match(/../g)!.map((pair) => Number.parseInt(pair, 16)) },

@@ -74,7 +74,7 @@ const storeTestPhoto = ({ page }: EditorHands, width = 360, height = 240) =>
       context.fillStyle = '#ffb080'
       for (let x = 0; x < w; x += 8) context.fillRect(x, h / 2 - h / 8, 2, h / 4)
       const blob = await canvas.convertToBlob()
-      const [image] = (await window.__quorixEditor!.images.import([new File([blob], 'Sun.png')])).images
+      const [image] = (await window.__quorixEditor!.images.importFiles([new File([blob], 'Sun.png')])).images
       return {
         type: 'IMAGE' as const,
         image: { hash: image!.hash.match(/../g)!.map((pair) => Number.parseInt(pair, 16)), name: 'Sun' },
@@ -401,7 +401,7 @@ test('vectorising a logo gives one shape per colour: Escape cancels it, Enter ma
       context.fillRect(20 + i * 40, 20 + i * 40, 100, 100)
     }
     const file = new File([await canvas.convertToBlob()], 'Logo.png')
-    const [image] = (await window.__quorixEditor!.images.import([file])).images
+    const [image] = (await window.__quorixEditor!.images.importFiles([file])).images
     const hash = image!.hash.match(/../g)!.map((pair) => Number.parseInt(pair, 16))
     return { type: 'IMAGE', image: { hash }, originalImageWidth: 200, originalImageHeight: 200 }
   })

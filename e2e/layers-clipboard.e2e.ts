@@ -157,9 +157,9 @@ test('an image that takes long to read waits for the end of a drag, and replaces
     canvas.getContext('2d')!.fillRect(0, 0, 30, 20)
     await navigator.clipboard.write([new ClipboardItem({ 'image/png': await canvas.convertToBlob() })])
     const { images } = window.__quorixEditor!
-    const read = images.import.bind(images)
+    const read = images.importFiles.bind(images)
     const state: { finish?: () => void } = {}
-    images.import = async (files) => {
+    images.importFiles = async (files) => {
       const result = await read(files)
       return new Promise((done) => (state.finish = () => done(result)))
     }

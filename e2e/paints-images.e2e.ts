@@ -182,8 +182,8 @@ test('an image that takes long to load goes into the fill that it was chosen for
   const kinds = async () => (await read(page, box!))?.fillPaints?.map(({ type }) => type)
   await page.evaluate((ref) => {
     const { engine, images } = window.__quorixEditor!
-    const take = images.import.bind(images)
-    images.import = async (...given) => {
+    const take = images.importFiles.bind(images)
+    images.importFiles = async (...given) => {
       const found = await take(...given)
       await new Promise((done) => Object.assign(window, { arrive: done }))
       return found

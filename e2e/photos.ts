@@ -1,6 +1,6 @@
 /** Puts many large photos into an open editor. Their image data is loaded only when the test allows it. */
 import type { Frame, Page } from 'playwright-core'
-import { imageRectangles } from '../src/renderer/editor/controller/placing.ts'
+import { imageRowMessage } from '../src/renderer/editor/controller/placing.ts'
 import type { ImportedImage } from '../src/renderer/editor/images/import.ts'
 
 /** Controls the loading of photos in the page, and records which images were requested. */
@@ -44,7 +44,7 @@ async function storeTestPhotos(page: Page | Frame, count: number): Promise<Impor
       const blob = await canvas.convertToBlob({ type: i % 2 ? 'image/png' : 'image/jpeg' })
       files.push(new File([blob], `Photo ${i}`, { type: blob.type }))
     }
-    const kinds = (await images.import(files)).images
+    const kinds = (await images.importFiles(files)).images
     const store = images.store!
     // bytes after the end of an image change its hash, but not how it looks
     const twin = async (hash: string, i: number) => {
@@ -70,7 +70,7 @@ async function storeTestPhotos(page: Page | Frame, count: number): Promise<Impor
  */
 export async function slowPhotos(page: Page | Frame, count: number) {
   const photos = await storeTestPhotos(page, count)
-  const message = imageRectangles(photos, { x: 0, y: 0 })
+  const message = imageRowMessage(photos, { x: 0, y: 0 })
   for (const [i, node] of message.nodeChanges.entries()) {
     const [m02, m12] = [(i % PHOTO.columns) * PHOTO.step, Math.floor(i / PHOTO.columns) * PHOTO.step]
     node.size = { x: PHOTO.width, y: PHOTO.height }

@@ -1,6 +1,6 @@
 import type { Frame, Page } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
-import { imageRectangles } from '../src/renderer/editor/controller/placing.ts'
+import { imageRowMessage } from '../src/renderer/editor/controller/placing.ts'
 import type { ImportedImage } from '../src/renderer/editor/images/import.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
@@ -36,7 +36,7 @@ async function place({ page }: EditorHands, pictures: Drawn[]): Promise<Imported
       context.fill()
       files.push(new File([await canvas.convertToBlob()], `${files.length}.png`, { type: 'image/png' }))
     }
-    const { images, failed } = await window.__quorixEditor!.images.import(files)
+    const { images, failed } = await window.__quorixEditor!.images.importFiles(files)
     if (failed.length > 0) throw new Error(JSON.stringify(failed))
     return images.map((image) => ({ ...image, thumbHash: null }))
   }, pictures)
@@ -47,12 +47,12 @@ async function place({ page }: EditorHands, pictures: Drawn[]): Promise<Imported
       engine.command('ZOOM_TO_SELECTION')
       await new Promise((done) => setTimeout(done, 500))
       engine.frameNow()
-      await images.settled()
+      await images.whenSettled()
       do engine.frameNow()
       while (engine.stats().unfinished)
       for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
     },
-    imageRectangles(images, { x: 0, y: 0 }),
+    imageRowMessage(images, { x: 0, y: 0 }),
   )
   return images
 }
@@ -120,7 +120,7 @@ test('a wide-gamut photo that is scaled down keeps its colours', async () => {
     context.fillRect(0, 0, 9000, 60)
     const { images } = window.__quorixEditor!
     const blob = await canvas.convertToBlob({ type: 'image/jpeg', quality: 1 })
-    const [image] = (await images.import([new File([blob], 'Wall.jpg', { type: blob.type })])).images
+    const [image] = (await images.importFiles([new File([blob], 'Wall.jpg', { type: blob.type })])).images
     const stored = await createImageBitmap(new Blob([(await images.store!.get(image!.hash))!.slice()]))
     context.drawImage(stored, 0, 0)
     return [stored.width, [...context.getImageData(9, 9, 1, 1, wide).data]] as const
@@ -149,8 +149,8 @@ test('a zoomed-out image loads only its small copy, and the full image when zoom
     page.evaluate(async () => {
       const { images } = window.__quorixEditor!
       await new Promise((done) => setTimeout(done, 500))
-      await images.settled()
-      return images.requests
+      await images.whenSettled()
+      return images.storeReads
     })
   // A busy page may read an image twice, so the test compares the memory and the engine's requests instead of the reads
   await until('both pictures', async () => (await reads()) >= 2)
@@ -290,7 +290,7 @@ test.each(['auto', 'webgl2'])(
         }
         colors()
         window.slowSource.deliver(poster)
-        await images.settled()
+        await images.whenSettled()
         const element = Object.assign(document.createElement('canvas'), { width: 64, height: 48 })
         const context = element.getContext('2d')!
         const seen = [colors()]

@@ -1,6 +1,6 @@
 // Runs in an open editor. Adds sounds for its animations through the editor's own functions.
-import { placeSounds } from '../src/renderer/editor/timeline/audio/made.ts'
-import { scoreTimeline } from '../src/renderer/editor/timeline/audio/score.ts'
+import { addGeneratedSounds } from '../src/renderer/editor/timeline/audio/made.ts'
+import { suggestSounds } from '../src/renderer/editor/timeline/audio/score.ts'
 import {
   encodeWav,
   type Placement,
@@ -19,15 +19,15 @@ const prepareSound = (recipe: SoundRecipe, placement: Placement, times = 1) => {
 }
 
 const soundEditor = {
-  score: (root: string) => scoreTimeline(window.__quorixEditor!, root)!,
+  score: (root: string) => suggestSounds(window.__quorixEditor!, root)!,
   placeCues: (root: string, cues: readonly SoundCue[]) =>
-    placeSounds(
+    addGeneratedSounds(
       window.__quorixEditor!,
       root,
       cues.flatMap(soundsForCue).map(({ recipe, at }) => prepareSound(recipe, { at })),
     ),
   placeLoop: (root: string, recipe: SoundRecipe, times: number) =>
-    placeSounds(window.__quorixEditor!, root, [
+    addGeneratedSounds(window.__quorixEditor!, root, [
       prepareSound({ ...recipe, loop: true }, { align: 'start', volumeDb: 0 }, times),
     ]),
 }

@@ -6,7 +6,7 @@ import { EngineStore } from '../../src/renderer/editor/controller/engine-store.t
 import { AiActionsController } from '../../src/renderer/editor/features/ai/controller.ts'
 import { buildDraft } from '../../src/renderer/editor/features/ai/draft/build.ts'
 import { KITS } from '../../src/renderer/editor/features/ai/draft/kits.ts'
-import { memoryDocumentSource } from '../../src/renderer/editor/source/memory-source.ts'
+import { createMemorySource } from '../../src/renderer/editor/source/memory-source.ts'
 import type { AiEvent } from '../../src/shared/ai/runs.ts'
 import { DEFAULT_AI_SETTINGS } from '../../src/shared/ai/settings.ts'
 
@@ -35,7 +35,7 @@ async function openEditor() {
   document.body.append(canvas)
   const engine = await createEngine(canvas, { gfx: 'software' })
   engine.setViewport(1200, 800, 1, 1200, 800)
-  const source = memoryDocumentSource(document_ as never)
+  const source = createMemorySource(document_ as never)
   engine.load((await source.load()) as Parameters<Engine['load']>[0])
   const ed = new EditorController(engine, new EngineStore(engine), source)
   let hear: (told: { runId: string; event: AiEvent }) => void = () => {}

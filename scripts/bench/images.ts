@@ -48,7 +48,7 @@ async function measure(app: Application) {
   /** Imports the photo and selects its layer. This is the layer's id. */
   const layer = await page.evaluate(async (file) => {
     const { engine, images } = window.__quorixEditor!
-    const [image] = (await images.import([file])).images
+    const [image] = (await images.importFiles([file])).images
     const guid = engine.newGuid()
     const [hash, small] = [image!.hash, image!.thumbnail!.hash].map((hex) =>
       hex.match(/../g)!.map((pair) => Number.parseInt(pair, 16)),

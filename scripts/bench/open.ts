@@ -8,7 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Frame } from 'playwright-core'
 import { startApplication } from '../../e2e/application.ts'
 import { editorOf } from '../../e2e/editor.ts'
-import type { OpenMark } from '../../src/renderer/editor/route/marks.ts'
+import type { OpeningStep } from '../../src/renderer/editor/route/marks.ts'
 import type { HomeBridge } from '../../src/shared/bridge.ts'
 import { LocalStore } from '../../src/store/root.ts'
 import { buildAll } from '../build.mjs'
@@ -47,7 +47,7 @@ for (let i = 0; i < RUNS * 2; i++) {
 await store.shutdown()
 
 /** Results of opening a file, in ms. Most are times since the click. */
-interface Opening extends Record<OpenMark, number> {
+interface Opening extends Record<OpeningStep, number> {
   /** Time at which the whole view is shown in full quality. */
   sharp: number
   /** Duration of an edit that is made as soon as the editor is ready. */

@@ -1,15 +1,20 @@
 import { random } from '../../engine/fixture.ts'
 import type { NodeRecord } from '../../engine/index.ts'
 import { Dice } from '../../engine/paint/chance/layers.ts'
-import { agent } from '../../src/renderer/editor/agents/tools/fixture.ts'
+import { createTestAgent } from '../../src/renderer/editor/agents/tools/fixture.ts'
 import type { EditorController } from '../../src/renderer/editor/controller/controller.ts'
-import { cornerFields, eachCorner } from '../../src/renderer/editor/panel/appearance/corners.ts'
-import { paddingFields } from '../../src/renderer/editor/panel/layout/padding.ts'
-import { applySizing, canFill, ownsSize, resizeOne } from '../../src/renderer/editor/panel/layout/resize.ts'
-import { isMirrored, moveTo } from '../../src/renderer/editor/panel/position/place.ts'
+import { changeEachCorner, fieldsForCorner } from '../../src/renderer/editor/panel/appearance/corners.ts'
+import { toPaddingFields } from '../../src/renderer/editor/panel/layout/padding.ts'
+import {
+  applySizing,
+  canFill,
+  canSetSize,
+  resizeLayer,
+} from '../../src/renderer/editor/panel/layout/resize.ts'
+import { isMirrored, transformAfterMoveTo } from '../../src/renderer/editor/panel/position/place.ts'
 import type { PluginContext } from '../../src/renderer/editor/plugins/host/context.ts'
 import { apiType } from '../../src/renderer/editor/plugins/host/nodes.ts'
-import { documentOps } from '../../src/renderer/editor/plugins/host/ops.ts'
+import { createDocumentOps } from '../../src/renderer/editor/plugins/host/ops.ts'
 import { members } from '../../src/renderer/editor/plugins/interface/members.ts'
 import { MIXED } from '../../src/renderer/machine/codec.ts'
 import { effective, isAbsentValue } from '../../src/shared/document/absent.ts'
@@ -93,8 +98,8 @@ function randomEdits(d: Dice): Record<string, ComparedEdit> {
   const length = d.int(20, 300)
   const size = (axis: 'x' | 'y'): ComparedEdit => ({
     value: length,
-    fits: (node, parent) => ownsSize(node, parent) && node.type !== 'LINE' && !node.proportionsConstrained,
-    hand: (ed, node, parent, value) => ed.batch('Size', () => resizeOne(ed, node, parent, axis, value)),
+    fits: (node, parent) => canSetSize(node, parent) && node.type !== 'LINE' && !node.proportionsConstrained,
+    hand: (ed, node, parent, value) => ed.batch('Size', () => resizeLayer(ed, node, parent, axis, value)),
     plugin: (plugin, { guid, size }, value) =>
       void plugin['node.resize']!(guid, ...(axis === 'x' ? [value, size!.y] : [size!.x, value])),
     // Agents must also set the sizing to fixed. Otherwise layout may override the size, which the tool reports.
@@ -110,7 +115,8 @@ function randomEdits(d: Dice): Record<string, ComparedEdit> {
       !isMirrored(node.transform!) &&
       !isInInstance(node) &&
       (!isAutoLayoutMode(parent.stackMode) || node.stackPositioning === 'ABSOLUTE'),
-    hand: (ed, node, _, value) => ed.setProps([node.guid], moveTo(ed, node, axis, value), 'Position'),
+    hand: (ed, node, _, value) =>
+      ed.setProps([node.guid], transformAfterMoveTo(ed, node, axis, value), 'Position'),
     plugin: setByPlugin(axis),
     agent: (value) => ({ [axis]: value }),
   })
@@ -138,7 +144,7 @@ function randomEdits(d: Dice): Record<string, ComparedEdit> {
       value: d.int(0, 20),
       fits: hasCorners,
       hand: (ed, node, _, value) =>
-        ed.setProps([node.guid], cornerFields(node, 'rectangleTopLeftCornerRadius', value), 'Corner'),
+        ed.setProps([node.guid], fieldsForCorner(node, 'rectangleTopLeftCornerRadius', value), 'Corner'),
       plugin: setByPlugin('topLeftRadius'),
     },
     radius: {
@@ -147,7 +153,7 @@ function randomEdits(d: Dice): Record<string, ComparedEdit> {
       hand: (ed, node, _, value) =>
         ed.setProps(
           [node.guid],
-          eachCorner(node, node, () => value),
+          changeEachCorner(node, node, () => value),
           'Corner',
         ),
       plugin: setByPlugin('cornerRadius'),
@@ -156,7 +162,7 @@ function randomEdits(d: Dice): Record<string, ComparedEdit> {
     padding: {
       value: length,
       fits: ({ stackMode }) => isAutoLayoutMode(stackMode),
-      hand: (ed, node, _, value) => ed.setProps([node.guid], paddingFields({ left: value }), 'Padding'),
+      hand: (ed, node, _, value) => ed.setProps([node.guid], toPaddingFields({ left: value }), 'Padding'),
       plugin: setByPlugin('paddingLeft'),
       agent: (paddingLeft) => ({ paddingLeft }),
     },
@@ -230,13 +236,13 @@ export const callers: Law<Case> = {
     }
   },
   async play({ by, does, nth, seed, ...art }) {
-    const { ed, json } = await agent()
+    const { ed, json } = await createTestAgent()
     const { engine } = ed
     engine.loadKiwi(openArt(art).encodeDocumentKiwi()!)
     const all = engine.readNodes(['0:1'], { subtree: true }).slice(1)
     if (!all.length) return
     const context = { ed, pluginId: 'tester', manifest: {}, editorType: 'vuzir', flags: {}, write() {} }
-    const plugin = documentOps(context as unknown as PluginContext) as unknown as Plugin
+    const plugin = createDocumentOps(context as unknown as PluginContext) as unknown as Plugin
     const asPlugin = (run: () => void) => {
       engine.txnBeginRun('Plugin', false)
       run()

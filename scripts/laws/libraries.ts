@@ -3,12 +3,12 @@ import type { TestEngine } from '../../engine/fixture.ts'
 import type { EngineInstance } from '../../engine/instance.ts'
 import type { EngineExports } from '../../engine/module/exports.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
-import { acceptUpdates } from '../../src/renderer/editor/libraries/accept.ts'
-import { ensureCopy, insertLibraryComponent } from '../../src/renderer/editor/libraries/copies.ts'
+import { applyLibraryUpdates } from '../../src/renderer/editor/libraries/accept.ts'
+import { importAsset, insertLibraryComponent } from '../../src/renderer/editor/libraries/copies.ts'
 import { setLibraryEnabled } from '../../src/renderer/editor/libraries/enable.ts'
-import { workspace } from '../../src/renderer/editor/libraries/fixture.ts'
+import { createWorkspace } from '../../src/renderer/editor/libraries/fixture.ts'
 import { librariesOf } from '../../src/renderer/editor/libraries/library-index.ts'
-import { acceptable } from '../../src/renderer/editor/libraries/updates.ts'
+import { withoutRemovals } from '../../src/renderer/editor/libraries/updates.ts'
 import {
   CARD,
   DEEDS,
@@ -27,7 +27,7 @@ interface Change extends Omit<Step, 'does'> {
   does: keyof typeof DEEDS | keyof typeof ORGANISING
 }
 
-type File = Awaited<ReturnType<Awaited<ReturnType<typeof workspace>>>>
+type File = Awaited<ReturnType<Awaited<ReturnType<typeof createWorkspace>>>>
 
 /** Inserts a component of the library into a file, at the given position. Returns the id of the instance. */
 async function insertFromLibrary(
@@ -54,7 +54,7 @@ async function publishAndUpdate(library: File, { ed }: File) {
   await library.publish()
   const libraries = librariesOf(ed)
   await libraries.refresh()
-  await acceptUpdates(ed, acceptable(libraries.updates()))
+  await applyLibraryUpdates(ed, withoutRemovals(libraries.updates()))
 }
 
 interface Case {
@@ -77,7 +77,7 @@ export const libraries: Law<Case> = {
     return { steps }
   },
   async play({ steps }) {
-    const open = await workspace()
+    const open = await createWorkspace()
     const [kit, screens, fresh] = [await open('Kit'), await open('Screens'), await open('Fresh')]
     const [library, file, later] = [withEngineState(kit), withEngineState(screens), withEngineState(fresh)]
     const refs: Record<string, string> = {}
@@ -100,7 +100,7 @@ export const libraries: Law<Case> = {
       for (const { ed } of [screens, fresh]) await setLibraryEnabled(ed, kit.fileKey, true)
       // Copy all icons into the file, so that instances can be swapped for them.
       for (const { kind, key } of assets)
-        if (kind === 'COMPONENT') await ensureCopy(screens.ed, kit.fileKey, key)
+        if (kind === 'COMPONENT') await importAsset(screens.ed, kit.fileKey, key)
       for (const ref of INSTANCES) {
         const { symbolData, transform } = library.readNode(ref)!
         refs[ref] = await insertFromLibrary(

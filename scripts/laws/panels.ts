@@ -1,8 +1,8 @@
 import { documentOf } from '../../engine/fixture.ts'
 import type { NodeRecord } from '../../engine/index.ts'
 import { testEditor } from '../../src/renderer/editor/controller/fixture.ts'
-import { resizeOne } from '../../src/renderer/editor/panel/layout/resize.ts'
-import { moveTo, positionOf } from '../../src/renderer/editor/panel/position/place.ts'
+import { resizeLayer } from '../../src/renderer/editor/panel/layout/resize.ts'
+import { positionOf, transformAfterMoveTo } from '../../src/renderer/editor/panel/position/place.ts'
 import { isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { hugsContent } from '../../src/shared/geometry/sizing.ts'
 import { type Design, designOf, openDesign } from './designs.ts'
@@ -51,7 +51,7 @@ export const panels: Law<Case> = {
     }
     const isPlaced = inFlow(node)
     if (!isPlaced && isPlace) {
-      ed.setProps([ref], moveTo(ed, node, axis, value), 'Position')
+      ed.setProps([ref], transformAfterMoveTo(ed, node, axis, value), 'Position')
       return expectValue(axis, positionOf(ed, read(ref), axis))
     }
     const isLabel = (each: NodeRecord): boolean => {
@@ -65,7 +65,7 @@ export const panels: Law<Case> = {
       isSizedByContent(node) &&
       (isPlaced || node.transform!.m01 !== 0 || value < node.size![axis] || isLabel(node))
     if (node.minSize || isTied || (isPlaced && isSizedByContent(parent))) return
-    ed.batch('Size', () => resizeOne(ed, node, parent, axis, value))
+    ed.batch('Size', () => resizeLayer(ed, node, parent, axis, value))
     expectValue(axis === 'x' ? 'W' : 'H', read(ref).size![axis])
   },
 }

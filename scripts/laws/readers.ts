@@ -1,10 +1,10 @@
 import { testEngine } from '../../engine/fixture.ts'
 import type { NodeRecord } from '../../engine/index.ts'
 import type { Layer } from '../../engine/layer.ts'
-import { agent } from '../../src/renderer/editor/agents/tools/fixture.ts'
+import { createTestAgent } from '../../src/renderer/editor/agents/tools/fixture.ts'
 import { ViewerDoc } from '../../src/renderer/editor/inspect/viewer-doc.ts'
 import type { PluginContext } from '../../src/renderer/editor/plugins/host/context.ts'
-import { documentOps } from '../../src/renderer/editor/plugins/host/ops.ts'
+import { createDocumentOps } from '../../src/renderer/editor/plugins/host/ops.ts'
 import { MIXED } from '../../src/renderer/machine/codec.ts'
 import { colorRows, createBoxModel } from '../../src/shared/dev/panel/rows.ts'
 import { fontSettingsOf } from '../../src/shared/dev/type-info.ts'
@@ -198,7 +198,7 @@ function expectNoContradiction(what: string, { guid, type, name }: NodeRecord, a
 export const readers: Law<Case> = {
   caseOf: (d) => ({ isOfKinds: d.is(0.3), ...artOf(d) }),
   async play({ isOfKinds, ...art }) {
-    const { ed, json } = await agent()
+    const { ed, json } = await createTestAgent()
     const { engine } = ed
     engine.loadKiwi(isOfKinds ? documentOfKinds().bytes : openArt(art).encodeDocumentKiwi()!)
     if (isOfKinds) touch(engine, art.touches)
@@ -206,7 +206,7 @@ export const readers: Law<Case> = {
     canvas.loadKiwi(engine.encodeDocumentKiwi()!)
     canvas.it.settle()
     const context = { ed, pluginId: 'tester', manifest: {}, editorType: 'vuzir', flags: {}, write() {} }
-    const plugin = documentOps(context as unknown as PluginContext) as unknown as Plugin
+    const plugin = createDocumentOps(context as unknown as PluginContext) as unknown as Plugin
     const doc = new ViewerDoc(engine)
     const nodeIds = engine.readNode('0:1', { childIds: true })!.childIds
     if (!nodeIds?.length) return

@@ -24,9 +24,9 @@ async function reloadForNewUser(): Promise<void> {
   const { body } = document
   try {
     do {
-      while (editor?.handsBusy) await new Promise((done) => setTimeout(done, DRAG_POLL_MS))
+      while (editor?.isUserDragging) await new Promise((done) => setTimeout(done, DRAG_POLL_MS))
       await editor?.flush()
-    } while (editor?.handsBusy)
+    } while (editor?.isUserDragging)
     // block further edits, because they wouldn't be saved any more
     body.inert = true
     await editor?.source.flush()

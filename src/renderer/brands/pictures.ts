@@ -10,7 +10,7 @@ import { t } from '../../shared/i18n/index.ts'
 import { base64ToBytes } from '../../shared/schema/index.ts'
 import type { BrandsRepository } from '../../shared/store/index.ts'
 import { isSvgFile, SVG_TYPE } from '../../shared/svg/sniff.ts'
-import { drawScaled, fitted } from '../editor/images/scale.ts'
+import { drawScaled, fitSize } from '../editor/images/scale.ts'
 import { brandsRepository } from './repo.ts'
 
 /**
@@ -33,7 +33,7 @@ async function loadReducedImage(brandId: string, imageId: string): Promise<strin
   const file = new Blob([base64ToBytes(data) as Uint8Array<ArrayBuffer>], { type: mime })
   const bitmap = await createImageBitmap(file)
   try {
-    const { width, height } = fitted(bitmap.width, bitmap.height, MAX_SHOWN_SIZE)
+    const { width, height } = fitSize(bitmap.width, bitmap.height, MAX_SHOWN_SIZE)
     if (width === bitmap.width) return URL.createObjectURL(file)
     const canvas = await drawScaled(bitmap, width, height)
     return URL.createObjectURL(await canvas.convertToBlob({ type: 'image/webp', quality: 0.9 }))

@@ -6,10 +6,10 @@ import { outline } from '../../../engine/look/outline.ts'
 import { padding as paddingForAgents } from '../../shared/agents/schema/layers/own.ts'
 import { layerPaddingOf as paddingInDevMode } from '../../shared/dev/notes.ts'
 import { effective } from '../../shared/document/absent.ts'
-import { type OutsideEngine, RestDocument } from './outside/document.ts'
+import { RestDocument, type RestEngine } from './outside/document.ts'
 import { paddingOf } from './panel/layout/padding.ts'
 import { sideWeight } from './panel/strokes/model.ts'
-import { runOn } from './plugins/host/fixture.ts'
+import { runPluginOn } from './plugins/host/fixture.ts'
 
 const BLACK = { type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } }
 const [FRAME, STAR, BOX] = ['1:2', '1:4', '1:5']
@@ -63,7 +63,7 @@ test('panels, Dev Mode, agents and outside programs read the same default values
   expect(effective(read(STAR), 'count')).toBe(5)
   expect(sideWeight(read(BOX), 'LEFT')).toBe(1)
   const outside = new RestDocument(
-    Object.assign(engine, { destroyed: false }) as unknown as Engine & OutsideEngine,
+    Object.assign(engine, { destroyed: false }) as unknown as Engine & RestEngine,
     {},
   )
   expect(outside.subtree(FRAME)).toMatchObject({ paddingLeft: 24, paddingRight: 24 })
@@ -72,7 +72,7 @@ test('panels, Dev Mode, agents and outside programs read the same default values
 
 test('plugins read the same default values, and setting one field changes no other', async () => {
   const engine = someEngine()
-  const told = await runOn(
+  const told = await runPluginOn(
     engine,
     `const [frame, star, box] = ['${FRAME}', '${STAR}', '${BOX}'].map((id) => vuzir.root.findOne((node) => node.id === id))
     console.log(frame.paddingRight, star.pointCount, box.strokeWeight, box.strokeLeftWeight)

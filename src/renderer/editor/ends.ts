@@ -2,7 +2,7 @@
  * Calls the cleanup functions in reverse order and empties the list. If one throws, the error is logged and the rest
  * still run.
  */
-export function endAll(cleanups: (() => void)[]): void {
+export function runCleanups(cleanups: (() => void)[]): void {
   for (const end of cleanups.splice(0).reverse()) {
     try {
       end()

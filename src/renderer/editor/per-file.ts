@@ -1,4 +1,4 @@
-import { endAll } from './ends.ts'
+import { runCleanups } from './ends.ts'
 
 /** For each open file, the functions that end its services. Null once the file has been closed. */
 const cleanupsByFile = new WeakMap<object, (() => void)[] | null>()
@@ -11,7 +11,7 @@ const cleanupsByFile = new WeakMap<object, (() => void)[] | null>()
  * While it is created, it may request other services; those end after it. `create` should only take what it needs of the
  * file, so that a test can pass just that: `variablesOf({ engine })`. A service without `dispose` is just forgotten.
  */
-export function perFile<File extends object, Service extends object & { dispose?(): void }>(
+export function perFileService<File extends object, Service extends object & { dispose?(): void }>(
   create: (file: File) => Service,
 ): (file: File) => Service {
   const made = new WeakMap<File, Service>()
@@ -31,8 +31,8 @@ export function perFile<File extends object, Service extends object & { dispose?
 }
 
 /** Ends a file's services, the most recently created first. */
-export function endServices(file: object): void {
+export function disposeServices(file: object): void {
   const ends = cleanupsByFile.get(file)
   cleanupsByFile.set(file, null)
-  if (ends) endAll(ends)
+  if (ends) runCleanups(ends)
 }

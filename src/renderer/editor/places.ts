@@ -176,7 +176,7 @@ export const PAGE = [
   { name: 'page.transfers' },
 ] as const satisfies readonly Slot[]
 
-export type PlaceName = (
+export type SlotName = (
   | typeof RAIL_TOP
   | typeof RAIL_END
   | typeof FILE_TITLE

@@ -1,10 +1,10 @@
 import type { ComponentType } from 'react'
-import type { AgentRuns } from './agents/calls/env.ts'
+import type { AgentToolFunctions } from './agents/calls/env.ts'
 import { type EditorCommand, registerCommands } from './commands/index.ts'
 import type { EditorController } from './controller/controller.ts'
-import { endAll } from './ends.ts'
+import { runCleanups } from './ends.ts'
 import type { PanelPartName, PanelParts } from './panel/places.ts'
-import type { PlaceName } from './places.ts'
+import type { SlotName } from './places.ts'
 
 /** The editor's main elements, which a service may listen to or measure. */
 export interface EditorParts {
@@ -29,7 +29,7 @@ export interface Feature {
   /**
    * The feature's components, by the name of the slot that they fill. They take no properties and call `useEditor()`.
    */
-  places?: Partial<Record<PlaceName, ComponentType>>
+  places?: Partial<Record<SlotName, ComponentType>>
   /** The feature's sections of the Design tab, by their slot in `panel/places.ts`. */
   panel?: Partial<PanelParts>
   /** The feature's commands, which keyboard shortcuts, menus and buttons can run. */
@@ -38,7 +38,7 @@ export interface Feature {
    * Loads the feature's tools for agents when they are first needed. Their descriptions are in
    * `src/shared/agents/tools`.
    */
-  tools?: () => Promise<AgentRuns>
+  tools?: () => Promise<AgentToolFunctions>
   /** Starts the feature for an open file, and returns a function that ends it. */
   attach?: (ed: EditorController, parts: EditorParts) => Detach | undefined
 }
@@ -46,7 +46,7 @@ export interface Feature {
 const features = new Map<string, Feature>()
 
 /** Adds a feature, or replaces the one with this name. Returns a function that removes it. */
-export function register(name: string, feature: Feature): Detach {
+export function registerFeature(name: string, feature: Feature): Detach {
   features.set(name, feature)
   const forget = registerCommands(feature.commands ?? [])
   return () => {
@@ -56,7 +56,7 @@ export function register(name: string, feature: Feature): Detach {
 }
 
 /** Returns the component that fills a slot. If several features fill it, the one that was registered last wins. */
-export function componentIn(slot: PlaceName): ComponentType | undefined {
+export function componentOfSlot(slot: SlotName): ComponentType | undefined {
   let found: ComponentType | undefined
   for (const feature of features.values()) found = feature.places?.[slot] ?? found
   return found
@@ -66,14 +66,14 @@ export function componentIn(slot: PlaceName): ComponentType | undefined {
  * Returns the section that fills a slot of the Design tab. If several features fill it, the one that was registered
  * last wins.
  */
-export function panelPart<Name extends PanelPartName>(slot: Name): PanelParts[Name] | undefined {
+export function sectionOfSlot<Name extends PanelPartName>(slot: Name): PanelParts[Name] | undefined {
   let found: PanelParts[Name] | undefined
   for (const feature of features.values()) found = feature.panel?.[slot] ?? found
   return found
 }
 
 /** Returns the function that runs an agent tool, if a feature provides that tool. */
-export async function toolOfFeatures(toolName: string): Promise<AgentRuns[string] | undefined> {
+export async function findFeatureTool(toolName: string): Promise<AgentToolFunctions[string] | undefined> {
   const all = await Promise.all([...features.values()].map(({ tools }) => tools?.()))
   return all.find((tools) => tools && Object.hasOwn(tools, toolName))?.[toolName]
 }
@@ -92,5 +92,5 @@ export function attachFeatures(ed: EditorController, parts: EditorParts): Detach
       console.error(`editor: ${name} didn't start`, error)
     }
   }
-  return () => endAll(detach)
+  return () => runCleanups(detach)
 }

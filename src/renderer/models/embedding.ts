@@ -1,7 +1,7 @@
 /**
  * Converts images and texts to vectors. The more similar the content, the more similar the direction of the vectors.
  */
-import { resize } from '../editor/image-tools/pixels/resize.ts'
+import { resizeImage } from '../editor/image-tools/pixels/resize.ts'
 import type { FloatTensor, Tensor } from './onnx.ts'
 import { createTokenizer, type Tokenizer, type TokenizerFile } from './tokenizer.ts'
 
@@ -45,7 +45,7 @@ function imageToTensor(
   { width, height, pixels }: Picture,
   { image_mean, image_std }: PictureSettings,
 ): Tensor {
-  const { data } = resize({ width, height, data: new Uint8ClampedArray(pixels) }, IMAGE_SIZE, IMAGE_SIZE)
+  const { data } = resizeImage({ width, height, data: new Uint8ClampedArray(pixels) }, IMAGE_SIZE, IMAGE_SIZE)
   const values = new Float32Array(3 * IMAGE_SIZE * IMAGE_SIZE)
   for (let i = 0; i < IMAGE_SIZE * IMAGE_SIZE; i++)
     for (let c = 0; c < 3; c++)

@@ -10,7 +10,7 @@ import { useDocument } from '../editor/features/dev-mode/document.ts'
 import { ExportSection } from '../editor/features/dev-mode/inspect/ExportSection.tsx'
 import { LayerSections } from '../editor/features/dev-mode/inspect/LayerSections.tsx'
 import { NothingSelected } from '../editor/features/dev-mode/inspect/NothingSelected.tsx'
-import { editorLayerIcon, type LayerLook } from '../editor/layers/kinds.ts'
+import { editorLayerIcon, type LayerRowDetails } from '../editor/layers/kinds.ts'
 import '../editor/features/dev-mode/dev-mode.css'
 import '../editor/features/left-panel/left-panel.css'
 import '../editor/features/dev-mode/inspect/inspect.css'
@@ -60,7 +60,7 @@ function LayerProperties({ id, settings }: { id: string; settings: CodeSettings 
           </h2>
         </div>
         <p className="dev-head-kind">
-          <Icon name={editorLayerIcon({ ...node, group: isGroup(node) } as LayerLook)} />
+          <Icon name={editorLayerIcon({ ...node, group: isGroup(node) } as LayerRowDetails)} />
           {t(layerTypeLabel(node))}
         </p>
       </header>

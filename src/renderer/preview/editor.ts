@@ -3,7 +3,7 @@ import type { CodeConnectMapping } from '../../shared/dev/connect/mapping.ts'
 import type { DevResourceRecord } from '../../shared/dev/resource.ts'
 import { EditorController } from '../editor/controller/controller.ts'
 import { EngineStore } from '../editor/controller/engine-store.ts'
-import { answerForModes } from '../editor/controller/modes.ts'
+import { provideForModes } from '../editor/controller/modes.ts'
 import type { DevModeAccess, DocumentSource } from '../editor/source/contract.ts'
 import type { LoadedPreview } from './load.ts'
 
@@ -37,7 +37,7 @@ export function createPreviewEditor(
   preview: LoadedPreview,
 ): { ed: EditorController; end(): void } {
   const { fileName, options, devMode } = preview.manifest
-  answerForModes({ viewOnly: () => true })
+  provideForModes({ viewOnly: () => true })
   const access = devModeDataOf(preview)
   const source: DocumentSource = {
     fileName,

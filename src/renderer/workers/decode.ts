@@ -1,12 +1,17 @@
 /** Worker that decodes images, so that the page stays responsive. */
-import { copiesFor, type DecodeReply, type DecodeRequest, decodeUntouched } from '../editor/images/decode.ts'
+import {
+  createCopies,
+  type DecodeReply,
+  type DecodeRequest,
+  decodeWithoutConversion,
+} from '../editor/images/decode.ts'
 
 const post = self.postMessage.bind(self) as (reply: DecodeReply, transfer?: Transferable[]) => void
 
 self.onmessage = async ({ data: { id, bytes, copySides } }: MessageEvent<DecodeRequest>) => {
   try {
-    const decoded = await decodeUntouched(bytes)
-    const copies = copiesFor(decoded.bitmap, copySides)
+    const decoded = await decodeWithoutConversion(bytes)
+    const copies = createCopies(decoded.bitmap, copySides)
     post({ id, ...decoded, copies }, [decoded.bitmap, ...copies.map(({ pixels }) => pixels.buffer)])
   } catch (error) {
     post({ id, error: error instanceof Error ? error.message : String(error) })

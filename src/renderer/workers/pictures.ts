@@ -2,7 +2,7 @@
 import { tracePixels } from '../../../engine/vector/trace.ts'
 import { AI_MODELS } from '../../shared/ai/models.ts'
 import type { RunModel } from '../editor/image-tools/runs/tensors.ts'
-import { tasks } from '../editor/image-tools/worker/run.ts'
+import { imageTasks } from '../editor/image-tools/worker/run.ts'
 import type { Task } from '../editor/image-tools/worker/tasks.ts'
 import { handleLineRequests, type Work, WorkerLine } from '../models/line.ts'
 import type { FloatTensor } from '../models/onnx.ts'
@@ -34,7 +34,7 @@ handleLineRequests<Task, unknown>(async ({ name, task }, work) => {
     const { image, options } = task
     return { output: tracePixels({ ...image, pixels: image.data }, options) }
   }
-  const does = tasks[name] as (task: unknown, work: Work & { run: RunModel }) => Promise<unknown>
+  const does = imageTasks[name] as (task: unknown, work: Work & { run: RunModel }) => Promise<unknown>
   const output = await does(task, { ...work, run })
   return { output, transfer: collectBuffers(output) }
 })

@@ -8,34 +8,34 @@ import { findStoredOption } from '../../../shared/ai/model-menu.ts'
 import { readPostWithProblems } from '../../../shared/social/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { haveServersChanged } from '../../settings/agents/service.ts'
-import { ai } from '../ai/service.ts'
-import type { EditorController, FlushFor } from '../controller/controller.ts'
+import { getAi } from '../ai/service.ts'
+import type { EditorController, FlushReason } from '../controller/controller.ts'
 import { Store } from '../controller/store.ts'
 import { formatName } from '../social/format-name.ts'
 import { ToolCalls } from './calls/calls.ts'
-import { type AgentsApi, agentsBackend, type ProviderInfo } from './chats/api.ts'
-import { ChatBook } from './chats/book.ts'
+import { type AgentsApi, getAgentsApi, type ProviderInfo } from './chats/api.ts'
+import { ChatStore } from './chats/book.ts'
 import {
+  type AgentChoice,
   activeProvider,
-  type Choice,
-  effortOf,
-  keepChoice,
+  chosenEffort,
+  chosenModel,
   mergeUsage,
-  modelOf,
   readChoice,
-  readResolved,
-  usable,
+  readResolvedModels,
+  saveChoice,
+  usableProviders,
 } from './chats/choice.ts'
-import { shortTitle } from './chats/prompts.ts'
+import { createChatTitle } from './chats/prompts.ts'
 import { type AgentsState, INITIAL } from './chats/state.ts'
-import { Talk, type TalkParts, type TurnTarget, uid } from './chats/talk.ts'
+import { type ConversationParts, Conversations, createId, type TurnTarget } from './chats/talk.ts'
 import { ImagePlaceholders } from './placeholders/placeholders.ts'
-import { placeholderArgs } from './placeholders/places.ts'
+import { addPlaceholderToArgs } from './placeholders/places.ts'
 import { agentPresenceOf } from './presence/host.ts'
 import type { AgentActor } from './presence/presence.ts'
-import { LEAVE_AFTER_MS, Manager } from './studio/manager.ts'
-import { STUDIO_PARTS, type StudioParts } from './studio/parts.ts'
-import { StartingTurns } from './turns/starting.ts'
+import { AGENT_LINGER_MS, Manager } from './studio/manager.ts'
+import { MANAGER_ABILITIES, type ManagerAbilities } from './studio/parts.ts'
+import { PendingTurns } from './turns/starting.ts'
 import { AgentTurns } from './turns/turns.ts'
 
 const USAGE_EVERY_MS = 30_000
@@ -54,26 +54,30 @@ export class AgentsService {
   readonly state: Store<AgentsState>
   /** The manager agent, which gives tasks to other agents. */
   readonly studio: Manager
-  readonly #starting = new StartingTurns()
-  readonly #conversations: Talk
-  readonly #chatStore: ChatBook
+  readonly #starting = new PendingTurns()
+  readonly #conversations: Conversations
+  readonly #chatStore: ChatStore
   readonly #cleanups: (() => void)[] = []
   readonly #usageRequestedAt = new Map<string, number>()
   readonly #file: string
-  #choice: Choice | null
-  #draftId = uid()
+  #choice: AgentChoice | null
+  #draftId = createId()
   #runningCalls = 0
 
   constructor(
     private readonly ed: EditorController,
-    readonly api: AgentsApi | null = agentsBackend(),
-    abilities: Partial<StudioParts> = STUDIO_PARTS,
+    readonly api: AgentsApi | null = getAgentsApi(),
+    abilities: Partial<ManagerAbilities> = MANAGER_ABILITIES,
   ) {
     const { fileKey, fileName } = ed.source
     this.#file = fileKey ?? fileName
     this.#choice = readChoice(this.#file)
-    this.state = new Store<AgentsState>({ ...INITIAL, available: api !== null, resolved: readResolved() })
-    this.#chatStore = new ChatBook(fileKey ? getStoreClient().chats : null, this.#file)
+    this.state = new Store<AgentsState>({
+      ...INITIAL,
+      available: api !== null,
+      resolved: readResolvedModels(),
+    })
+    this.#chatStore = new ChatStore(fileKey ? getStoreClient().chats : null, this.#file)
     this.turns = new AgentTurns(ed)
     this.calls = new ToolCalls(ed, this.turns, {
       actorOf: (call) => this.#actorOf(call),
@@ -82,9 +86,9 @@ export class AgentsService {
         if (!api) throw new Error('Files can’t be saved from here.')
         return api.saveFiles({ reqId, files: [...files] })
       },
-      reserve: (turnId, args) => this.#reservePlaceholder(turnId, args),
+      reservePlaceholder: (turnId, args) => this.#reservePlaceholder(turnId, args),
     })
-    const parts: TalkParts = {
+    const parts: ConversationParts = {
       ed,
       api,
       state: this.state,
@@ -95,40 +99,40 @@ export class AgentsService {
       calls: this.calls,
       placeholders: this.placeholders,
       left: (turnId, target, stopped) => {
-        agentPresenceOf(ed).leave(presenceKeyOf(target), LEAVE_AFTER_MS)
-        if (target.role === 'manager') this.studio.endManager(turnId, target, stopped)
+        agentPresenceOf(ed).leave(presenceKeyOf(target), AGENT_LINGER_MS)
+        if (target.role === 'manager') this.studio.endResponse(turnId, target, stopped)
       },
       refreshUsage: (providerId) => void this.refreshUsage(providerId, true),
-      answersWith: (providerId, model) => {
+      onModelReported: (providerId, model) => {
         const { models } = this.get().providers.find(({ id }) => id === providerId) ?? {}
         // The server offers other models than when the list was loaded.
         if (models && !models.includes(model)) void this.refreshProviders({ fresh: true, quietly: true })
       },
       managerSettings: () => this.managerSettings(),
-      say: (text) => this.send(text, []),
-      chatFor: (text) => this.currentChat() ?? this.#newChat(text, null),
-      contextOf: (refs) => this.contextOf(refs),
+      sendAsUser: (text) => this.send(text, []),
+      openOrCreateChat: (text) => this.currentChat() ?? this.#newChat(text, null),
+      contextOf: (refs) => this.contextItemsOf(refs),
     }
-    this.#conversations = new Talk(parts)
+    this.#conversations = new Conversations(parts)
     this.studio = new Manager(parts, this.#conversations, abilities)
     const works = () =>
       this.#runningCalls > 0 ||
       Object.keys(this.state.get().running).length > 0 ||
       this.studio.queue.list(({ state }) => state === 'running').length > 0
-    const flush = async (why: FlushFor) => {
+    const flush = async (why: FlushReason) => {
       // Stop running responses before the page closes. Agents report their use of tokens at the end of a response, and
       // only to this page.
       if (why === 'leave') await this.#stopAll()
-      await this.#chatStore.settled()
+      await this.#chatStore.saveAllPending()
     }
-    ed.atWork.add(works)
+    ed.backgroundWork.add(works)
     ed.beforeFlush.add(flush)
     this.#cleanups.push(
       this.turns.onChange((record) => {
         this.#conversations.onTurnChange(record)
         this.studio.onTurnChange(record)
       }),
-      () => ed.atWork.delete(works),
+      () => ed.backgroundWork.delete(works),
       () => ed.beforeFlush.delete(flush),
     )
     void this.#load()
@@ -193,7 +197,9 @@ export class AgentsService {
     try {
       const { turnId } = call
       if (turnId)
-        await this.#starting.until(() => !!this.#conversations.target(turnId) || this.studio.isWorker(turnId))
+        await this.#starting.waitUntilKnown(
+          () => !!this.#conversations.target(turnId) || this.studio.isWorker(turnId),
+        )
       const target = turnId && this.#conversations.target(turnId)
       if (target && target.role === 'manager') {
         agentPresenceOf(this.ed).join(this.#actorOf(call))
@@ -216,7 +222,7 @@ export class AgentsService {
 
   #reservePlaceholder(turnId: string, args: Record<string, unknown>) {
     const placeholder = this.placeholders.reserve(turnId)
-    const landing = placeholderArgs(args, placeholder?.target)
+    const landing = addPlaceholderToArgs(args, placeholder?.target)
     return {
       args: landing.args as Record<string, unknown>,
       box: landing.box,
@@ -255,11 +261,11 @@ export class AgentsService {
       ...(current === id && { current: null, view: 'list' }),
     })
     // Stop the chat's agents. They would go on working without being visible anywhere.
-    this.studio.forgetChat(id)
+    this.studio.stopTasksOfChat(id)
     if (running[id]) await waitBriefly(this.#conversations.stop(running[id]))
     for (const message of chat.messages)
-      if (message.role === 'assistant' && message.turnId) this.turns.forget(message.turnId)
-    for (const { worker } of chat.tasks ?? []) if (worker) this.turns.forget(worker.turnId)
+      if (message.role === 'assistant' && message.turnId) this.turns.forgetTurn(message.turnId)
+    for (const { worker } of chat.tasks ?? []) if (worker) this.turns.forgetTurn(worker.turnId)
     this.#chatStore.remove(id)
     await this.api?.forgetChat({ chatId: id }).catch(() => {})
   }
@@ -269,31 +275,31 @@ export class AgentsService {
     await waitBriefly(Promise.all([...answers, this.studio.stopWorkers()]))
   }
 
-  usable = (): ProviderInfo[] => usable(this.get())
+  usableProviders = (): ProviderInfo[] => usableProviders(this.get())
   activeProvider = () => activeProvider(this.get(), this.currentChat(), this.#choice)
-  modelOf = (provider: ProviderInfo) => modelOf(this.get(), provider, this.currentChat(), this.#choice)
-  effortOf = (provider: ProviderInfo) => effortOf(provider, this.currentChat(), this.#choice)
+  modelOf = (provider: ProviderInfo) => chosenModel(this.get(), provider, this.currentChat(), this.#choice)
+  effortOf = (provider: ProviderInfo) => chosenEffort(provider, this.currentChat(), this.#choice)
 
   /** Returns the model and effort of the open chat, as the menus show them. */
-  current = (provider: ProviderInfo) =>
+  currentModel = (provider: ProviderInfo) =>
     findStoredOption(provider, this.modelOf(provider), this.effortOf(provider), this.get().resolved)
   managerSettings = (): ManagerSettings => managerSettingsOf(this.get())
 
   /** Sets the agent, model and effort for the open chat and for new ones. */
-  choose(providerId: string, model?: string, effort?: string): void {
-    const chosen = this.beginWith(providerId, model, effort)
+  chooseAgent(providerId: string, model?: string, effort?: string): void {
+    const chosen = this.chooseAgentForNewChats(providerId, model, effort)
     const chat = this.currentChat()
     if (chat)
       this.#conversations.patchChat(chat.id, { providerId, model: chosen.model, effort: chosen.effort })
   }
 
   /** Sets the agent, model and effort for new chats. Existing chats keep their agent. */
-  beginWith(providerId: string, model?: string, effort?: string): Choice {
+  chooseAgentForNewChats(providerId: string, model?: string, effort?: string): AgentChoice {
     const provider = this.get().providers.find(({ id }) => id === providerId)
     const chosen = model ?? (provider && this.modelOf(provider))
     const effortNow = effort ?? (provider && this.effortOf(provider))
     this.#choice = { providerId, ...(chosen && { model: chosen }), ...(effortNow && { effort: effortNow }) }
-    keepChoice(this.#file, this.#choice)
+    saveChoice(this.#file, this.#choice)
     this.state.set({ chats: [...this.get().chats] })
     void this.refreshUsage(providerId)
     const models = chosen ? { [providerId]: chosen } : undefined
@@ -305,9 +311,9 @@ export class AgentsService {
   }
 
   /** Lets an agent respond directly in a Social file, instead of the manager. Null returns the chat to the manager. */
-  chooseInSocial(choice: Choice | null): void {
+  chooseInSocial(choice: AgentChoice | null): void {
     this.state.set({ socialDirect: choice !== null })
-    if (choice) this.choose(choice.providerId, choice.model, choice.effort)
+    if (choice) this.chooseAgent(choice.providerId, choice.model, choice.effort)
   }
 
   /**
@@ -325,7 +331,7 @@ export class AgentsService {
   }
 
   async #isAiOff(): Promise<boolean> {
-    const actions = ai()?.of(this.ed)
+    const actions = getAi()?.of(this.ed)
     await actions?.refresh()
     return !!actions?.get().unavailable
   }
@@ -343,7 +349,7 @@ export class AgentsService {
 
   // ---------------------------------------------------------------- messages
 
-  contextOf(refs: readonly string[]): ContextItem[] {
+  contextItemsOf(refs: readonly string[]): ContextItem[] {
     return this.ed.engine
       .readNodes(refs.slice(0, MAX_CONTEXT_LAYERS), {
         fields: ['name', 'size', 'isStateGroup', 'resizeToFit', 'pluginData'],
@@ -376,8 +382,8 @@ export class AgentsService {
     // Look for agents only when the user needs one, because that starts their programs.
     if (this.get().providers.length === 0) await this.refreshProviders()
     // Do this before reading the chat. It loads files for the agent's instructions, and the chat may change meanwhile.
-    const { speakerOf } = await import('./studio/speaker.ts')
-    const speaking = await speakerOf(this.studio, text, chatId)
+    const { chooseSpeaker } = await import('./studio/speaker.ts')
+    const speaking = await chooseSpeaker(this.studio, text, chatId)
     const provider = speaking?.provider ?? this.activeProvider()
     if (!provider) return false
     const chat = this.#conversations.chat(chatId) ?? this.#newChat(label ?? text, provider.id)
@@ -389,7 +395,7 @@ export class AgentsService {
       chat,
       provider,
       text,
-      context: this.contextOf(contextIds),
+      context: this.contextItemsOf(contextIds),
       attachments: [...attachments],
       ...(model && { model }),
       ...(effort && { effort }),
@@ -403,13 +409,13 @@ export class AgentsService {
     const { chats, draftConnectors } = this.get()
     const chat: AgentChat = {
       id: this.#draftId,
-      title: shortTitle(text),
+      title: createChatTitle(text),
       updatedAt: Date.now(),
       providerId,
       messages: [],
       ...(draftConnectors.length > 0 && { connectors: [...draftConnectors] }),
     }
-    this.#draftId = uid()
+    this.#draftId = createId()
     this.state.set({ chats: [chat, ...chats], current: chat.id, view: 'chat', draftConnectors: [] })
     return chat
   }
@@ -474,13 +480,13 @@ export class AgentsService {
   pickAttachments = async (): Promise<AttachResult> =>
     (await this.api?.pickAttachments({ chatId: this.draftChatId })) ?? NO_ATTACHMENTS
   /** Deletes the copy of a file that the user has removed from an unsent message. */
-  detach = ({ path }: ChatAttachment): void => void this.api?.detach({ path }).catch(() => {})
+  deleteAttachment = ({ path }: ChatAttachment): void => void this.api?.detach({ path }).catch(() => {})
   attachmentPreview = async ({ path }: ChatAttachment): Promise<string | null> =>
     (await this.api?.attachmentPreview({ path })) ?? null
 
   dispose(): void {
     for (const off of this.#cleanups.splice(0)) off()
-    void this.#chatStore.settled()
+    void this.#chatStore.saveAllPending()
     this.studio.dispose()
     this.turns.dispose()
     this.placeholders.dispose()

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { AiError } from '../../../shared/ai/errors.ts'
 import type { AiEvent } from '../../../shared/ai/runs.ts'
-import { type AiRunApi, runOnce } from './run-once.ts'
+import { type AiRunApi, runAiRequest } from './run-once.ts'
 
 type Told = Parameters<Parameters<AiRunApi['onEvent']>[0]>[0]
 
@@ -30,7 +30,7 @@ const done: AiEvent = { type: 'done' }
 test('resolves with the result and its latest token usage', async () => {
   const { api, say, listeners } = scripted()
   const seen: string[] = []
-  const answer = runOnce(api, request, { onEvent: ({ type }) => seen.push(type) })
+  const answer = runAiRequest(api, request, { onEvent: ({ type }) => seen.push(type) })
   const usage = { output: 0, credits: 1, providerId: 'p' }
   for (const input of [1, 2]) say({ type: 'usage', usage: { ...usage, input } })
   say(result, done)
@@ -45,19 +45,24 @@ test.each<[AiEvent[], string]>([
   [[result, { type: 'done', cancelled: true }], 'cancelled'],
 ])('%j fails as %s', async (events, code) => {
   const { api, say } = scripted()
-  const answer = runOnce(api, request)
+  const answer = runAiRequest(api, request)
   say(...events)
   await expect(answer).rejects.toMatchObject({ code })
 })
 
 test('rejects with the reason if a run can’t start, and doesn’t start an aborted one', async () => {
   const { api } = scripted(new AiError('over-limit', 'Until June'))
-  await expect(runOnce(api, request)).rejects.toMatchObject({ code: 'over-limit', message: 'Until June' })
+  await expect(runAiRequest(api, request)).rejects.toMatchObject({
+    code: 'over-limit',
+    message: 'Until June',
+  })
   const other = scripted()
-  await expect(runOnce(other.api, request, { signal: AbortSignal.abort() })).rejects.toThrow('Cancelled.')
+  await expect(runAiRequest(other.api, request, { signal: AbortSignal.abort() })).rejects.toThrow(
+    'Cancelled.',
+  )
   expect(other.api.run).not.toHaveBeenCalled()
   const stop = new AbortController()
-  const answer = runOnce(other.api, request, { signal: stop.signal })
+  const answer = runAiRequest(other.api, request, { signal: stop.signal })
   stop.abort()
   expect(other.api.cancel).toHaveBeenCalledWith({ runId: 'a' })
   other.say({ type: 'done', cancelled: true })

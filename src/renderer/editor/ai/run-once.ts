@@ -25,7 +25,7 @@ const toRunError = (error: unknown): AiRunError => {
  * Sends a request to an AI model and resolves with the complete result. Rejects with an `AiRunError`. `onEvent`
  * receives all events until then.
  */
-export function runOnce(
+export function runAiRequest(
   api: AiRunApi,
   request: AiRunRequest,
   { signal, onEvent }: { signal?: AbortSignal; onEvent?: (event: AiEvent) => void } = {},

@@ -78,7 +78,7 @@ export function provideImageActions(actions: Readonly<Record<string, ImageAction
     for (const name of Object.keys(actions)) imageActions.delete(name)
   }
 }
-export const imageAction = (action: string): ImageAction | null => imageActions.get(action) ?? null
+export const findImageAction = (action: string): ImageAction | null => imageActions.get(action) ?? null
 
 let providedAi: Ai | null = null
 
@@ -90,4 +90,4 @@ export function provideAi(ai: Ai): () => void {
   }
 }
 
-export const ai = (): Ai | null => providedAi
+export const getAi = (): Ai | null => providedAi

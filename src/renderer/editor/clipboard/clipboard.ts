@@ -1,5 +1,5 @@
 import type { ClipboardFormats } from '../../../shared/clipboard/index.ts'
-import { perFile } from '../per-file.ts'
+import { perFileService } from '../per-file.ts'
 
 /** Where pasted layers go, if not to the position that the engine chooses. */
 export type PasteMode =
@@ -25,6 +25,6 @@ interface Clipboard {
   lastPaste: Promise<unknown>
 }
 
-export const clipboardOf = perFile(
+export const clipboardOf = perFileService(
   (): Clipboard => ({ lastCopy: null, lastLayers: null, pendingPaste: null, lastPaste: Promise.resolve() }),
 )

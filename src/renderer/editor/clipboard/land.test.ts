@@ -3,7 +3,7 @@ import { documentOf, layer } from '../../../../engine/fixture.ts'
 import { rotation, translateMatrix } from '../../../shared/geometry/matrix.ts'
 import { messageToKiwi } from '../../../shared/schema/index.ts'
 import { testEditor } from '../controller/fixture.ts'
-import { imageRectangles } from '../controller/placing.ts'
+import { imageRowMessage } from '../controller/placing.ts'
 import type { ImportedImage } from '../images/import.ts'
 import { pasteEncoded, pasteInto } from './land.ts'
 
@@ -63,7 +63,7 @@ test.each([
     ),
   )
   const photo = { hash: 'ab'.repeat(20), width: 4000, height: 3000, name: 'Beach' } as ImportedImage
-  const message = messageToKiwi(imageRectangles([photo], { x: 0, y: 0 }))
+  const message = messageToKiwi(imageRowMessage([photo], { x: 0, y: 0 }))
   expect(pasteInto(ed, message, { mode: 'replace', refs: ['1:2'] }, true)).toBe(1)
   const { name, size, transform } = ed.engine.readNode(ed.selection[0]!)!
   expect([name, size]).toEqual(['Beach', { x: 50, y: 20 }])

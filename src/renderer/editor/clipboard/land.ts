@@ -4,9 +4,9 @@ import { t } from '../../../shared/i18n/index.ts'
 import { DecodeError, decodeMessage, encodeMessage, type Message } from '../../../shared/schema/index.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { pageTransform } from '../controller/geometry.ts'
-import { frameAt } from '../controller/placing.ts'
-import { librariesHere, offerPasted } from '../libraries/pasted.ts'
+import { layerToPageTransform } from '../controller/geometry.ts'
+import { frameForDropAt } from '../controller/placing.ts'
+import { offerAfterPaste, usedLibraryKeys } from '../libraries/pasted.ts'
 import type { PasteMode } from './clipboard.ts'
 
 /**
@@ -27,9 +27,9 @@ export function pasteInto(
 
 /** Pastes layers that are encoded as in the clipboard, and returns their number. It is 0 if the data can't be read. */
 export function pasteEncoded(ed: EditorController, bytes: Uint8Array, mode: PasteMode | null): number {
-  const before = librariesHere(ed)
+  const before = usedLibraryKeys(ed)
   const count = insertEncoded(ed, bytes, mode)
-  if (count > 0) offerPasted(ed, before)
+  if (count > 0) offerAfterPaste(ed, before)
   return count
 }
 
@@ -56,7 +56,7 @@ function insertLayers(
   if (!mode) return engine.pasteKiwi(encodeMessage(message))
   if (mode.mode === 'point') {
     const { x, y, zoom } = engine.getCamera()
-    const frame = frameAt(ed, mode.x * zoom + x, mode.y * zoom + y)
+    const frame = frameForDropAt(ed, mode.x * zoom + x, mode.y * zoom + y)
     engine.setSelection(frame ? [frame] : [])
     return pasteAtPoint(ed, message, mode)
   }
@@ -133,13 +133,13 @@ function pasteOver(
 /** If the parent is rotated, rotates the copies with it and moves them to the corner of the replaced layer. */
 function rotateWithParent(ed: EditorController, ref: string, copies: readonly string[]) {
   const { transform, size, parentIndex } = ed.store.readNode(ref) ?? {}
-  const parent = pageTransform(ed, parentIndex?.guid ?? '')
+  const parent = layerToPageTransform(ed, parentIndex?.guid ?? '')
   const corner = ed.engine.pageBox(copies)
   if (!transform || !size || !corner || (parent.m01 === 0 && parent.m10 === 0)) return
   const own = boundsOfLayer(transform, size)
   const shift = translation(own.x - corner.x, own.y - corner.y)
   for (const copy of copies)
-    ed.engine.setProps([copy], { transform: multiply(shift, pageTransform(ed, copy)) })
+    ed.engine.setProps([copy], { transform: multiply(shift, layerToPageTransform(ed, copy)) })
 }
 
 /** Gives copies the size and rotation of the layer that they replace. Returns false if that layer has no area. */

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { conflictsOf, keysOf, withDefaultKeys, withKeyBinding } from './bindings.ts'
+import { changeShortcut, findShortcutConflicts, restoreDefaultShortcuts, shortcutsOf } from './bindings.ts'
 import { opacityForDigit } from './opacity-keys.ts'
 import { COMMANDS, registerCommands } from './registry.ts'
 
@@ -14,26 +14,26 @@ const G = { code: 'KeyG', mod: true } as const
 const F = { code: 'KeyF' } as const
 
 test('takes a shortcut from another command only on request, and leaves it its others', () => {
-  expect(conflictsOf(F, 'object.group', {})).toEqual([{ id: 'tool.frame', label: 'tool.frame' }])
-  const beside = withKeyBinding({}, 'object.group', F)
-  expect(keysOf('tool.frame', beside)).toEqual([F, { code: 'KeyA' }])
-  const taken = withKeyBinding({}, 'object.group', F, true)
+  expect(findShortcutConflicts(F, 'object.group', {})).toEqual([{ id: 'tool.frame', label: 'tool.frame' }])
+  const beside = changeShortcut({}, 'object.group', F)
+  expect(shortcutsOf('tool.frame', beside)).toEqual([F, { code: 'KeyA' }])
+  const taken = changeShortcut({}, 'object.group', F, true)
   expect(taken).toEqual({ 'tool.frame': [{ code: 'KeyA' }], 'object.group': [F] })
-  expect(keysOf('object.group', withDefaultKeys(taken, 'object.group'))[0]).toMatchObject(G)
+  expect(shortcutsOf('object.group', restoreDefaultShortcuts(taken, 'object.group'))[0]).toMatchObject(G)
 })
 
 test('changes commands together that share their shortcuts, and allows a command without any', () => {
-  const without = withKeyBinding({}, 'edit.pick-color', null)
+  const without = changeShortcut({}, 'edit.pick-color', null)
   expect(without).toEqual({ 'edit.pick-color': [], 'tool.eyedropper': [] })
-  expect(keysOf('edit.pick-color', without)).toEqual([])
+  expect(shortcutsOf('edit.pick-color', without)).toEqual([])
   // The other command with the same shortcut isn't a conflict.
-  expect(conflictsOf({ code: 'KeyI' }, 'tool.eyedropper', {})).toEqual([])
+  expect(findShortcutConflicts({ code: 'KeyI' }, 'tool.eyedropper', {})).toEqual([])
 })
 
 test('rejects shortcuts that the window needs itself', () => {
   const close = { code: 'KeyW', mod: true } as const
-  expect(conflictsOf(close, 'object.group', {})).toEqual([{ label: 'Close tab' }])
-  expect(() => withKeyBinding({}, 'object.group', close, true)).toThrow('is kept for Close tab')
+  expect(findShortcutConflicts(close, 'object.group', {})).toEqual([{ label: 'Close tab' }])
+  expect(() => changeShortcut({}, 'object.group', close, true)).toThrow('is kept for Close tab')
 })
 
 test('replaces a command until the later one is removed', () => {

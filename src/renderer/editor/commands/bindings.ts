@@ -9,8 +9,8 @@ import {
   type KeyCombo,
   withoutDisplayFields,
 } from '../../../shared/shortcuts/combos.ts'
-import { comboText } from './keys.ts'
-import { COMMAND_BY_ID, COMMANDS } from './registry.ts'
+import { formatShortcut } from './keys.ts'
+import { COMMANDS, COMMANDS_BY_ID } from './registry.ts'
 import type { EditorCommand } from './types.ts'
 
 export type Bindings = ShortcutSettings['bindings']
@@ -50,7 +50,7 @@ const COMMAND_ALIASES: ReadonlyMap<string, readonly string[]> = new Map([
 ])
 const idsWithSameKeys = (id: string): string[] => [id, ...(COMMAND_ALIASES.get(id) ?? [])]
 
-export const commandName = (id: string): string => t(COMMAND_BY_ID.get(id)?.label ?? id)
+export const commandName = (id: string): string => t(COMMANDS_BY_ID.get(id)?.label ?? id)
 
 export const isCustomBinding = (id: string, bindings: Bindings): boolean => Object.hasOwn(bindings, id)
 
@@ -61,16 +61,16 @@ export const isCustomBinding = (id: string, bindings: Bindings): boolean => Obje
 const keysFromDefinition = new WeakMap<EditorCommand, KeyCombo[]>()
 
 /** Returns a command's shortcuts: those that the user has set, or else the default ones. */
-export function keysOf(id: string, bindings: Bindings): KeyCombo[] {
+export function shortcutsOf(id: string, bindings: Bindings): KeyCombo[] {
   if (isCustomBinding(id, bindings)) return bindings[id]!
-  const command = COMMAND_BY_ID.get(id)
+  const command = COMMANDS_BY_ID.get(id)
   return defaultCombosOf(id, context) ?? (command && keysFromDefinition.get(command)) ?? []
 }
 
-export function applyBindings(bindings: Bindings): void {
+export function applyShortcuts(bindings: Bindings): void {
   for (const command of COMMANDS) {
     if (!keysFromDefinition.has(command)) keysFromDefinition.set(command, command.keys ?? [])
-    command.keys = keysOf(command.id, bindings)
+    command.keys = shortcutsOf(command.id, bindings)
   }
 }
 
@@ -96,14 +96,14 @@ export interface Conflict {
   label: string
 }
 
-export function conflictsOf(combo: KeyCombo, commandId: string, bindings: Bindings): Conflict[] {
+export function findShortcutConflicts(combo: KeyCombo, commandId: string, bindings: Bindings): Conflict[] {
   const reserved = RESERVED_SHORTCUTS.find((each) => isSameCombo(each.combo, combo))
   if (reserved) return [{ label: t(reserved.label) }]
   const own = idsWithSameKeys(commandId)
   const found: string[] = []
   for (const { id } of COMMANDS) {
     if (own.includes(id) || idsWithSameKeys(id).some((alias) => found.includes(alias))) continue
-    if (keysOf(id, bindings).some((other) => isSameCombo(other, combo))) found.push(id)
+    if (shortcutsOf(id, bindings).some((other) => isSameCombo(other, combo))) found.push(id)
   }
   return found.map((id) => ({ id, label: commandName(id) }))
 }
@@ -112,22 +112,22 @@ export function conflictsOf(combo: KeyCombo, commandId: string, bindings: Bindin
  * Returns the bindings with `combo` as a command's only shortcut, or without any shortcut for it. With `takeFromOthers`, other
  * commands lose the shortcut. Throws with a message for the user if the shortcut can't be changed.
  */
-export function withKeyBinding(
+export function changeShortcut(
   bindings: Bindings,
   id: string,
   combo: KeyCombo | null,
   takeFromOthers = false,
 ): Bindings {
   const next = new Map(Object.entries(bindings))
-  const conflicts = combo ? conflictsOf(combo, id, bindings) : []
+  const conflicts = combo ? findShortcutConflicts(combo, id, bindings) : []
   const kept = conflicts.find((conflict) => conflict.id === undefined)
   if (combo && kept) {
-    throw new Error(t('{keys} is kept for {label}', { keys: comboText(combo), label: kept.label }))
+    throw new Error(t('{keys} is kept for {label}', { keys: formatShortcut(combo), label: kept.label }))
   }
   if (combo && takeFromOthers) {
     for (const conflict of conflicts) {
       for (const other of idsWithSameKeys(conflict.id!)) {
-        const rest = keysOf(other, bindings).filter((each) => !isSameCombo(each, combo))
+        const rest = shortcutsOf(other, bindings).filter((each) => !isSameCombo(each, combo))
         next.set(other, rest.map(withoutDisplayFields))
       }
     }
@@ -137,7 +137,7 @@ export function withKeyBinding(
 }
 
 /** Returns the bindings with the default shortcuts for a command. */
-export function withDefaultKeys(bindings: Bindings, id: string): Bindings {
+export function restoreDefaultShortcuts(bindings: Bindings, id: string): Bindings {
   const own = idsWithSameKeys(id)
   return Object.fromEntries(Object.entries(bindings).filter(([each]) => !own.includes(each)))
 }

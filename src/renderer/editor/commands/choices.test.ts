@@ -3,7 +3,7 @@ import { documentOf, layer } from '../../../../engine/fixture.ts'
 import { removeTrackAt, setTrackCount, tracksOf } from '../../../shared/geometry/grid-tracks.ts'
 import { testEditor } from '../controller/fixture.ts'
 import { editCommands } from '../features/basic-commands/edit.ts'
-import { choicesOf, followChoices, leaveLayers } from './choices.ts'
+import { otherSelectionsOf, protectSelectedLayers, trackLastSelection } from './choices.ts'
 import { isEnabled } from './registry.ts'
 
 test('"Delete" removes what was selected last, and layers only if nothing else is selected', async () => {
@@ -12,17 +12,17 @@ test('"Delete" removes what was selected last, and layers only if nothing else i
   const chosen = new Set<string>()
   const deleted: string[] = []
   const choice = (name: string, canDelete = true) =>
-    choicesOf(ed).add({
-      isChosen: () => chosen.has(name),
+    otherSelectionsOf(ed).add({
+      isSelected: () => chosen.has(name),
       canDelete: () => canDelete,
       delete: () => void deleted.push(name),
-      leave: () => void chosen.delete(name),
+      deselect: () => void chosen.delete(name),
       goesWith: (refs) => refs.includes('1:1'),
     })
   choice('keyframe')
   choice('easing', false)
   choice('row')
-  const off = followChoices(ed)
+  const off = trackLastSelection(ed)
   const choose = (name: string) => {
     chosen.add(name)
     // What is selected is part of the editor's UI state, which notifies its listeners.
@@ -59,7 +59,7 @@ test('"Delete" removes what was selected last, and layers only if nothing else i
 
 test('"Delete" ignores the selected layers in the comment tool until the user selects some', async () => {
   const ed = await testEditor(documentOf(layer('1:1', '0:1', '!'), layer('1:2', '0:1', '"')) as never)
-  const off = followChoices(ed)
+  const off = trackLastSelection(ed)
   const { engine } = ed
   const command = editCommands.find(({ id }) => id === 'edit.delete')!
   const isForLayers = () => isEnabled(ed, command)
@@ -79,7 +79,7 @@ test('"Delete" ignores the selected layers in the comment tool until the user se
   expect(isForLayers()).toBe(true)
 
   // The user deleted something else before using the comment tool, so "Delete" still isn't for the layers.
-  leaveLayers(ed)
+  protectSelectedLayers(ed)
   ed.setTool('COMMENT')
   ed.setTool('MOVE')
   expect(isForLayers()).toBe(false)
@@ -90,7 +90,7 @@ test('"Delete" ignores the selected layers in the comment tool until the user se
 test('pressing "Delete" again after deleting a grid’s column keeps the grid', async () => {
   const grid = { type: 'FRAME', stackMode: 'GRID', ...setTrackCount({}, 'columns', 3, 1).frame }
   const ed = await testEditor(documentOf(layer('1:1', '0:1', '!', grid as never)) as never)
-  const off = followChoices(ed)
+  const off = trackLastSelection(ed)
   ed.engine.setSelection(['1:1'])
   ed.engine.command('SELECT_GRID_TRACKS', { frame: '1:1', axis: 'COLUMNS', tracks: [1] })
   const command = editCommands.find(({ id }) => id === 'edit.delete')!
@@ -103,7 +103,7 @@ test('pressing "Delete" again after deleting a grid’s column keeps the grid', 
 test('“Delete” removes the selected column even if it was moved, and nothing if it is gone', async () => {
   const grid = { type: 'FRAME', stackMode: 'GRID', ...setTrackCount({}, 'columns', 3, 1).frame }
   const ed = await testEditor(documentOf(layer('1:1', '0:1', '!', grid as never)) as never)
-  const off = followChoices(ed)
+  const off = trackLastSelection(ed)
   const command = editCommands.find(({ id }) => id === 'edit.delete')!
   const columns = () => tracksOf(ed.engine.readNode('1:1')!, 'columns').map(({ id }) => id)
   const [first, second, third] = columns()

@@ -1,5 +1,5 @@
 import type { EditorController } from '../controller/controller.ts'
-import { perFile } from '../per-file.ts'
+import { perFileService } from '../per-file.ts'
 
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {
@@ -15,9 +15,9 @@ declare module '../controller/ui-state.ts' {
  * A kind of item besides layers that the user can select, such as keyframes or a row in a panel. "Delete" then applies
  * to this item.
  */
-export interface Choice {
+export interface OtherSelection {
   /** Whether an item of this kind is selected now. */
-  isChosen(): boolean
+  isSelected(): boolean
   /**
    * Whether the selected item can be deleted. If it can't, as with an easing, "Delete" doesn't remove anything else
    * instead.
@@ -25,7 +25,7 @@ export interface Choice {
   canDelete(): boolean
   delete(): void
   /** Called when the user turns to the canvas or to layers. The item must then be deselected. */
-  leave(): void
+  deselect(): void
   /** Whether the item stays selected while these layers are selected. Without this function, it doesn't. */
   goesWith?(refs: readonly string[]): boolean
 }
@@ -34,47 +34,47 @@ export interface Choice {
  * The kinds of items besides layers that can be selected in a file. Each feature adds its own. What is selected is part
  * of the editor's UI state.
  */
-export const choicesOf = perFile((_: EditorController) => new Set<Choice>())
+export const otherSelectionsOf = perFileService((_: EditorController) => new Set<OtherSelection>())
 
 /**
  * Returns the kind of item that is selected besides layers, if any. For agents this is always undefined, because they
  * only delete layers.
  */
-export function chosenBeside(ed: EditorController): Choice | undefined {
-  if (ed.store.aside) return undefined
-  return [...choicesOf(ed)].find((choice) => choice.isChosen())
+export function selectedBesideLayers(ed: EditorController): OtherSelection | undefined {
+  if (ed.store.isAgentWriting) return undefined
+  return [...otherSelectionsOf(ed)].find((choice) => choice.isSelected())
 }
 
 /** Whether "Delete" and "Cut" must do nothing now, because the user doesn't mean the layers that are still selected. */
-export const meansNothing = (ed: EditorController): boolean =>
-  !ed.store.aside && !!ed.ui.get().layersLeft && !chosenBeside(ed)
+export const isDeleteDisabled = (ed: EditorController): boolean =>
+  !ed.store.isAgentWriting && !!ed.ui.get().layersLeft && !selectedBesideLayers(ed)
 
 /**
  * Deletes the item that is selected besides layers. Returns false if there is none. Afterwards, pressing "Delete" again
  * doesn't remove the selected layers either.
  */
-export function deleteBeside(ed: EditorController): boolean {
-  const choice = chosenBeside(ed)
+export function deleteSelectedBesideLayers(ed: EditorController): boolean {
+  const choice = selectedBesideLayers(ed)
   if (!choice) return false
   choice.delete()
-  leaveLayers(ed)
+  protectSelectedLayers(ed)
   return true
 }
 
 /** Call this after deleting something other than layers, so that "Delete" doesn't remove the selected layers next. */
-export const leaveLayers = (ed: EditorController) => ed.ui.set({ layersLeft: 'until-chosen' })
+export const protectSelectedLayers = (ed: EditorController) => ed.ui.set({ layersLeft: 'until-chosen' })
 
 /** Call this when the user selects layers, even if they were selected before. "Delete" then applies to them again. */
-export function turnToLayers(ed: EditorController): void {
-  for (const choice of choicesOf(ed)) if (choice.isChosen()) choice.leave()
+export function onLayersChosen(ed: EditorController): void {
+  for (const choice of otherSelectionsOf(ed)) if (choice.isSelected()) choice.deselect()
   ed.ui.set({ layersLeft: null })
 }
 
 /** Prepares for a new comment: "Delete" no longer applies to anything that was selected before. */
 function onCommentStarted(ed: EditorController) {
-  const wasBeside = chosenBeside(ed) !== undefined
+  const wasBeside = selectedBesideLayers(ed) !== undefined
   const { layersLeft } = ed.ui.get()
-  turnToLayers(ed)
+  onLayersChosen(ed)
   ed.ui.set({ layersLeft: wasBeside ? 'until-chosen' : (layersLeft ?? 'commenting') })
 }
 
@@ -85,28 +85,29 @@ const NON_SELECTING_CURSORS = ['HAND', 'GRABBING', 'EYEDROPPER']
  * Keeps track of what the user has selected last, on the canvas, in the list of layers or elsewhere, because "Delete"
  * applies to that. Returns a function that ends this.
  */
-export function followChoices(ed: EditorController): () => void {
-  let latest: Choice | undefined
+export function trackLastSelection(ed: EditorController): () => void {
+  let latest: OtherSelection | undefined
   const settle = () => {
-    const all = [...choicesOf(ed)].filter((choice) => choice.isChosen())
+    const all = [...otherSelectionsOf(ed)].filter((choice) => choice.isSelected())
     const next = all.find((choice) => choice !== latest) ?? latest
     if (all.length > 1) {
-      latest?.leave()
-      leaveLayers(ed)
+      latest?.deselect()
+      protectSelectedLayers(ed)
     }
     latest = all.length > 0 ? next : undefined
   }
   let cursor = ''
   const press = ({ target, button }: PointerEvent) => {
     if (!(target instanceof Element)) return
-    if (target.closest('.layers, .pages-list, .posts-table')) turnToLayers(ed)
+    if (target.closest('.layers, .pages-list, .posts-table')) onLayersChosen(ed)
     // Opening a page restores the selection on it, but a user who wants to delete the page doesn't mean those layers.
     // Likewise, a user who edits cells in the table of posts doesn't mean the selected post, unless they press its
     // name.
-    if (target.closest('.pages-list, .posts-table') && !target.closest('.posts-row > button')) leaveLayers(ed)
+    if (target.closest('.pages-list, .posts-table') && !target.closest('.posts-row > button'))
+      protectSelectedLayers(ed)
     if (target !== ed.canvas || button === 1 || NON_SELECTING_CURSORS.includes(cursor)) return
     if (button === 0 && ed.store.tool === 'COMMENT') onCommentStarted(ed)
-    else turnToLayers(ed)
+    else onLayersChosen(ed)
   }
   window.addEventListener('pointerdown', press, { capture: true })
   let { selection } = ed
@@ -120,7 +121,8 @@ export function followChoices(ed: EditorController): () => void {
       page = pageId
       if (refs.join() === selection.join()) return
       selection = refs
-      for (const choice of choicesOf(ed)) if (choice.isChosen() && !choice.goesWith?.(refs)) choice.leave()
+      for (const choice of otherSelectionsOf(ed))
+        if (choice.isSelected() && !choice.goesWith?.(refs)) choice.deselect()
       // Layers that colleagues delete also leave the selection, so only a newly selected layer counts.
       if (isNew) ed.ui.set({ layersLeft: null })
     }),

@@ -3,7 +3,7 @@ import { isAutoLayoutMode, isText } from '../../../shared/document/kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
 
 /** What menus need to know about a selected layer. */
-export interface Chosen {
+export interface SelectedLayer {
   id: string
   type: NodeRecord['type']
   resizeToFit?: boolean
@@ -24,7 +24,7 @@ const FIELDS = ['parentIndex', 'resizeToFit', 'isStateGroup', 'stackMode', 'stac
 
 interface CachedSelection {
   refs: readonly string[] | null
-  nodes: Chosen[]
+  nodes: SelectedLayer[]
 }
 const cachedSelections = new WeakMap<Engine, CachedSelection>()
 
@@ -32,7 +32,7 @@ const cachedSelections = new WeakMap<Engine, CachedSelection>()
  * Returns information about the selected layers. They are only read again if the selection has changed, or the kind of
  * layers in it.
  */
-export function chosen(ed: EditorController): readonly Chosen[] {
+export function selectedLayers(ed: EditorController): readonly SelectedLayer[] {
   const { engine, store } = ed
   if (engine.destroyed) return []
   let known = cachedSelections.get(engine)
@@ -55,7 +55,7 @@ export function chosen(ed: EditorController): readonly Chosen[] {
   return known.nodes
 }
 
-function readSelectedLayers(engine: Engine, refs: readonly string[]): Chosen[] {
+function readSelectedLayers(engine: Engine, refs: readonly string[]): SelectedLayer[] {
   const nodes = engine.readNodes(refs, { fields: FIELDS })
   const around = [...new Set(nodes.flatMap(({ parentIndex }) => parentIndex?.guid ?? []))]
   const parents = new Map(engine.readNodes(around, { fields: FIELDS }).map((node) => [node.guid, node]))
@@ -63,12 +63,12 @@ function readSelectedLayers(engine: Engine, refs: readonly string[]): Chosen[] {
 }
 
 /** Returns information about all selected layers, for commands that depend on every single one. */
-export function allChosen(ed: EditorController): readonly Chosen[] {
+export function allSelectedLayers(ed: EditorController): readonly SelectedLayer[] {
   const { refs } = ed.store.selection
-  return refs.length > MAX_READ ? readSelectedLayers(ed.engine, refs) : chosen(ed)
+  return refs.length > MAX_READ ? readSelectedLayers(ed.engine, refs) : selectedLayers(ed)
 }
 
-function describeSelectedLayer(node: NodeRecord, parent: NodeRecord | undefined): Chosen {
+function describeSelectedLayer(node: NodeRecord, parent: NodeRecord | undefined): SelectedLayer {
   const { type, resizeToFit, isStateGroup, stackMode, stackPositioning } = node
   const isPlaced = isAutoLayoutMode(parent?.stackMode) && stackPositioning !== 'ABSOLUTE'
   return {
@@ -84,11 +84,11 @@ function describeSelectedLayer(node: NodeRecord, parent: NodeRecord | undefined)
   }
 }
 
-export const some = (ed: EditorController): boolean => ed.store.selection.refs.length > 0
-export const several = (ed: EditorController): boolean => ed.store.selection.refs.length > 1
+export const hasSelection = (ed: EditorController): boolean => ed.store.selection.refs.length > 0
+export const hasSeveralSelected = (ed: EditorController): boolean => ed.store.selection.refs.length > 1
 
 /** Returns the ids of the selected text layers. */
-export const selectedTexts = ({ engine, selection }: EditorController): string[] =>
+export const selectedTextIds = ({ engine, selection }: EditorController): string[] =>
   engine
     .readNodes(selection, { fields: [] })
     .filter(({ type }) => isText(type))

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { commandForKey } from './dispatch.ts'
+import { findCommandForKey } from './dispatch.ts'
 import { registerCommands } from './registry.ts'
 
 const system = vi.hoisted(() => ({ isMac: false }))
@@ -25,5 +25,5 @@ test.each([
   ])
   const held = { ctrlKey: false, altKey: false, shiftKey: false, metaKey: false, ...keys }
   const event = { code: 'KeyQ', key: '@', getModifierState: (key: string) => key === 'AltGraph', ...held }
-  expect(commandForKey(event as unknown as KeyboardEvent)?.id).toBe(id)
+  expect(findCommandForKey(event as unknown as KeyboardEvent)?.id).toBe(id)
 })

@@ -4,23 +4,23 @@ import { IS_MAC } from '../../../shared/design/keys.ts'
 import { comboOfKeyPress, isSameCombo, type KeyCombo } from '../../../shared/shortcuts/combos.ts'
 import { hasNoTypedText } from '../../boot/text-field-keys.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { pref } from '../controller/preferences.ts'
+import { preferenceValue } from '../controller/preferences.ts'
 import { modifiersOf } from '../input/keys.ts'
 import {
-  inChat,
-  inOverlay,
-  inPopover,
-  inPrototype,
-  isControl,
+  isCanvasOutOfUse,
   isEditable,
-  isOffCanvas,
+  isForPrototype,
+  isInChat,
+  isInOverlay,
+  isInPopover,
+  isKeyboardControl,
 } from '../input/targets.ts'
 import { isCanvasCovered } from '../places.ts'
-import { chosenBeside, followChoices, leaveLayers } from './choices.ts'
-import { bindingCode } from './keys.ts'
+import { protectSelectedLayers, selectedBesideLayers, trackLastSelection } from './choices.ts'
+import { toBindingCode } from './keys.ts'
 import { type DigitPress, opacityForDigit } from './opacity-keys.ts'
 import { COMMANDS, isEnabled } from './registry.ts'
-import { followEditor, shortcutPrefs } from './shortcut-prefs.ts'
+import { followEditorContext, shortcutPrefs } from './shortcut-prefs.ts'
 import type { EditorCommand } from './types.ts'
 
 /** Keys that choose a tool while the user edits a path. */
@@ -59,8 +59,8 @@ const typesCharacter = (event: KeyboardEvent): boolean =>
 const TAB_NAVIGATION_AREAS = '[data-panel=right], .agents-panel'
 
 /** Returns the command whose shortcut was pressed. `mode` is the edit mode on the canvas, if any. */
-export function commandForKey(event: KeyboardEvent, mode?: string): EditorCommand | null {
-  const code = bindingCode(event.code)
+export function findCommandForKey(event: KeyboardEvent, mode?: string): EditorCommand | null {
+  const code = toBindingCode(event.code)
   const press = code && comboOfKeyPress(event, code)
   // On other systems than a Mac, the Meta key belongs to the system.
   if (!press || (!IS_MAC && event.metaKey) || typesCharacter(event)) return null
@@ -106,7 +106,7 @@ function protectInterruptedTyping(ed: EditorController): () => void {
     const { target, key } = event
     if (isWaiting && MODIFIERS.includes(key)) return
     const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey
-    const types = isPlain || (isWaiting && TEXT_EDITING_KEYS.test(bindingCode(event.code) ?? ''))
+    const types = isPlain || (isWaiting && TEXT_EDITING_KEYS.test(toBindingCode(event.code) ?? ''))
     if (!types || key === 'Escape') return press()
     if (isEditable(target)) {
       const isOver = key === 'Enter' || key === 'Tab' || !(target as Element).closest(PANELS)
@@ -126,7 +126,7 @@ function protectInterruptedTyping(ed: EditorController): () => void {
       field = null
       take()
       // Even after a pause, a user who was correcting a value doesn't want "Delete" to remove the layer.
-      leaveLayers(ed)
+      protectSelectedLayers(ed)
     })
   }
   window.addEventListener('pointerdown', press, { capture: true })
@@ -148,9 +148,9 @@ function protectInterruptedTyping(ed: EditorController): () => void {
  */
 export function attachKeyboard(ed: EditorController): () => void {
   shortcutPrefs.start()
-  const unfollow = followEditor(ed)
+  const unfollow = followEditorContext(ed)
   const typedOn = protectInterruptedTyping(ed)
-  const unchoose = followChoices(ed)
+  const unchoose = trackLastSelection(ed)
   let digits: DigitPress | null = null
   /** The element that was last pressed with the pointer, and its ancestors. Empty after Tab was pressed. */
   let pressed: readonly EventTarget[] = []
@@ -168,16 +168,16 @@ export function attachKeyboard(ed: EditorController): () => void {
   /** Returns true if the canvas has handled a key: its engine, the path that is being edited, or the opacity digits. */
   const takeOnCanvas = (event: KeyboardEvent, vector: boolean): boolean => {
     const plainKey = !event.metaKey && !event.ctrlKey && !event.altKey && !typesCharacter(event)
-    if (event.target !== ed.canvas && ed.engineKey('down', event, modifiersOf(event))) return true
+    if (event.target !== ed.canvas && ed.sendKeyToEngine('down', event, modifiersOf(event))) return true
     if (vector && plainKey) {
-      const tool = (event.shiftKey ? VECTOR_SHIFT_KEYS : VECTOR_KEYS).get(bindingCode(event.code) ?? '')
+      const tool = (event.shiftKey ? VECTOR_SHIFT_KEYS : VECTOR_KEYS).get(toBindingCode(event.code) ?? '')
       if (tool) {
         ed.vector.setTool(tool)
         return true
       }
     }
     const digit = /^(?:Digit|Numpad)(\d)$/.exec(event.code)?.[1]
-    const opacity = digit && plainKey && event.shiftKey !== pref(ed.ui.get(), 'numberKeysOpacity')
+    const opacity = digit && plainKey && event.shiftKey !== preferenceValue(ed.ui.get(), 'numberKeysOpacity')
     if (opacity && !vector && ed.selection.length > 0) {
       setOpacity(Number(digit), event.timeStamp || performance.now())
       return true
@@ -200,9 +200,9 @@ export function attachKeyboard(ed: EditorController): () => void {
     // A user who has clicked a button returns to the canvas with the mouse, where Space must pan.
     const clicked = pressed.includes(target!)
     // A user who navigates in a chat by keyboard, or presses Delete there, doesn't mean the selected layer.
-    if (inChat(placeOf(event)) && !event.ctrlKey && !event.metaKey)
-      if (!clicked || commandForKey(event)?.id === 'edit.delete') return true
-    if (target === ed.canvas || !isControl(target)) return false
+    if (isInChat(placeOf(event)) && !event.ctrlKey && !event.metaKey)
+      if (!clicked || findCommandForKey(event)?.id === 'edit.delete') return true
+    if (target === ed.canvas || !isKeyboardControl(target)) return false
     if (code === 'Space') return !clicked
     // The buttons in a layer's row are different: after a click on one, Enter applies to the layer.
     const inRow = (target as Element).closest('[data-ds=LayerRow]') !== null
@@ -215,10 +215,10 @@ export function attachKeyboard(ed: EditorController): () => void {
     if (isForControl(event)) return false
     const vector = ed.vector.state.get().active
     if (!isCanvasCovered(ed.ui.get()) && takeOnCanvas(event, vector)) return true
-    const command = commandForKey(event, vector ? 'VECTOR' : undefined)
+    const command = findCommandForKey(event, vector ? 'VECTOR' : undefined)
     if (!command) return false
     // Cut would remove the selected layers as well. Text in the chat can only be copied, so do nothing.
-    if (command.id === 'edit.cut' && inChat(placeOf(event))) return true
+    if (command.id === 'edit.cut' && isInChat(placeOf(event))) return true
     if (command.native) {
       command.prepare?.(ed)
       return false
@@ -238,7 +238,7 @@ export function attachKeyboard(ed: EditorController): () => void {
    * Returns false for other keys.
    */
   const travel = (event: KeyboardEvent): boolean => {
-    const command = commandForKey(event)
+    const command = findCommandForKey(event)
     if (command?.id !== 'edit.undo' && command?.id !== 'edit.redo') return false
     if (isEnabled(ed, command)) command.run(ed)
     return true
@@ -250,8 +250,8 @@ export function attachKeyboard(ed: EditorController): () => void {
    */
   const deleteChoice = (event: KeyboardEvent) => {
     if (ed.engine.destroyed || event.isComposing || isEditable(event.target)) return
-    if (isOffCanvas(ed, event.target) || inChat(placeOf(event)) || !chosenBeside(ed)) return
-    const command = commandForKey(event)
+    if (isCanvasOutOfUse(ed, event.target) || isInChat(placeOf(event)) || !selectedBesideLayers(ed)) return
+    const command = findCommandForKey(event)
     if (command?.id !== 'edit.delete') return
     if (isEnabled(ed, command)) command.run(ed)
     event.preventDefault()
@@ -267,32 +267,34 @@ export function attachKeyboard(ed: EditorController): () => void {
     if (!ed.engine.textEdit || isEditable(target) || code === 'Tab') return false
     const isHeld = ctrlKey || metaKey
     const isPressed = pressed.includes(target!)
-    if (inPopover(target)) {
-      const isButton = isControl(target) && !(target as Element).matches('[role=slider]')
+    if (isInPopover(target)) {
+      const isButton = isKeyboardControl(target) && !(target as Element).matches('[role=slider]')
       const presses = code === 'Space' && isButton && !isPressed
       return key.length === 1 && !isHeld && !presses
     }
     // Text that is selected in a chat can be copied.
-    if (isOffCanvas(ed, target) || (isHeld && inChat(placeOf(event)))) return false
+    if (isCanvasOutOfUse(ed, target) || (isHeld && isInChat(placeOf(event)))) return false
     return target === document.body || (target !== ed.canvas && isPressed)
   }
 
   const down = (event: KeyboardEvent) => {
     if (event.code === 'Tab') pressed = []
-    if (ed.engine.destroyed || inPrototype(ed, event.target)) return
+    if (ed.engine.destroyed || isForPrototype(ed, event.target)) return
     if (event.isComposing || event.defaultPrevented) return
     const { target } = event
     if (goesOnWriting(event)) {
       // Move the focus now, so that the text still receives the character of this key press.
       ed.focusCanvas()
-      if (ed.engineKey('down', event, modifiersOf(event)) || runFromText(ed, event)) event.preventDefault()
-    } else if (isEditable(target) ? hasNoTypedText(target) : inPopover(target)) {
+      if (ed.sendKeyToEngine('down', event, modifiersOf(event)) || runCommandWhileTyping(ed, event))
+        event.preventDefault()
+    } else if (isEditable(target) ? hasNoTypedText(target) : isInPopover(target)) {
       if (travel(event)) event.preventDefault()
-    } else if (!isEditable(target) && !inOverlay(target) && take(event)) event.preventDefault()
+    } else if (!isEditable(target) && !isInOverlay(target) && take(event)) event.preventDefault()
   }
   const up = (event: KeyboardEvent) => {
-    if (ed.engine.destroyed || event.target === ed.canvas || inPrototype(ed, event.target)) return
-    if (!isEditable(event.target) && !inOverlay(event.target)) ed.engineKey('up', event, modifiersOf(event))
+    if (ed.engine.destroyed || event.target === ed.canvas || isForPrototype(ed, event.target)) return
+    if (!isEditable(event.target) && !isInOverlay(event.target))
+      ed.sendKeyToEngine('up', event, modifiersOf(event))
   }
   const press = (event: PointerEvent) => {
     pressed = event.composedPath()
@@ -318,9 +320,9 @@ export function attachKeyboard(ed: EditorController): () => void {
  * Runs a command for a key that a text on the canvas hasn't used. Only shortcuts with Command or Control work there.
  * Returns whether a command was run.
  */
-export function runFromText(ed: EditorController, event: KeyboardEvent): boolean {
-  if (pref(ed.ui.get(), 'textInputShortcutBlocking')) return false
-  const command = commandForKey(event)
+export function runCommandWhileTyping(ed: EditorController, event: KeyboardEvent): boolean {
+  if (preferenceValue(ed.ui.get(), 'textInputShortcutBlocking')) return false
+  const command = findCommandForKey(event)
   const held = IS_MAC ? event.metaKey || event.ctrlKey : event.ctrlKey
   // In a text, this shortcut pastes without formatting.
   const isTextKey = command?.native || command?.id === 'edit.paste-over'

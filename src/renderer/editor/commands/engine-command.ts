@@ -1,25 +1,29 @@
 import { CMD_ENABLED, type CommandName, E_INVALID, OK } from '../../../../engine/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { tellRefusal } from '../controller/refusals.ts'
+import { showRefusal } from '../controller/refusals.ts'
 import type { EditorCommand } from './types.ts'
 
 /** Runs an engine command, and shows the user the reason if the engine rejects it. Returns whether it succeeded. */
-export function runEngine(ed: EditorController, name: CommandName, args?: Record<string, unknown>): boolean {
+export function runEngineCommand(
+  ed: EditorController,
+  name: CommandName,
+  args?: Record<string, unknown>,
+): boolean {
   const status = ed.engine.command(name, args)
   const { refusal } = ed.engine
   // For agents, the reason is part of the tool's result.
-  if (status === E_INVALID && refusal && !ed.store.aside) tellRefusal(refusal)
+  if (status === E_INVALID && refusal && !ed.store.isAgentWriting) showRefusal(refusal)
   return status === OK
 }
 
-export const engineAllows = (ed: EditorController, name: CommandName): boolean =>
+export const isEngineCommandEnabled = (ed: EditorController, name: CommandName): boolean =>
   (ed.engine.commandState(name) & CMD_ENABLED) !== 0
 
 /** Whether the user may draw layers. This isn't possible in Dev Mode and in files that are shared only for viewing. */
-export const mayDraw = (ed: EditorController): boolean => engineAllows(ed, 'CREATE_PAGE')
+export const canDrawLayers = (ed: EditorController): boolean => isEngineCommandEnabled(ed, 'CREATE_PAGE')
 
 /** Engine commands that agents can't run, because they change the user's view or undo changes. */
-export const PERSONS_OWN: ReadonlySet<CommandName> = new Set<CommandName>([
+export const USER_ONLY_COMMANDS: ReadonlySet<CommandName> = new Set<CommandName>([
   ...(['UNDO', 'REDO', 'ZOOM_IN', 'ZOOM_OUT', 'ZOOM_TO_100', 'ZOOM_TO_FIT', 'ZOOM_TO_SELECTION'] as const),
   ...([
     'ZOOM_TO_NEXT_FRAME',
@@ -37,7 +41,7 @@ type EngineCommandOptions = Omit<Partial<EditorCommand>, 'enabled'> & {
 }
 
 /** Creates an editor command that runs an engine command. */
-export function engineCommand(
+export function createEngineCommand(
   id: string,
   label: string,
   name: CommandName,
@@ -48,9 +52,9 @@ export function engineCommand(
     label,
     // Check `when` first: it is fast even for a large selection, because it uses stored information about the selected
     // layers.
-    enabled: (ed) => (!when || when(ed)) && engineAllows(ed, name),
-    run: (ed) => void runEngine(ed, name, args),
-    ...(!PERSONS_OWN.has(name) && { agents: 'write' as const }),
+    enabled: (ed) => (!when || when(ed)) && isEngineCommandEnabled(ed, name),
+    run: (ed) => void runEngineCommand(ed, name, args),
+    ...(!USER_ONLY_COMMANDS.has(name) && { agents: 'write' as const }),
     ...more,
   }
 }

@@ -12,28 +12,40 @@
  * - Turkish labels are in `src/shared/i18n/tr/commands.ts`. `scripts/missing-texts.ts` lists missing ones.
  */
 export {
-  type Choice,
-  choicesOf,
-  chosenBeside,
-  deleteBeside,
-  leaveLayers,
-  meansNothing,
-  turnToLayers,
+  deleteSelectedBesideLayers,
+  isDeleteDisabled,
+  type OtherSelection,
+  onLayersChosen,
+  otherSelectionsOf,
+  protectSelectedLayers,
+  selectedBesideLayers,
 } from './choices.ts'
-export { type Chosen, chosen, selectedTexts, several, some } from './chosen.ts'
-export { attachKeyboard, commandForKey } from './dispatch.ts'
-export { engineAllows, engineCommand, mayDraw, PERSONS_OWN, runEngine } from './engine-command.ts'
-export { comboText } from './keys.ts'
 export {
-  applies,
-  COMMAND_BY_ID,
+  hasSelection,
+  hasSeveralSelected,
+  type SelectedLayer,
+  selectedLayers,
+  selectedTextIds,
+} from './chosen.ts'
+export { attachKeyboard, findCommandForKey } from './dispatch.ts'
+export {
+  canDrawLayers,
+  createEngineCommand,
+  isEngineCommandEnabled,
+  runEngineCommand,
+  USER_ONLY_COMMANDS,
+} from './engine-command.ts'
+export { formatShortcut } from './keys.ts'
+export {
   COMMANDS,
-  command,
-  commandItem,
-  isAboutCanvas,
+  COMMANDS_BY_ID,
+  canApply,
+  createCommandItem,
+  isCanvasCommand,
   isEnabled,
   onCommandsChanged,
   registerCommands,
+  requireCommand,
   runEditorCommand,
   shortcutOf,
 } from './registry.ts'

@@ -10,13 +10,14 @@ export function setKeyLayout(map: LayoutMap | null): void {
 }
 
 /** Returns the code by which shortcuts know a physical key, or undefined if the key can't be used in shortcuts. */
-export const bindingCode = (code: string): string | undefined =>
+export const toBindingCode = (code: string): string | undefined =>
   keyLayout ? keyLayout.toBinding(code) : code
 
 /**
  * Returns the character that the user's keyboard has on a key; undefined if all keys are in their standard positions.
  */
-export const keyLegend = (code: string): string | undefined => keyLayout?.label(code)
+export const printedCharacter = (code: string): string | undefined => keyLayout?.label(code)
 
 /** Returns a shortcut as text: ⇧⌘K on a Mac, Ctrl+Shift+K elsewhere. */
-export const comboText = (combo: KeyCombo, mac = IS_MAC): string => comboLabel(combo, mac, keyLegend)
+export const formatShortcut = (combo: KeyCombo, mac = IS_MAC): string =>
+  comboLabel(combo, mac, printedCharacter)

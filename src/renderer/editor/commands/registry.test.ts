@@ -1,7 +1,7 @@
 import { afterAll, expect, test } from 'vitest'
 import type { EditorController } from '../controller/controller.ts'
 import { type EditorUiState, initialUiState } from '../controller/ui-state.ts'
-import { applies, command, isEnabled, registerCommands } from './registry.ts'
+import { canApply, isEnabled, registerCommands, requireCommand } from './registry.ts'
 
 const ids = ['edit.cut', 'edit.undo', 'object.group', 'file.save', 'view.toggle-ui', 'tool.actions']
 const forget = registerCommands(ids.map((id) => ({ id, label: id, run: () => {} })))
@@ -11,8 +11,8 @@ test('disables commands for the canvas while something hides it', () => {
   const enabled = (ui: Partial<EditorUiState>) => {
     const now = { ...initialUiState('Poster'), ...ui }
     const ed = { engine: { destroyed: false }, ui: { get: () => now } } as unknown as EditorController
-    expect(ids.every((id) => applies(ed, command(id)))).toBe(true)
-    return ids.filter((id) => isEnabled(ed, command(id)))
+    expect(ids.every((id) => canApply(ed, requireCommand(id)))).toBe(true)
+    return ids.filter((id) => isEnabled(ed, requireCommand(id)))
   }
   const elsewhere = ['file.save', 'view.toggle-ui', 'tool.actions']
   expect(enabled({})).toEqual(ids)

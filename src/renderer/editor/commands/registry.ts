@@ -2,13 +2,13 @@ import { t } from '../../../shared/i18n/index.ts'
 import type { MenuItem } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { isCanvasCovered } from '../places.ts'
-import { comboText } from './keys.ts'
+import { formatShortcut } from './keys.ts'
 import { COMMAND_ORDER } from './order.ts'
 import type { EditorCommand } from './types.ts'
 
 /** All commands. If two have the same shortcut, the first one gets the key press. */
 export const COMMANDS: EditorCommand[] = []
-export const COMMAND_BY_ID = new Map<string, EditorCommand>()
+export const COMMANDS_BY_ID = new Map<string, EditorCommand>()
 
 const listeners = new Set<() => void>()
 const orderOfCommand = new Map(COMMAND_ORDER.map((id, at) => [id, at]))
@@ -31,10 +31,10 @@ export function registerCommands(commands: readonly EditorCommand[]): () => void
 }
 
 function rebuildCommands() {
-  COMMAND_BY_ID.clear()
-  for (const set of registeredSets) for (const command of set) COMMAND_BY_ID.set(command.id, command)
+  COMMANDS_BY_ID.clear()
+  for (const set of registeredSets) for (const command of set) COMMANDS_BY_ID.set(command.id, command)
   // Sorting is stable, so commands that `COMMAND_ORDER` doesn't list stay in the order in which they were added.
-  const next = [...COMMAND_BY_ID.values()].sort((a, b) => orderOf(a.id) - orderOf(b.id))
+  const next = [...COMMANDS_BY_ID.values()].sort((a, b) => orderOf(a.id) - orderOf(b.id))
   COMMANDS.splice(0, COMMANDS.length, ...next)
   for (const listener of listeners) listener()
 }
@@ -46,8 +46,8 @@ export function onCommandsChanged(listener: () => void): () => void {
 }
 
 /** Returns the command with this id. Throws if there is none. */
-export function command(id: string): EditorCommand {
-  const found = COMMAND_BY_ID.get(id)
+export function requireCommand(id: string): EditorCommand {
+  const found = COMMANDS_BY_ID.get(id)
   if (!found) throw new Error(`No command is called ${id}`)
   return found
 }
@@ -56,31 +56,32 @@ export function command(id: string): EditorCommand {
  * Whether a command can be applied to the file, whatever the user is looking at. Agents, for example, continue to work
  * while the user plays a prototype.
  */
-export const applies = (ed: EditorController, { enabled }: EditorCommand): boolean =>
+export const canApply = (ed: EditorController, { enabled }: EditorCommand): boolean =>
   !ed.engine.destroyed && (enabled ? enabled(ed) : true)
 
 /** Matches the ids of commands that act on what the canvas shows. */
 const CANVAS_COMMANDS = /^(arrange|canvas|edit|motion|object|text|tool|vector)\./
-export const isAboutCanvas = (id: string): boolean => CANVAS_COMMANDS.test(id) && id !== 'tool.actions'
+export const isCanvasCommand = (id: string): boolean => CANVAS_COMMANDS.test(id) && id !== 'tool.actions'
 
 /** Whether the user can run a command now. */
 export const isEnabled = (ed: EditorController, command: EditorCommand): boolean =>
-  applies(ed, command) && !(isAboutCanvas(command.id) && isCanvasCovered(ed.ui.get()))
+  canApply(ed, command) && !(isCanvasCommand(command.id) && isCanvasCovered(ed.ui.get()))
 
 /** Runs a command if it exists and can be run now. Returns whether it was run. */
 export function runEditorCommand(ed: EditorController, id: string): boolean {
-  const found = COMMAND_BY_ID.get(id)
+  const found = COMMANDS_BY_ID.get(id)
   if (!found || !isEnabled(ed, found)) return false
   found.run(ed)
   return true
 }
 
 /** Returns a command's shortcut as menus and tooltips show it. */
-export const shortcutOf = ({ keys }: EditorCommand): string | undefined => keys?.[0] && comboText(keys[0])
+export const shortcutOf = ({ keys }: EditorCommand): string | undefined =>
+  keys?.[0] && formatShortcut(keys[0])
 
 /** Returns the menu item for a command. */
-export function commandItem(ed: EditorController, id: string, label?: string): MenuItem {
-  const found = command(id)
+export function createCommandItem(ed: EditorController, id: string, label?: string): MenuItem {
+  const found = requireCommand(id)
   const shortcut = shortcutOf(found)
   return {
     id,

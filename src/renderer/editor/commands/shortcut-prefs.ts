@@ -5,8 +5,8 @@ import { sanitizeShortcutSettings } from '../../../shared/shortcuts/settings.ts'
 import { onDeviceValueChange, readDeviceObject, readDeviceValue, writeDeviceObject } from '../../kept.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { modeOf } from '../controller/modes.ts'
-import { pref } from '../controller/preferences.ts'
-import { applyBindings, type ShortcutContext, setShortcutContext } from './bindings.ts'
+import { preferenceValue } from '../controller/preferences.ts'
+import { applyShortcuts, type ShortcutContext, setShortcutContext } from './bindings.ts'
 import { setKeyLayout } from './keys.ts'
 import { onCommandsChanged } from './registry.ts'
 
@@ -66,14 +66,14 @@ export class ShortcutPrefs {
   /** Loads the saved settings and follows their changes. Only the first call in a page does this. */
   start(): void {
     if (this.#started) return
-    const detect = () => void this.detect()
+    const detect = () => void this.detectKeyboard()
     const hold = ({ key, repeat }: KeyboardEvent) => !repeat && LAYOUT_SWITCH_KEYS.includes(key) && detect()
     const end = new AbortController()
     const options = { capture: true, signal: end.signal }
     window.addEventListener('focus', detect, { signal: end.signal })
     window.addEventListener('keydown', hold, options)
     window.addEventListener('keyup', hold, options)
-    this.#started = [() => end.abort(), onCommandsChanged(() => applyBindings(this.#state.bindings))]
+    this.#started = [() => end.abort(), onCommandsChanged(() => applyShortcuts(this.#state.bindings))]
     const shell = getShortcutBridge()
     setShortcutContext({ desktop: shell !== undefined })
     this.#applySettings()
@@ -86,21 +86,21 @@ export class ShortcutPrefs {
   }
 
   #followDesktopApp(shell: ShortcutBridge) {
-    const off = shell.onChanged((settings) => this.replace(settings))
+    const off = shell.onChanged((settings) => this.replaceSettings(settings))
     this.#started?.push(() => void off?.())
     shell.get().then(
-      (settings) => this.replace(settings),
+      (settings) => this.replaceSettings(settings),
       // If the settings can't be loaded, the default shortcuts apply.
       () => {},
     )
   }
 
   #loadFromBrowser() {
-    if (readDeviceValue(SHORTCUTS_STORAGE_KEY)) this.replace(readDeviceObject(SHORTCUTS_STORAGE_KEY))
+    if (readDeviceValue(SHORTCUTS_STORAGE_KEY)) this.replaceSettings(readDeviceObject(SHORTCUTS_STORAGE_KEY))
   }
 
   /** Replaces the settings with saved ones, or with those changed in another window. */
-  replace(raw: unknown): void {
+  replaceSettings(raw: unknown): void {
     const next = sanitizeShortcutSettings(raw)
     // Keep the used shortcuts of this window that haven't been saved yet.
     if (this.#usedTimer) next.used = [...new Set([...next.used, ...this.#kept.used])]
@@ -116,7 +116,7 @@ export class ShortcutPrefs {
   }
 
   /** Checks which keyboard layout the system has now. */
-  async detect(): Promise<void> {
+  async detectKeyboard(): Promise<void> {
     const found = await detectSystemLayout()
     if (!this.#started) return
     // Report the layout even if it hasn't changed here, because another window may have reported an older one.
@@ -160,7 +160,7 @@ export class ShortcutPrefs {
     const { layout, bindings } = this.#state
     setShortcutContext({ layout })
     setKeyLayout(US_LIKE_LAYOUTS.includes(layout) ? null : layoutMap(layout))
-    applyBindings(bindings)
+    applyShortcuts(bindings)
     this.#notify()
   }
 
@@ -191,13 +191,13 @@ export const useShortcutSettings = (): ShortcutSettings =>
 const EDITOR_OF_MODE: Readonly<Record<string, string>> = { draw: 'illustration', dev: 'dev_handoff' }
 
 /** Updates the default shortcuts when the editor's mode or preferences change. Returns a function that ends this. */
-export function followEditor(ed: EditorController): () => void {
+export function followEditorContext(ed: EditorController): () => void {
   const follow = () => {
     const ui = ed.ui.get()
     shortcutPrefs.follow({
       editor: EDITOR_OF_MODE[modeOf(ed)] ?? 'design',
-      numbersForOpacity: pref(ui, 'numberKeysOpacity'),
-      oldOutlineShortcuts: pref(ui, 'oldOutlineShortcuts'),
+      numbersForOpacity: preferenceValue(ui, 'numberKeysOpacity'),
+      oldOutlineShortcuts: preferenceValue(ui, 'oldOutlineShortcuts'),
     })
   }
   follow()

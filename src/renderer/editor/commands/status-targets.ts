@@ -1,17 +1,17 @@
 import { canHaveStatus } from '../../../shared/document/kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { allChosen, type Chosen, chosen } from './chosen.ts'
+import { allSelectedLayers, type SelectedLayer, selectedLayers } from './chosen.ts'
 
 /**
  * Returns the selected layers if all of them can have a development status. Only frames and similar layers can,
  * directly on the page or in a section. Otherwise returns an empty list.
  */
-export function statusTargets(ed: EditorController): string[] {
-  const inPlace = ({ parent }: Chosen) =>
+export function layersForStatus(ed: EditorController): string[] {
+  const inPlace = ({ parent }: SelectedLayer) =>
     parent === ed.store.page || ed.engine.readNode(parent, { fields: [] })?.type === 'SECTION'
-  const canBeMarked = (layer: Chosen) => canHaveStatus(layer.type) && inPlace(layer)
+  const canBeMarked = (layer: SelectedLayer) => canHaveStatus(layer.type) && inPlace(layer)
   // Check the first layers before reading all of them: most large selections contain one without a status there.
-  if (!chosen(ed).every(canBeMarked)) return []
-  const layers = allChosen(ed)
+  if (!selectedLayers(ed).every(canBeMarked)) return []
+  const layers = allSelectedLayers(ed)
   return layers.every(canBeMarked) ? layers.map(({ id }) => id) : []
 }

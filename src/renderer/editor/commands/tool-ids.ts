@@ -31,4 +31,4 @@ export const TOOL_IDS = Object.keys(ENGINE_TOOL) as ToolId[]
 const TOOL_BY_ENGINE_NAME = new Map(TOOL_IDS.map((id) => [ENGINE_TOOL[id], id]))
 
 /** Returns the toolbar's tool for one of the engine's tools. Those that the toolbar doesn't have are shown as Move. */
-export const toolIdOf = (tool: EngineToolName): ToolId => TOOL_BY_ENGINE_NAME.get(tool) ?? 'move'
+export const toolbarToolOf = (tool: EngineToolName): ToolId => TOOL_BY_ENGINE_NAME.get(tool) ?? 'move'

@@ -3,40 +3,51 @@ import { type ChangeKind, groupOverrides } from '../../../shared/components/over
 import { isInstance, isInstantiable } from '../../../shared/document/kinds.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { dismissToast, showToast } from '../../design/index.ts'
-import { engineAllows } from '../commands/engine-command.ts'
+import { isEngineCommandEnabled } from '../commands/engine-command.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { frameAt, toPage } from '../controller/placing.ts'
-import { tellRefusal } from '../controller/refusals.ts'
-import { idInLibrary } from '../libraries/held.ts'
+import { canvasToPagePoint, frameForDropAt } from '../controller/placing.ts'
+import { showRefusal } from '../controller/refusals.ts'
+import { sourceIdOf } from '../libraries/held.ts'
 import { librariesOf } from '../libraries/library-index.ts'
 import { openLibraryFile } from '../libraries/open.ts'
-import { engineDid, engineRun } from '../variables/run.ts'
+import { runEngineCommand, tryEngineCommand } from '../variables/run.ts'
 import type { ComponentAsset } from './component-index.ts'
 import type { PropertyRow } from './instance-model.ts'
-import { ancestors, engineInfo, mainOf, readC, whereaboutsOf } from './reads.ts'
+import {
+  componentInfoOf,
+  layerAncestors,
+  locateMainComponent,
+  mainComponentOf,
+  readLayerRecord,
+} from './reads.ts'
 
 /** Resets the overrides of an instance: all of them, or only those of one `kind` that `instanceChanges` lists. */
-export const resetChanges = (ed: EditorController, instance: string, kind?: string): boolean =>
-  engineDid(ed, 'RESET_OVERRIDES', { ref: instance, ...(kind && { kind }) })
+export const resetOverrides = (ed: EditorController, instance: string, kind?: string): boolean =>
+  tryEngineCommand(ed, 'RESET_OVERRIDES', { ref: instance, ...(kind && { kind }) })
 
-export function instanceChanges(ed: EditorController, instance: string): ChangeKind[] {
-  const info = engineInfo(ed, instance)
+export function overrideKindsOf(ed: EditorController, instance: string): ChangeKind[] {
+  const info = componentInfoOf(ed, instance)
   const fields = new Set((info?.overrides ?? []).flatMap((change) => change.fields))
   if (info?.properties.some(({ overridden }) => overridden)) fields.add('componentPropAssignments')
   return groupOverrides(fields)
 }
 
-export const changedProperties = (ed: EditorController, instance: string) =>
-  (engineInfo(ed, instance)?.properties ?? []).flatMap(({ id, name, type, overridden }) =>
+export const overriddenProperties = (ed: EditorController, instance: string) =>
+  (componentInfoOf(ed, instance)?.properties ?? []).flatMap(({ id, name, type, overridden }) =>
     overridden && type !== 'VARIANT' ? [{ id, name, type }] : [],
   )
 
 export const resetPropertyValue = (ed: EditorController, instance: string, prop: string): boolean =>
-  engineDid(ed, 'RESET_OVERRIDES', { ref: instance, kind: 'PROPERTY_ASSIGNMENTS', prop })
+  tryEngineCommand(ed, 'RESET_OVERRIDES', { ref: instance, kind: 'PROPERTY_ASSIGNMENTS', prop })
 
 export function canPushChanges(ed: EditorController): boolean {
   const [ref, more] = ed.selection
-  return !!ref && !more && engineInfo(ed, ref)?.canPush === true && engineAllows(ed, 'PUSH_CHANGES_TO_MAIN')
+  return (
+    !!ref &&
+    !more &&
+    componentInfoOf(ed, ref)?.canPush === true &&
+    isEngineCommandEnabled(ed, 'PUSH_CHANGES_TO_MAIN')
+  )
 }
 
 // ---------------------------------------------------------------- going to the main component and back
@@ -48,34 +59,34 @@ interface ReturnMemory {
 const returnMemoryOf = (ed: EditorController) => ed.ui.get().returnToInstance as ReturnMemory | null
 
 export function goToMainComponent(ed: EditorController, refs: readonly string[] = ed.selection): boolean {
-  const instance = refs[0] ? readC(ed, refs[0]) : null
+  const instance = refs[0] ? readLayerRecord(ed, refs[0]) : null
   if (!instance || !isInstance(instance)) return false
-  const main = mainOf(ed, instance)
+  const main = mainComponentOf(ed, instance)
   if (!main) {
     showToast({ message: t("The main component isn't in this file") })
     return false
   }
-  const copy = readC(ed, engineInfo(ed, instance.guid)?.main?.set ?? main.guid)
+  const copy = readLayerRecord(ed, componentInfoOf(ed, instance.guid)?.main?.set ?? main.guid)
   const library = copy?.sourceLibraryKey
   if (library) {
     const name = librariesOf(ed).get().names.get(library)
     const message = () =>
       name ? t('The main component is in {name}', { name }) : t('The main component is in a library')
-    openLibraryFile(ed, library, name, idInLibrary(main) ?? idInLibrary(copy)).catch(() =>
+    openLibraryFile(ed, library, name, sourceIdOf(main) ?? sourceIdOf(copy)).catch(() =>
       showToast({ message: message() }),
     )
     return true
   }
-  const place = whereaboutsOf(ed, main.guid)
+  const place = locateMainComponent(ed, main.guid)
   if (place !== 'here') {
-    const onAction = () => void engineRun(ed, 'RESTORE_COMPONENT', { ref: instance.guid })
+    const onAction = () => void runEngineCommand(ed, 'RESTORE_COMPONENT', { ref: instance.guid })
     const action = { label: t('Restore component'), onAction }
     const message =
       place === 'deleted' ? t('The main component was deleted') : t('The main component is in another file')
     showToast({ message, action })
     return false
   }
-  if (!engineDid(ed, 'GO_TO_MAIN_COMPONENT', { refs: [...refs] })) return false
+  if (!tryEngineCommand(ed, 'GO_TO_MAIN_COMPONENT', { refs: [...refs] })) return false
   const memory: ReturnMemory = { main: main.guid, instances: [...refs] }
   ed.ui.set({ returnToInstance: memory })
   return true
@@ -84,7 +95,7 @@ export function goToMainComponent(ed: EditorController, refs: readonly string[] 
 function returnToInstance(ed: EditorController): void {
   if (!returnMemoryOf(ed)) return
   ed.ui.set({ returnToInstance: null })
-  engineDid(ed, 'RETURN_TO_INSTANCE', {})
+  tryEngineCommand(ed, 'RETURN_TO_INSTANCE', {})
 }
 
 /** How long the way back to the instance is remembered after the selection has left the main component, in ms. */
@@ -94,7 +105,7 @@ const RETURN_MEMORY_MS = 30_000
  * After the user has gone from an instance to its main component, shows a "Return to instance" button as long as the
  * selection stays in that component.
  */
-export function watchReturnToInstance(ed: EditorController): () => void {
+export function offerReturnToInstance(ed: EditorController): () => void {
   let toast = 0
   let timer: ReturnType<typeof setTimeout> | undefined
   const back = (event: KeyboardEvent) => {
@@ -116,7 +127,7 @@ export function watchReturnToInstance(ed: EditorController): () => void {
       return hide()
     }
     const inMain = ed.selection.some(
-      (ref) => ref === memory.main || ancestors(ed, ref).some(({ guid }) => guid === memory.main),
+      (ref) => ref === memory.main || layerAncestors(ed, ref).some(({ guid }) => guid === memory.main),
     )
     if (inMain && !toast) {
       clearTimeout(timer)
@@ -162,13 +173,13 @@ export function insertInstance(
   component: string,
   at?: { x: number; y: number },
 ): string | null {
-  if (!isInstantiable(readC(ed, component))) return null
-  const point = at ? toPage(ed, at.x, at.y) : ed.engine.viewCenter()
-  const parent = at && frameAt(ed, at.x, at.y)
+  if (!isInstantiable(readLayerRecord(ed, component))) return null
+  const point = at ? canvasToPagePoint(ed, at.x, at.y) : ed.engine.viewCenter()
+  const parent = at && frameForDropAt(ed, at.x, at.y)
   const args = { main: component, ...point, centered: true }
-  const inside = parent ? engineRun(ed, 'INSERT_INSTANCE', { ...args, parent }) : null
+  const inside = parent ? runEngineCommand(ed, 'INSERT_INSTANCE', { ...args, parent }) : null
   // if the frame doesn't accept the instance, it is inserted on the page
-  return (inside?.ok ? inside : engineRun(ed, 'INSERT_INSTANCE', args)).created[0] ?? null
+  return (inside?.ok ? inside : runEngineCommand(ed, 'INSERT_INSTANCE', args)).created[0] ?? null
 }
 
 export interface SlotState {
@@ -181,14 +192,16 @@ export interface SlotState {
  * Returns the key that identifies a component in every file that uses it, and creates the key if the component has none
  * yet. Its id wouldn't do: in another file the same id belongs to another layer.
  */
-export const preferredKey = (ed: EditorController, { id, key }: Pick<ComponentAsset, 'id' | 'key'>): string =>
-  key || ed.engine.ensureAssetKeys([id])[0]?.key || id
-export const isPreferred = (
+export const ensureComponentKey = (
+  ed: EditorController,
+  { id, key }: Pick<ComponentAsset, 'id' | 'key'>,
+): string => key || ed.engine.ensureAssetKeys([id])[0]?.key || id
+export const isPreferredInstance = (
   asset: Pick<ComponentAsset, 'id' | 'key'>,
   preferred: { key?: string },
 ): boolean => preferred.key !== undefined && (preferred.key === asset.key || preferred.key === asset.id)
 
-export function slotState(ed: EditorController, row: PropertyRow): SlotState | null {
+export function readSlotState(ed: EditorController, row: PropertyRow): SlotState | null {
   const { slotRef, def } = row
   if (def.type !== 'SLOT' || !slotRef) return null
   const preferred = def.preferredValues?.instanceSwapValues ?? []
@@ -197,11 +210,11 @@ export function slotState(ed: EditorController, row: PropertyRow): SlotState | n
     ref: slotRef,
     preferredCount: preferred.length,
     children: ids.map((guid) => {
-      const main = engineInfo(ed, guid)?.main
-      const node = main && readC(ed, main.set ?? main.ref)
+      const main = componentInfoOf(ed, guid)?.main
+      const node = main && readLayerRecord(ed, main.set ?? main.ref)
       // read from the layer, because the file's component list lacks components of libraries
       const asset = node && { id: node.guid, key: node.key }
-      return { guid, preferred: !!asset && preferred.some((each) => isPreferred(asset, each)) }
+      return { guid, preferred: !!asset && preferred.some((each) => isPreferredInstance(asset, each)) }
     }),
   }
 }
@@ -213,10 +226,13 @@ export function addInstanceToSlot(
   config?: { stretchChildOnInsert?: boolean },
 ): boolean {
   return ed.batch('Add instance', () => {
-    const { ok, created, refusal } = engineRun(ed, 'INSERT_INSTANCE', { main: asset.target, parent: slot })
-    if (refusal) tellRefusal(refusal)
-    const parent = created[0] && readC(ed, created[0])?.parentIndex?.guid
-    const mode = parent && readC(ed, parent)?.stackMode
+    const { ok, created, refusal } = runEngineCommand(ed, 'INSERT_INSTANCE', {
+      main: asset.target,
+      parent: slot,
+    })
+    if (refusal) showRefusal(refusal)
+    const parent = created[0] && readLayerRecord(ed, created[0])?.parentIndex?.guid
+    const mode = parent && readLayerRecord(ed, parent)?.stackMode
     if (ok && config?.stretchChildOnInsert && (mode === 'HORIZONTAL' || mode === 'VERTICAL'))
       return ed.engine.setProps(created, { stackChildAlignSelf: 'STRETCH' }) === OK
     return ok
@@ -224,6 +240,6 @@ export function addInstanceToSlot(
 }
 
 export const resetSlot = (ed: EditorController, slotId: string) =>
-  engineDid(ed, 'RESET_SLOT', { ref: slotId })
+  tryEngineCommand(ed, 'RESET_SLOT', { ref: slotId })
 export const clearSlot = (ed: EditorController, slotId: string) =>
-  engineDid(ed, 'CLEAR_SLOT', { ref: slotId })
+  tryEngineCommand(ed, 'CLEAR_SLOT', { ref: slotId })

@@ -1,9 +1,9 @@
 import { type ComponentInfo, type Engine, FieldGroup } from '../../../../engine/index.ts'
 import { defaultVariant } from '../../../shared/components/variants.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { deferredListener } from '../controller/hooks.ts'
-import { perFile } from '../per-file.ts'
-import { sliced } from '../session/idle.ts'
+import { callOnceDeferred } from '../controller/hooks.ts'
+import { perFileService } from '../per-file.ts'
+import { pauseEvery } from '../session/idle.ts'
 
 /** A component or component set of the open file, as lists of assets show it. */
 export interface ComponentAsset {
@@ -66,8 +66,8 @@ class ComponentIndex {
 
   constructor(private readonly ed: FileParts) {
     const { engine, store } = ed
-    const tell = deferredListener(() => callListeners(this.#listeners))
-    const tellAssets = deferredListener(() => callListeners(this.#assetListeners))
+    const tell = callOnceDeferred(() => callListeners(this.#listeners))
+    const tellAssets = callOnceDeferred(() => callListeners(this.#assetListeners))
     const bump = () => {
       this.#version++
       tell()
@@ -110,7 +110,7 @@ class ComponentIndex {
    * Returns the engine's component details for a layer, cached until the document changes. Null if the layer doesn't
    * exist, undefined once the file is closed.
    */
-  info(id: string): ComponentInfo | null | undefined {
+  componentInfo(id: string): ComponentInfo | null | undefined {
     const { engine } = this.ed
     if (engine.destroyed) return undefined
     if (this.#infoVersion !== this.#version) {
@@ -129,11 +129,11 @@ class ComponentIndex {
   }
 
   /** Like `assets()`, but searches the file in small pieces, so that the page stays responsive in a large file. */
-  async listed(): Promise<ComponentAsset[]> {
+  async loadAssets(): Promise<ComponentAsset[]> {
     const { engine } = this.ed
     if (engine.destroyed || this.#cache?.version === this.#assetsVersion) return this.assets()
     const [version, assetsVersion] = [this.#version, this.#assetsVersion]
-    const rest = sliced()
+    const rest = pauseEvery()
     const found: ListedAsset[] = []
     for (const { guid } of engine.pages()) {
       const layers = engine.readNode(guid, { fields: [], childIds: true })?.childIds ?? []
@@ -151,7 +151,7 @@ class ComponentIndex {
 
   /** Returns the list entry for a component, or for its component set if it is a variant. */
   assetOf(component: string): ComponentAsset | null {
-    const id = this.info(component)?.main?.set ?? component
+    const id = this.componentInfo(component)?.main?.set ?? component
     return this.assets().find((asset) => asset.id === id) ?? null
   }
 
@@ -219,7 +219,7 @@ class ComponentIndex {
   }
 }
 
-export const componentsOf = perFile((ed: FileParts) => new ComponentIndex(ed))
+export const componentIndexOf = perFileService((ed: FileParts) => new ComponentIndex(ed))
 
 function addListener(listeners: Set<() => void>, listener: () => void): () => void {
   listeners.add(listener)

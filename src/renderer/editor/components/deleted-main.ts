@@ -1,31 +1,31 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { defaultVariant } from '../../../shared/components/variants.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { engineDid } from '../variables/run.ts'
-import { swapInstance } from './properties.ts'
-import { ancestors, engineInfo, readC, variantsOf } from './reads.ts'
+import { tryEngineCommand } from '../variables/run.ts'
+import { swapInstances } from './properties.ts'
+import { componentInfoOf, layerAncestors, readLayerRecord, variantsOf } from './reads.ts'
 
 /**
  * How to repair an instance whose main component was deleted: `restore` the component, or, if only this variant was
  * deleted, switch to another `variant` of the remaining `set`.
  */
-export type DeletedMain = { kind: 'restore' } | { kind: 'variant'; set: string }
+export type DeletedMainRepair = { kind: 'restore' } | { kind: 'variant'; set: string }
 
 const isDeleted = (ed: EditorController, id: string): boolean =>
-  [readC(ed, id), ...ancestors(ed, id)].some((node) => node === null || node.isSoftDeleted)
+  [readLayerRecord(ed, id), ...layerAncestors(ed, id)].some((node) => node === null || node.isSoftDeleted)
 
 /** Returns how an instance can be repaired whose main component was deleted, or null if the component still exists. */
-export function deletedMainState(ed: EditorController, instance: string): DeletedMain | null {
-  const main = engineInfo(ed, instance)?.main
+export function repairForDeletedMain(ed: EditorController, instance: string): DeletedMainRepair | null {
+  const main = componentInfoOf(ed, instance)?.main
   if (!main || !isDeleted(ed, main.ref)) return null
   return main.set && !isDeleted(ed, main.set) ? { kind: 'variant', set: main.set } : { kind: 'restore' }
 }
 
-export const restoreMainOf = (ed: EditorController, instance: string): boolean =>
-  engineDid(ed, 'RESTORE_COMPONENT', { ref: instance })
+export const restoreMainComponent = (ed: EditorController, instance: string): boolean =>
+  tryEngineCommand(ed, 'RESTORE_COMPONENT', { ref: instance })
 
 export function resetToDefaultVariant(ed: EditorController, instance: string, set: string): void {
-  const node: NodeRecord | null = readC(ed, set)
+  const node: NodeRecord | null = readLayerRecord(ed, set)
   const first = node && defaultVariant(variantsOf(ed, node))
-  if (first) swapInstance(ed, [instance], first.guid, 'Reset to default')
+  if (first) swapInstances(ed, [instance], first.guid, 'Reset to default')
 }

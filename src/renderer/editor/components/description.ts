@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { completeUrl } from '../../../shared/links.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { readC } from './reads.ts'
+import { readLayerRecord } from './reads.ts'
 
 /** Reads and writes the description and the documentation link of components. */
 
@@ -24,7 +24,7 @@ const isDocumentationLink = (text: string): boolean => /^(https?|mailto):/i.test
 export function setDocumentationLink(ed: EditorController, owner: string, text: string): boolean {
   const uri = text.trim()
   if (uri && !isDocumentationLink(uri)) return false
-  const others = readC(ed, owner)?.symbolLinks?.slice(1) ?? []
+  const others = readLayerRecord(ed, owner)?.symbolLinks?.slice(1) ?? []
   ed.setProps([owner], { symbolLinks: uri ? [{ uri }, ...others] : others }, 'Edit documentation link')
   return true
 }

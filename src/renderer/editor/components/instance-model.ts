@@ -3,22 +3,28 @@ import { toStoredPropValue } from '../../../shared/components/properties.ts'
 import { isIdInsideInstance } from '../../../shared/document/kinds.ts'
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { definer, engineInfo, mainOf, readC, setOf } from './reads.ts'
+import {
+  componentInfoOf,
+  componentSetOf,
+  mainComponentOf,
+  propertyOwnerOf,
+  readLayerRecord,
+} from './reads.ts'
 
 /**
  * Returns the id of a layer inside an instance. It consists of the instance's id and the keys of the nested layers that
  * lead to the layer.
  */
-export const derivedId = (instance: string, path: readonly string[]): string =>
+export const layerIdInInstance = (instance: string, path: readonly string[]): string =>
   ['I' + instance, ...path].join(';')
 
-export function parseDerivedId(id: string): { instance: string; path: string[] } | null {
+export function parseLayerIdInInstance(id: string): { instance: string; path: string[] } | null {
   if (!isIdInsideInstance(id)) return null
   const [instance = '', ...path] = id.slice(1).split(';')
   return { instance, path }
 }
 
-export const effectiveKey = (layer: Pick<NodeRecord, 'guid' | 'layerKey'>): string =>
+export const layerKeyOf = (layer: Pick<NodeRecord, 'guid' | 'layerKey'>): string =>
   layer.layerKey ?? layer.guid
 
 export type PropertyDef = NonNullable<EngineNodeChange['componentPropDefs']>[number]
@@ -50,22 +56,22 @@ export interface InstanceInfo {
   nested: { id: string; path: string[]; name: string; info: InstanceInfo }[]
 }
 
-export function instanceInfo(ed: EditorController, instance: NodeRecord): InstanceInfo {
-  const info = engineInfo(ed, instance.guid)
-  const main = info?.main ? readC(ed, info.main.ref) : null
-  const set = info?.main?.set ? readC(ed, info.main.set) : setOf(ed, main)
+export function readInstanceInfo(ed: EditorController, instance: NodeRecord): InstanceInfo {
+  const info = componentInfoOf(ed, instance.guid)
+  const main = info?.main ? readLayerRecord(ed, info.main.ref) : null
+  const set = info?.main?.set ? readLayerRecord(ed, info.main.set) : componentSetOf(ed, main)
   return {
     instance,
     main,
     set,
     rows: propertyRows(info?.properties ?? [], set ?? main),
     nested: (info?.exposedInstances ?? []).map(({ ref, name, properties }) => {
-      const node = readC(ed, ref) ?? { guid: ref, type: 'INSTANCE' as const, name }
-      const own = mainOf(ed, node)
-      const defines = own && definer(ed, own)
+      const node = readLayerRecord(ed, ref) ?? { guid: ref, type: 'INSTANCE' as const, name }
+      const own = mainComponentOf(ed, node)
+      const defines = own && propertyOwnerOf(ed, own)
       return {
         id: ref,
-        path: parseDerivedId(ref)?.path ?? [],
+        path: parseLayerIdInInstance(ref)?.path ?? [],
         name,
         info: { instance: node, main: own, set: null, rows: propertyRows(properties, defines), nested: [] },
       }
@@ -119,5 +125,5 @@ function propertyRows(
 }
 
 /** Sets fields of a layer. On a layer inside an instance they are stored as overrides. */
-export const writeOn = (ed: EditorController, ref: string, fields: Record<string, unknown>): number =>
+export const setLayerFields = (ed: EditorController, ref: string, fields: Record<string, unknown>): number =>
   ed.engine.setProps([ref], fields)

@@ -1,7 +1,7 @@
 import type { IconName } from '../../design/index.ts'
 
 /** The fields of an asset that decide which icon it gets. */
-export interface AssetLook {
+export interface AssetIconFields {
   kind: string
   styleType?: string
   resolvedType?: string
@@ -24,7 +24,7 @@ const ICON_BY_STYLE_TYPE: Readonly<Record<string, IconName>> = {
 }
 
 /** Returns the icon for an asset's type, or null if the type has none. */
-export function kindGlyph({ kind, styleType = '', resolvedType = '' }: AssetLook): IconName | null {
+export function assetIcon({ kind, styleType = '', resolvedType = '' }: AssetIconFields): IconName | null {
   if (kind === 'VARIABLE') return ICON_BY_VARIABLE_TYPE[resolvedType] ?? '16.number'
   if (kind === 'STYLE') return ICON_BY_STYLE_TYPE[styleType] ?? '16.variable.color'
   return ICON_BY_KIND[kind] ?? null

@@ -11,10 +11,10 @@ const splitFolders = (name: string): string[] =>
     .filter(Boolean)
 
 /** Returns a component's name without the folders in it: "Icons/Arrow" becomes "Arrow". */
-export const assetLabel = (name: string): string => splitFolders(name).at(-1) ?? name
+export const nameWithoutFolders = (name: string): string => splitFolders(name).at(-1) ?? name
 
 /** Returns the folders in which a component is listed: its top-level frame, followed by the folders in its name. */
-export const assetPath = ({ frameName, name }: Pick<ComponentAsset, 'frameName' | 'name'>): string[] => [
+export const assetFolders = ({ frameName, name }: Pick<ComponentAsset, 'frameName' | 'name'>): string[] => [
   ...(frameName ? [frameName] : []),
   ...splitFolders(name).slice(0, -1),
 ]

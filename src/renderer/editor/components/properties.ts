@@ -14,10 +14,10 @@ import {
   type SlotPropConfig,
 } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { tellRefusal } from '../controller/refusals.ts'
-import { engineDidOrTold, engineRun } from '../variables/run.ts'
-import { effectiveKey, type PropertyDef, type PropertyValue } from './instance-model.ts'
-import { definer, engineInfo, readC, variantsOf } from './reads.ts'
+import { showRefusal } from '../controller/refusals.ts'
+import { runEngineCommand, tryCommandOrTellUser } from '../variables/run.ts'
+import { layerKeyOf, type PropertyDef, type PropertyValue } from './instance-model.ts'
+import { componentInfoOf, propertyOwnerOf, readLayerRecord, variantsOf } from './reads.ts'
 
 const toPlainValue = (type: PropertyDef['type'], value: PropertyValue | undefined) =>
   toPlainPropValue(type ?? 'TEXT', value as ComponentPropValue | undefined)
@@ -30,32 +30,32 @@ export const setPropertyValue = (
   def: PropertyDef,
   value: PropertyValue,
 ): boolean =>
-  engineDidOrTold(ed, 'SET_COMPONENT_PROPERTY', {
+  tryCommandOrTellUser(ed, 'SET_COMPONENT_PROPERTY', {
     ref: instance,
     prop: def.id,
     value: toPlainValue(def.type, value),
   })
 
 /** Sets a variant property of an instance. Returns true if the instance has that value now. */
-export const setVariant = (
+export const setVariantProperty = (
   ed: EditorController,
   instance: string,
   property: string,
   value: string,
-): boolean => engineDidOrTold(ed, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: property, value })
+): boolean => tryCommandOrTellUser(ed, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: property, value })
 
 /**
  * Replaces the component of instances. If `component` is a component set, each instance gets the variant that is most
  * similar to its present one.
  */
-export function swapInstance(
+export function swapInstances(
   ed: EditorController,
   refs: readonly string[],
   component: string,
   undoLabel = 'Swap instance',
 ): void {
-  if (!refs.length || !isInstantiable(readC(ed, component))) return
-  ed.batch(undoLabel, () => engineDidOrTold(ed, 'SWAP_INSTANCE', { main: component, refs }))
+  if (!refs.length || !isInstantiable(readLayerRecord(ed, component))) return
+  ed.batch(undoLabel, () => tryCommandOrTellUser(ed, 'SWAP_INSTANCE', { main: component, refs }))
 }
 
 // ---------------------------------------------------------------- defining the properties of components
@@ -73,7 +73,7 @@ export function addProperty(
   { name, value, bind }: NewProperty = {},
   extraArgs: Record<string, unknown> = {},
 ): PropertyDef | null {
-  const { created, refusal } = engineRun(ed, 'ADD_COMPONENT_PROPERTY', {
+  const { created, refusal } = runEngineCommand(ed, 'ADD_COMPONENT_PROPERTY', {
     ref: owner,
     type,
     ...(name?.trim() && { name: name.trim() }),
@@ -81,10 +81,10 @@ export function addProperty(
     ...(bind && { bind: [bind.layer, ...(bind.also ?? [])] }),
     ...extraArgs,
   })
-  if (refusal) tellRefusal(refusal)
+  if (refusal) showRefusal(refusal)
   const [id] = created
-  const node = readC(ed, owner)
-  const holder = node && isComponent(node) ? definer(ed, node) : node
+  const node = readLayerRecord(ed, owner)
+  const holder = node && isComponent(node) ? propertyOwnerOf(ed, node) : node
   return holder?.componentPropDefs?.find((def) => def.id === id) ?? null
 }
 
@@ -112,7 +112,7 @@ export function createSlotProperty(
     ...(form.displayByDefault && { displayByDefault: true }),
     ...(form.stretchChildOnInsert && { stretchChildOnInsert: true }),
   }
-  const node = readC(ed, owner)
+  const node = readLayerRecord(ed, owner)
   const name = form.name.trim() || newPropertyName((node?.componentPropDefs ?? []) as DefLike[], 'Slot')
   return addProperty(
     ed,
@@ -144,7 +144,7 @@ export function updateProperty(
     ...(patch.description !== undefined && { description: patch.description }),
     ...(patch.slotPropConfig && { slotPropConfig: patch.slotPropConfig }),
   }
-  return ed.batch(undoLabel, () => engineDidOrTold(ed, 'EDIT_COMPONENT_PROPERTY', args))
+  return ed.batch(undoLabel, () => tryCommandOrTellUser(ed, 'EDIT_COMPONENT_PROPERTY', args))
 }
 
 /** Changes the given settings of a slot property. A setting whose value is undefined is removed. */
@@ -164,7 +164,7 @@ export function updateSlotSettings(
  * Deletes a component property. Returns false for the last variant property of a component set, which can't be deleted.
  */
 export const deleteProperty = (ed: EditorController, owner: string, def: PropertyDef): boolean =>
-  engineDidOrTold(ed, 'DELETE_COMPONENT_PROPERTY', { ref: owner, prop: def.id })
+  tryCommandOrTellUser(ed, 'DELETE_COMPONENT_PROPERTY', { ref: owner, prop: def.id })
 
 /**
  * Moves a component property in front of `before`, or to the end if that is null. Variant properties are always listed
@@ -176,7 +176,9 @@ export function reorderProperty(
   def: PropertyDef,
   before: PropertyDef | null,
 ): void {
-  const defs = sortPropertyDefs((readC(ed, owner)?.componentPropDefs ?? []) as DefLike[]) as PropertyDef[]
+  const defs = sortPropertyDefs(
+    (readLayerRecord(ed, owner)?.componentPropDefs ?? []) as DefLike[],
+  ) as PropertyDef[]
   const inGroup = (each: PropertyDef) => (each.type === 'VARIANT') === (def.type === 'VARIANT')
   const group = defs.filter((each) => inGroup(each) && each.id !== def.id)
   const at = before ? group.findIndex(({ id }) => id === before.id) : group.length
@@ -193,7 +195,7 @@ export function reorderProperty(
 }
 
 /** Returns the component property that a field of a layer is bound to, or null if there is none. */
-export function boundProperty(
+export function propertyBoundToField(
   layer: NodeRecord,
   field: string,
   defs: readonly PropertyDef[],
@@ -204,37 +206,37 @@ export function boundProperty(
 }
 
 /** Binds a field of layers to a component property. Null removes the binding. */
-export const bindLayers = (
+export const bindFieldToProperty = (
   ed: EditorController,
   refs: readonly string[],
   field: string,
   def: PropertyDef | null,
-): boolean => engineDidOrTold(ed, 'BIND_COMPONENT_PROPERTY', { refs, field, prop: def?.id ?? '' })
+): boolean => tryCommandOrTellUser(ed, 'BIND_COMPONENT_PROPERTY', { refs, field, prop: def?.id ?? '' })
 
 /**
  * Whether properties can be added to a component. Components from a library can only be edited in the library's own
  * file.
  */
-export const canAddProperty = (ed: EditorController, owner: string): boolean => {
-  const node = readC(ed, owner)
+export const canAddProperties = (ed: EditorController, owner: string): boolean => {
+  const node = readLayerRecord(ed, owner)
   return node !== null && !node.sourceLibraryKey
 }
 
-export const setExposed = (ed: EditorController, nested: string, exposed: boolean): boolean =>
-  engineDidOrTold(ed, 'SET_EXPOSED_INSTANCE', { ref: nested, exposed })
+export const setInstanceExposed = (ed: EditorController, nested: string, exposed: boolean): boolean =>
+  tryCommandOrTellUser(ed, 'SET_EXPOSED_INSTANCE', { ref: nested, exposed })
 
 const variantIdsOrSelf = (ed: EditorController, owner: string): string[] => {
-  const node = readC(ed, owner)
+  const node = readLayerRecord(ed, owner)
   return node && isComponentSet(node) ? variantsOf(ed, node).map(({ guid }) => guid) : [owner]
 }
 
-export const boundLayerIds = (ed: EditorController, owner: string, def: string): string[] =>
-  engineInfo(ed, owner)?.properties.find(({ id }) => id === def)?.boundLayers ?? []
+export const layerIdsBoundToProperty = (ed: EditorController, owner: string, def: string): string[] =>
+  componentInfoOf(ed, owner)?.properties.find(({ id }) => id === def)?.boundLayers ?? []
 
 /** Returns the ids of the component properties that affect at least one layer. Variant properties always do. */
 export const usedPropertyIds = (ed: EditorController, owner: string): Set<string> =>
   new Set(
-    (engineInfo(ed, owner)?.properties ?? []).flatMap(({ id, type, boundLayers }) =>
+    (componentInfoOf(ed, owner)?.properties ?? []).flatMap(({ id, type, boundLayers }) =>
       type === 'VARIANT' || boundLayers?.length ? [id] : [],
     ),
   )
@@ -263,16 +265,19 @@ function outermostInstancesIn(ed: EditorController, owner: string): NodeRecord[]
 export function nestedInstancesOf(ed: EditorController, owner: string): NodeRecord[] {
   const found = new Map<string, NodeRecord>()
   for (const nested of outermostInstancesIn(ed, owner)) {
-    const key = effectiveKey(nested)
+    const key = layerKeyOf(nested)
     if (!found.has(key)) found.set(key, nested)
   }
   return [...found.values()]
 }
 
-export const canExpose = (ed: EditorController, nested: string): boolean =>
-  (engineInfo(ed, nested)?.properties.length ?? 0) > 0
+export const hasPropertiesToExpose = (ed: EditorController, nested: string): boolean =>
+  (componentInfoOf(ed, nested)?.properties.length ?? 0) > 0
 
-export function valueFromLayer(layer: NodeRecord, type: ComponentPropType): PropertyValue | undefined {
+export function propertyValueFromLayer(
+  layer: NodeRecord,
+  type: ComponentPropType,
+): PropertyValue | undefined {
   if (type === 'BOOL') return { boolValue: layer.visible !== false }
   if (type === 'TEXT') return { textValue: { characters: layer.textData?.characters ?? '' } }
   const main = layer.overriddenSymbolID ?? layer.symbolData?.symbolID
@@ -281,12 +286,13 @@ export function valueFromLayer(layer: NodeRecord, type: ComponentPropType): Prop
 
 // ---------------------------------------------------------------- editing the variants of a component set
 
-export const setVariantValueOf = (
+export const setValueOfVariant = (
   ed: EditorController,
   variant: string,
   property: string,
   value: string,
-): boolean => engineDidOrTold(ed, 'SET_VARIANT_PROPERTIES', { ref: variant, values: { [property]: value } })
+): boolean =>
+  tryCommandOrTellUser(ed, 'SET_VARIANT_PROPERTIES', { ref: variant, values: { [property]: value } })
 
 export const renameVariantValue = (
   ed: EditorController,
@@ -295,7 +301,12 @@ export const renameVariantValue = (
   from: string,
   to: string,
 ): boolean =>
-  engineDidOrTold(ed, 'EDIT_COMPONENT_PROPERTY', { ref: set, prop: property, oldValue: from, newValue: to })
+  tryCommandOrTellUser(ed, 'EDIT_COMPONENT_PROPERTY', {
+    ref: set,
+    prop: property,
+    oldValue: from,
+    newValue: to,
+  })
 
 export function reorderVariantValues(
   ed: EditorController,
@@ -303,7 +314,7 @@ export function reorderVariantValues(
   property: string,
   values: readonly string[],
 ): void {
-  const orders = readC(ed, set)?.stateGroupPropertyValueOrders ?? []
+  const orders = readLayerRecord(ed, set)?.stateGroupPropertyValueOrders ?? []
   const at = orders.findIndex((order) => order.property === property)
   const order = { property, values: [...values] }
   const next = at < 0 ? [...orders, order] : orders.with(at, order)

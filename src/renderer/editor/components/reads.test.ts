@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { whereaboutsOf } from './reads.ts'
+import { locateMainComponent } from './reads.ts'
 
 test('tells whether a component was deleted or belongs to another file', () => {
   const engine = testEngine(
@@ -12,7 +12,7 @@ test('tells whether a component was deleted or belongs to another file', () => {
     ),
   )
   const ed = { engine } as unknown as EditorController
-  expect(['1:1', '1:3'].map((ref) => whereaboutsOf(ed, ref))).toEqual(['here', 'elsewhere'])
+  expect(['1:1', '1:3'].map((ref) => locateMainComponent(ed, ref))).toEqual(['here', 'elsewhere'])
   engine.runCommand('DELETE', { refs: ['1:1'] })
-  expect(whereaboutsOf(ed, '1:1')).toBe('deleted')
+  expect(locateMainComponent(ed, '1:1')).toBe('deleted')
 })

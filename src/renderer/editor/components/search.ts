@@ -20,4 +20,4 @@ export function searchAssets<Asset extends ComponentAsset>(assets: readonly Asse
 }
 
 /** Returns the last part of a name with folders: "Buttons/Primary" becomes "Primary". */
-export const displayLabel = (name: string): string => name.split('/').at(-1)?.trim() || name
+export const lastNamePart = (name: string): string => name.split('/').at(-1)?.trim() || name

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { toneOf } from './thumbnails.ts'
+import { imageTone } from './thumbnails.ts'
 
 const [white, black, grey, clear] = [
   [255, 255, 255, 255],
@@ -15,5 +15,5 @@ test.each([
   ['mixed', [grey]],
   ['mixed', [clear]],
 ] as const)('a picture is %s', (tone, pixels) => {
-  expect(toneOf({ pixels: new Uint8ClampedArray(pixels.flat() as number[]) as never })).toBe(tone)
+  expect(imageTone({ pixels: new Uint8ClampedArray(pixels.flat() as number[]) as never })).toBe(tone)
 })

@@ -23,6 +23,6 @@ test('marks the first thumbnail as outdated when a photo arrives that is missing
     thumbnails.watch('1:1', told)
     thumbnails.renderNow('1:1', 64)
   })
-  expect(thumbnails.peek('1:1', 64)?.stale).toBe(true)
+  expect(thumbnails.getCached('1:1', 64)?.stale).toBe(true)
   thumbnails.dispose()
 })

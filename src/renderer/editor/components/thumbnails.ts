@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react'
 import type { EnginePixels } from '../../../../engine/index.ts'
 import { isLayer } from '../../../shared/document/kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { perFile } from '../per-file.ts'
+import { perFileService } from '../per-file.ts'
 import { whenIdle } from '../session/idle.ts'
 
 /** Maximum size of all cached thumbnails together, in bytes. */
@@ -33,7 +33,7 @@ type WithEngine = Pick<EditorController, 'engine'>
 /** Draws and caches thumbnails of components. A thumbnail is drawn when a list item that shows it comes into view. */
 export class AssetThumbnails {
   /** How many thumbnails the engine has drawn. */
-  rendered = 0
+  renderCount = 0
   /** The cached thumbnails, least recently used first. */
   readonly #cache = new Map<string, CachedThumbnail>()
   #bytes = 0
@@ -64,7 +64,7 @@ export class AssetThumbnails {
     return !this.ed.engine.destroyed
   }
 
-  peek(node: string, maxSize: number): CachedThumbnail | null {
+  getCached(node: string, maxSize: number): CachedThumbnail | null {
     const key = cacheKey(node, maxSize)
     const kept = this.#cache.get(key)
     if (!kept) return null
@@ -97,7 +97,7 @@ export class AssetThumbnails {
       console.error('editor: no picture of a component', error)
     }
     this.#isDrawing = false
-    this.rendered++
+    this.renderCount++
     if (!image?.width || !image.height) return null
     this.#store(node, maxSize, image)
     return image
@@ -211,7 +211,7 @@ export class AssetThumbnails {
   }
 }
 
-export const thumbnailsOf = perFile((ed: WithEngine) => new AssetThumbnails(ed))
+export const thumbnailsOf = perFileService((ed: WithEngine) => new AssetThumbnails(ed))
 
 /** Thumbnails are drawn as soon as they are within this distance of the visible part of their list. */
 const MARGIN = '200px'
@@ -241,7 +241,7 @@ export function watchVisible(element: Element, listener: (visible: boolean) => v
  * Returns whether all visible pixels of an image are light or all are dark. Such an image needs a different background
  * to be seen.
  */
-export function toneOf({ pixels }: Pick<EnginePixels, 'pixels'>): 'light' | 'dark' | 'mixed' {
+export function imageTone({ pixels }: Pick<EnginePixels, 'pixels'>): 'light' | 'dark' | 'mixed' {
   let [lightest, darkest] = [0, 255]
   for (let at = 0; at < pixels.length; at += 4) {
     if (pixels[at + 3]! < 128) continue
@@ -279,11 +279,11 @@ export function useAssetThumbnail(
       canvas.height = image.height
       canvas.getContext('2d')?.putImageData(new ImageData(image.pixels, image.width), 0, 0)
       canvas.dataset.drawn = ''
-      canvas.dataset.tone = toneOf(image)
+      canvas.dataset.tone = imageTone(image)
     }
     const show = () => {
       cancel?.()
-      const kept = thumbnails.peek(node, maxSize)
+      const kept = thumbnails.getCached(node, maxSize)
       if (kept) paint(kept.image)
       cancel = !kept || kept.stale ? thumbnails.request(node, maxSize, paint) : null
     }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { usualValue } from './thumbs.tsx'
+import { defaultModeValue } from './thumbs.tsx'
 
 const [RED, BLUE] = [
   { r: 1, g: 0, b: 0, a: 1 },
@@ -20,5 +20,5 @@ test('shows a colour variable with its value in the default mode of its collecti
       variableDataValues: { entries: [value(2, RED), value(3, BLUE)] },
     },
   } as unknown as Record<string, never>
-  expect(usualValue(records['9:4'], (id) => records[id])).toEqual(BLUE)
+  expect(defaultModeValue(records['9:4'], (id) => records[id])).toEqual(BLUE)
 })

@@ -10,20 +10,20 @@ import { Icon, Swatch } from '../../design/index.ts'
 import { useEditor, useNodes } from '../controller/hooks.ts'
 import { isColor } from '../panel/variables/glyphs.tsx'
 import type { ComponentAsset } from './component-index.ts'
-import { type AssetLook, kindGlyph } from './kind-glyph.ts'
-import { thumbnailsOf, toneOf, useAssetThumbnail } from './thumbnails.ts'
+import { type AssetIconFields, assetIcon } from './kind-glyph.ts'
+import { imageTone, thumbnailsOf, useAssetThumbnail } from './thumbnails.ts'
 import './thumbs.css'
 
 /** Square previews of assets. `size` is the length of a side in px. */
 
-export const Box = ({ size, children }: { size: number; children: ReactNode }) => (
+export const PreviewBox = ({ size, children }: { size: number; children: ReactNode }) => (
   <span className="asset-thumb" style={{ width: size, height: size }}>
     {children}
   </span>
 )
 
-function AssetIcon(look: AssetLook) {
-  const icon = kindGlyph(look)
+function AssetIcon(look: AssetIconFields) {
+  const icon = assetIcon(look)
   return icon && <Icon name={icon} />
 }
 
@@ -33,25 +33,29 @@ function ComponentThumbnail({ node, set, size }: { node: string; set: boolean; s
   const [canvas, setCanvas] = useState<HTMLCanvasElement | null>(null)
   useAssetThumbnail(ed, canvas, node, size * Math.max(1, Math.round(devicePixelRatio)))
   return (
-    <Box size={size}>
+    <PreviewBox size={size}>
       <AssetIcon kind={set ? 'COMPONENT_SET' : 'COMPONENT'} />
       {thumbnailsOf(ed).available && <canvas key={node} ref={setCanvas} />}
-    </Box>
+    </PreviewBox>
   )
 }
 
-export const Thumb = ({ asset, size }: { asset: Pick<ComponentAsset, 'kind' | 'target'>; size: number }) => (
-  <ComponentThumbnail node={asset.target} set={asset.kind === 'set'} size={size} />
-)
+export const ComponentPreview = ({
+  asset,
+  size,
+}: {
+  asset: Pick<ComponentAsset, 'kind' | 'target'>
+  size: number
+}) => <ComponentThumbnail node={asset.target} set={asset.kind === 'set'} size={size} />
 
 /** The preview of a component, style or variable of this file. */
-export function NodeThumb({ node, kind, size = 40 }: { node: string; kind: string; size?: number }) {
+export function LocalAssetPreview({ node, kind, size = 40 }: { node: string; kind: string; size?: number }) {
   return kind === 'COMPONENT' || kind === 'COMPONENT_SET' ? (
     <ComponentThumbnail node={node} set={kind === 'COMPONENT_SET'} size={size} />
   ) : (
-    <Box size={size}>
+    <PreviewBox size={size}>
       <LocalRecordPreview id={node} kind={kind} size={size} />
-    </Box>
+    </PreviewBox>
   )
 }
 
@@ -59,7 +63,7 @@ function LocalRecordPreview({ id, kind, size }: { id: string; kind: string; size
   const { engine } = useEditor()
   const [node] = useNodes([id])
   return (
-    <RecordGlyph
+    <StyleOrVariablePreview
       kind={kind}
       node={node ?? null}
       size={size}
@@ -84,7 +88,10 @@ type VariableRecord = Pick<NodeRecord, (typeof VARIABLE_FIELDS)[number]> | null 
 const MAX_ALIASES = 20
 
 /** Returns the value of a variable in the default mode of its collection. Follows aliases to other variables. */
-export function usualValue(variable: VariableRecord, find: (id: string) => VariableRecord): Literal | null {
+export function defaultModeValue(
+  variable: VariableRecord,
+  find: (id: string) => VariableRecord,
+): Literal | null {
   for (let i = 0; variable && i < MAX_ALIASES; i++) {
     const { collection, values } = readVariable(variable)
     const { defaultMode } = readCollection(find(collection) ?? {})
@@ -110,7 +117,7 @@ const MIN_SIZE_FOR_TEXT = 100
  * The preview of a style or variable: its colour if it has one, its value as text if there is enough space, otherwise
  * an icon.
  */
-export function RecordGlyph({ kind, node, size, find }: RecordGlyphProps) {
+export function StyleOrVariablePreview({ kind, node, size, find }: RecordGlyphProps) {
   const { styleType, variableResolvedType: resolvedType, fillPaints } = node ?? {}
   const { fontName, fontSize, lineHeight } = node ?? {}
   const large = size >= MIN_SIZE_FOR_TEXT
@@ -121,7 +128,7 @@ export function RecordGlyph({ kind, node, size, find }: RecordGlyphProps) {
       <Swatch shape="round" size={chip} color={rgbToHex(fill.color)} opacity={(fill.opacity ?? 1) * 100} />
     )
   if (resolvedType === 'COLOR' || (resolvedType && large)) {
-    const value = usualValue(node, find)
+    const value = defaultModeValue(node, find)
     if (isColor(value)) return <Swatch size={chip} color={rgbToHex(value)} opacity={(value.a ?? 1) * 100} />
     if (large && isVarType(resolvedType))
       return <span className="asset-thumb-value">{formatVariableValue(resolvedType, value)}</span>
@@ -152,11 +159,11 @@ function toneOfImage(image: HTMLImageElement) {
   const context = canvas.getContext('2d')
   if (!context) return 'mixed'
   context.drawImage(image, 0, 0, canvas.width, canvas.height)
-  return toneOf({ pixels: context.getImageData(0, 0, canvas.width, canvas.height).data })
+  return imageTone({ pixels: context.getImageData(0, 0, canvas.width, canvas.height).data })
 }
 
 /** The thumbnail that was published with a library asset. If it isn't downloaded yet, it appears as soon as it is. */
-export function PublishedPicture({ src }: { src: string }) {
+export function PublishedThumbnail({ src }: { src: string }) {
   const { images } = useEditor()
   // the URL that couldn't be loaded, as another version of the asset has another URL that may work
   const [lacking, setLacking] = useState<string | null>(null)
@@ -185,16 +192,16 @@ export function PublishedPicture({ src }: { src: string }) {
 }
 
 /** The preview of a library asset: the thumbnail that was published with it, or an icon if there is none. */
-export function RemoteThumb({ asset, size = 40 }: { asset: PublishedAsset; size?: number }) {
+export function LibraryAssetPreview({ asset, size = 40 }: { asset: PublishedAsset; size?: number }) {
   const { libraries } = useEditor().source
   const src = asset.thumbnail && libraries?.blobUrl(asset.thumbnail.sha1)
   return (
-    <Box size={size}>
+    <PreviewBox size={size}>
       {src ? (
-        <PublishedPicture src={src} />
+        <PublishedThumbnail src={src} />
       ) : (
         <AssetIcon kind={asset.kind} styleType={asset.styleType} resolvedType={asset.resolvedType} />
       )}
-    </Box>
+    </PreviewBox>
   )
 }

@@ -10,7 +10,7 @@ const MAX_WAIT_MS = 10_000
  * Keeps track of content that the user has added but that isn't in the document yet, such as a large photo that is
  * still being read. Undo can take back such content, too.
  */
-export class Arrivals {
+export class PendingContent {
   readonly #operations = new Set<Promise<unknown>>()
   /** Those of `#operations` that end with an undo step of their own. */
   readonly #undoableOperations = new Set<Promise<unknown>>()
@@ -35,7 +35,7 @@ export class Arrivals {
 
   constructor(private readonly engine: Pick<Engine, 'on' | 'undoAt'>) {
     engine.on('DOCUMENT_CHANGED', ({ kind, actor }) => {
-      if (actor || kind !== 'USER' || !this.isBringing) return
+      if (actor || kind !== 'USER' || !this.mayUndoPending) return
       this.#isStepInThisTask = true
       setTimeout(() => {
         this.#isStepInThisTask = false
@@ -48,7 +48,7 @@ export class Arrivals {
   }
 
   /** Whether undo may refer to content that is still loading. */
-  get isBringing(): boolean {
+  get mayUndoPending(): boolean {
     return this.#undoableOperations.size > 0 || this.#waitingUndo !== null
   }
 
@@ -59,7 +59,7 @@ export class Arrivals {
   add<T>(work: Promise<T>, { byHand = false } = {}): Promise<T> {
     this.#follow(work)
     if (byHand) return work
-    if (!this.isBringing) this.#stepTimes.clear()
+    if (!this.mayUndoPending) this.#stepTimes.clear()
     this.#waitsUntil = performance.now() + MAX_WAIT_MS
     this.#before = this.#newestStepTime
     this.#undoableOperations.add(work)
@@ -83,7 +83,7 @@ export class Arrivals {
     return this.engine.undoAt()
   }
 
-  settled(): Promise<unknown> {
+  whenAllSettled(): Promise<unknown> {
     return Promise.allSettled(this.#operations)
   }
 
@@ -92,10 +92,10 @@ export class Arrivals {
    * waits for it and returns a promise. Without waiting, undo would take back an earlier step, and the arriving content
    * would then clear the redo history.
    */
-  travel(run: () => void, isRedo = false): Promise<unknown> | null {
+  undoOrRedo(run: () => void, isRedo = false): Promise<unknown> | null {
     const left = this.#waitsUntil - performance.now()
     // redo only waits if the undo before it is still waiting
-    const waits = isRedo ? this.#waitingUndo : this.isBringing && this.#newestStepTime <= this.#before
+    const waits = isRedo ? this.#waitingUndo : this.mayUndoPending && this.#newestStepTime <= this.#before
     if (!waits || left <= 0) {
       this.#waitingUndo = null
       run()

@@ -4,7 +4,7 @@ import { type Engine, OK } from '../../../../engine/index.ts'
  * Tells the engine how much of the canvas is covered by panels, so that it centres content in the visible part. Returns
  * a function that stops this.
  */
-export function attachViewInsets(engine: Engine, canvas: HTMLElement, view: HTMLElement): () => void {
+export function trackPanelInsets(engine: Engine, canvas: HTMLElement, view: HTMLElement): () => void {
   let sent: readonly number[] = []
   const send = () => {
     if (engine.destroyed) return
@@ -46,15 +46,18 @@ export function startGradientEdit(
  * Whether two values from the engine are equal. Fields without a value count as absent, and numbers may differ by
  * rounding errors.
  */
-export function sameData(a: unknown, b: unknown): boolean {
+export function isSameEngineValue(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true
   if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) < 1e-6
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false
   if (Array.isArray(a) !== Array.isArray(b)) return false
   if (Array.isArray(a))
-    return a.length === (b as unknown[]).length && a.every((item, i) => sameData(item, (b as unknown[])[i]))
+    return (
+      a.length === (b as unknown[]).length &&
+      a.every((item, i) => isSameEngineValue(item, (b as unknown[])[i]))
+    )
   const [left, right] = [a, b] as [Record<string, unknown>, Record<string, unknown>]
-  for (const key in left) if (left[key] != null && !sameData(left[key], right[key])) return false
+  for (const key in left) if (left[key] != null && !isSameEngineValue(left[key], right[key])) return false
   for (const key in right) if (right[key] != null && left[key] == null) return false
   return true
 }

@@ -10,7 +10,7 @@ test('closing the file while a photo loads saves everything else first, then the
   const photo = new Promise<void>((done) => {
     arrive = done
   })
-  void ed.arriving(photo.then(() => void said.push('photo')))
+  void ed.trackLoading(photo.then(() => void said.push('photo')))
   const left = ed.flush('leave').then(() => said.push('left'))
   await expect.poll(() => said).toEqual(['leave'])
   // hiding the page doesn't wait for the photo
@@ -21,7 +21,7 @@ test('closing the file while a photo loads saves everything else first, then the
 
   // closing also waits for a running export
   said.length = 0
-  void ed.exporting(new Promise((done) => setTimeout(done, 20)).then(() => void said.push('saved')))
+  void ed.trackExport(new Promise((done) => setTimeout(done, 20)).then(() => void said.push('saved')))
   await ed.flush('leave', () => void said.push('works'))
   expect(said).toEqual(['leave', 'works', 'saved', 'leave'])
   ed.dispose()

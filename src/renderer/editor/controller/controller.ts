@@ -15,13 +15,13 @@ import {
 } from '../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
 import { ImageService } from '../images/service.ts'
-import { inChat, isEditable } from '../input/targets.ts'
-import { endServices } from '../per-file.ts'
+import { isEditable, isInChat } from '../input/targets.ts'
+import { disposeServices } from '../per-file.ts'
 import { FrameQueue } from '../session/frame-queue.ts'
 import type { DocumentSource } from '../source/contract.ts'
-import { Arrivals } from './arrivals.ts'
+import { PendingContent } from './arrivals.ts'
 import type { EngineStore } from './engine-store.ts'
-import { type LayerTree, patchTree, treeOf } from './layer-tree.ts'
+import { applyLayerChanges, createLayerTree, type LayerTree } from './layer-tree.ts'
 import { loadPreferences } from './preferences.ts'
 import { Store } from './store.ts'
 import { type EditorUiState, initialUiState } from './ui-state.ts'
@@ -49,7 +49,7 @@ export class WriteRefused extends Error {
  * Why a file is saved: the user asked for it (`save`), its present content is needed (`copy`), the page is hidden for a
  * while (`hide`), or the file is being closed (`leave`).
  */
-export type FlushFor = 'save' | 'copy' | 'hide' | 'leave'
+export type FlushReason = 'save' | 'copy' | 'hide' | 'leave'
 
 /** Gives React components access to the open file's controller. They read it with `useEditor`. */
 export const EditorContext = createContext<EditorController | null>(null)
@@ -66,13 +66,13 @@ export class EditorController {
   /** The canvas tools that the engine supports. */
   readonly tools: ReadonlySet<EngineToolName> = new Set(ENGINE_TOOLS)
   /** Functions that run before the file is saved, for data that is otherwise written only from time to time. */
-  readonly beforeFlush = new Set<(why: FlushFor) => Promise<unknown>>()
+  readonly beforeFlush = new Set<(why: FlushReason) => Promise<unknown>>()
   /**
    * Functions that return whether something is still running in this page, such as an agent or a call. While one of
    * them returns true, the page isn't unloaded to free memory.
    */
-  readonly atWork = new Set<() => boolean>()
-  readonly arrivals: Arrivals
+  readonly backgroundWork = new Set<() => boolean>()
+  readonly pendingContent: PendingContent
   readonly #exports = new Set<Promise<unknown>>()
   /** Work that may appear on the screen some frames later than a change on the canvas, such as updates of panels. */
   readonly frameQueue = new FrameQueue()
@@ -115,7 +115,7 @@ export class EditorController {
     this.#canvas = engine.canvas
     this.images = new ImageService(engine, source.images)
     this.vector = new VectorEditor(engine)
-    this.arrivals = new Arrivals(engine)
+    this.pendingContent = new PendingContent(engine)
     this.#cleanups.push(
       engine.onCanvasChange((canvas) => {
         this.#canvas = canvas
@@ -147,7 +147,7 @@ export class EditorController {
   }
 
   /** Passes a key event to the engine, before the editor handles it. Returns true if the engine used it. */
-  engineKey(
+  sendKeyToEngine(
     phase: 'down' | 'up',
     event: Pick<KeyboardEvent, 'code' | 'key' | 'repeat'>,
     modifiers: number,
@@ -163,7 +163,7 @@ export class EditorController {
    * Whether the user is pressing on the canvas, or dragging or trying out a value in a panel. Work that isn't urgent
    * should wait.
    */
-  get handsBusy(): boolean {
+  get isUserDragging(): boolean {
     return this.#gesture || this.#openEdit !== null
   }
 
@@ -172,7 +172,7 @@ export class EditorController {
    * loaded in the background is written to the document. Returns false if the file was closed meanwhile.
    */
   async whenFree(isHeld = () => false): Promise<boolean> {
-    while (!this.engine.destroyed && (this.handsBusy || !this.engine.idle() || isHeld()))
+    while (!this.engine.destroyed && (this.isUserDragging || !this.engine.idle() || isHeld()))
       await new Promise((done) => setTimeout(done, FREE_POLL_MS))
     return !this.engine.destroyed
   }
@@ -182,10 +182,10 @@ export class EditorController {
    * and the focus when it arrives, such as a photo: otherwise a half-typed number would be applied. While the file is
    * being closed, text fields don't matter.
    */
-  whenFieldLeft(): Promise<boolean> {
+  whenFreeAndFieldLeft(): Promise<boolean> {
     return this.whenFree(() => {
       const field = this.#canvas?.ownerDocument.activeElement ?? null
-      return !this.#isLeaving && isEditable(field) && !inChat(field)
+      return !this.#isLeaving && isEditable(field) && !isInChat(field)
     })
   }
 
@@ -225,17 +225,17 @@ export class EditorController {
   readonly getTree = (): LayerTree => {
     const { engine, store } = this
     const { page } = store
-    if (engine.destroyed) return treeOf(engine, '')
+    if (engine.destroyed) return createLayerTree(engine, '')
     if (this.#tree?.page === page && !this.#treeStale) return this.#tree
     this.#treeStale = false
     const known = this.#tree?.page === page ? this.#tree : null
     const changes = known && engine.layerChanges(page, this.#treeVersion)
     if (known && changes && !changes.full) {
       this.#treeVersion = changes.version
-      this.#tree = patchTree(known, changes)
+      this.#tree = applyLayerChanges(known, changes)
     } else {
       this.#treeVersion = engine.layerRows(page, []).version
-      this.#tree = treeOf(engine, page)
+      this.#tree = createLayerTree(engine, page)
     }
     return this.#tree
   }
@@ -292,12 +292,12 @@ export class EditorController {
    */
   asActor<T>(write: () => T): T {
     const { store } = this
-    const before = store.aside
-    store.aside = true
+    const before = store.isAgentWriting
+    store.isAgentWriting = true
     try {
       return write()
     } finally {
-      store.aside = before
+      store.isAgentWriting = before
     }
   }
 
@@ -308,7 +308,7 @@ export class EditorController {
    * An unfinished edit with another label is kept as an undo step of its own.
    */
   edit(label: string, info: Pick<ChangeInfo, 'final'>, write: () => void): boolean {
-    if (this.store.aside) {
+    if (this.store.isAgentWriting) {
       write()
       return true
     }
@@ -350,7 +350,7 @@ export class EditorController {
 
   /** Runs `write` and makes all its changes one undo step. Inside another batch or edit, the changes join that step. */
   batch<T>(label: string, write: () => T): T {
-    if (this.#batching || this.#openEdit !== null || this.store.aside) return write()
+    if (this.#batching || this.#openEdit !== null || this.store.isAgentWriting) return write()
     const status = this.engine.txnBegin(label)
     if (status !== OK) throw new WriteRefused(status)
     this.#batching = true
@@ -380,7 +380,7 @@ export class EditorController {
    * Registers a function that runs just before each undo step of the user is committed, and may add changes to the
    * step.
    */
-  beforeCommit(run: () => void): () => void {
+  onBeforeCommit(run: () => void): () => void {
     this.#beforeCommit.add(run)
     return () => void this.#beforeCommit.delete(run)
   }
@@ -403,16 +403,16 @@ export class EditorController {
    * Registers content that is still being read, such as a photo or a sound. Closing the file waits until the content is
    * in the document.
    */
-  arriving<T>(work: Promise<T>, how?: Parameters<Arrivals['add']>[1]): Promise<T> {
-    return this.arrivals.add(work, how)
+  trackLoading<T>(work: Promise<T>, how?: Parameters<PendingContent['add']>[1]): Promise<T> {
+    return this.pendingContent.add(work, how)
   }
 
-  get isArriving(): boolean {
-    return this.arrivals.any
+  get isContentLoading(): boolean {
+    return this.pendingContent.any
   }
 
   /** Registers an export that is still running. Closing the file waits until the export has finished. */
-  exporting<T>(work: Promise<T>): Promise<T> {
+  trackExport<T>(work: Promise<T>): Promise<T> {
     this.#exports.add(work)
     const end = () => void this.#exports.delete(work)
     work.then(end, end)
@@ -423,15 +423,15 @@ export class EditorController {
    * Whether closing the page now would lose something that isn't in the document: content that is still being read, or
    * a running export.
    */
-  get isUnfinished(): boolean {
-    return this.isArriving || this.#exports.size > 0
+  get hasUnfinishedWork(): boolean {
+    return this.isContentLoading || this.#exports.size > 0
   }
 
   /**
    * Saves everything in the file. Throws the reason if something can't be saved. When the file is closed, `onWait` is
    * called if the user has to wait for content that is still loading or for an export.
    */
-  async flush(reason: FlushFor = 'copy', onWait?: () => void): Promise<void> {
+  async flush(reason: FlushReason = 'copy', onWait?: () => void): Promise<void> {
     // finishing the path that is being drawn may rearrange its auto layout, which has to be saved, too
     if (reason === 'leave') this.engine.endVectorEdit()
     await this.#store(reason)
@@ -439,9 +439,9 @@ export class EditorController {
     this.#isLeaving = true
     try {
       // everything else was saved first, in case the user doesn't wait for the rest
-      while (this.isUnfinished) {
+      while (this.hasUnfinishedWork) {
         onWait?.()
-        await Promise.allSettled([this.arrivals.settled(), ...this.#exports])
+        await Promise.allSettled([this.pendingContent.whenAllSettled(), ...this.#exports])
         await this.#store(reason)
       }
     } finally {
@@ -449,7 +449,7 @@ export class EditorController {
     }
   }
 
-  async #store(why: FlushFor): Promise<void> {
+  async #store(why: FlushReason): Promise<void> {
     await Promise.allSettled([...this.beforeFlush].map((task) => task(why)))
     await this.source.flush()
     const failed = this.source.saveState?.().failed
@@ -458,7 +458,7 @@ export class EditorController {
 
   dispose(): void {
     this.cancelEdit()
-    endServices(this)
+    disposeServices(this)
     for (const off of this.#cleanups.splice(0)) off()
     cancelAnimationFrame(this.#treeFrame)
     clearTimeout(this.#resizing)

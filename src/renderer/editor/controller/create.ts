@@ -5,7 +5,7 @@ import type { EditorController } from './controller.ts'
 /** Creates layers as part of an undo step that is already open. The selection plays no role. */
 
 /** Returns the sort key that places a new layer in front of all other children of `parent`. */
-export function topKey({ engine }: Pick<EditorController, 'engine'>, parent: string): string {
+export function sortKeyInFront({ engine }: Pick<EditorController, 'engine'>, parent: string): string {
   const last = engine.readNode(parent, { fields: [], childIds: true })?.childIds?.at(-1)
   return keyAfter((last && engine.readNode(last, { fields: ['parentIndex'] })?.parentIndex?.position) || '')
 }
@@ -37,7 +37,7 @@ export function createNode(
   refused?: CreateRefusalError,
 ): string {
   const guid = ed.engine.newGuid()
-  const parentIndex = fields.parentIndex ?? { guid: parent, position: topKey(ed, parent) }
+  const parentIndex = fields.parentIndex ?? { guid: parent, position: sortKeyInFront(ed, parent) }
   addLayers(ed, { nodeChanges: [{ ...fields, parentIndex, guid, phase: 'CREATED' }] }, refused)
   return guid
 }

@@ -8,30 +8,30 @@ import type { Skipped } from '../../../shared/svg/importer.ts'
 import type { SvgImport } from '../../../shared/svg/message.ts'
 import { isSvgFile } from '../../../shared/svg/sniff.ts'
 import { dismissToast, showToast } from '../../design/index.ts'
-import { type ImportedImage, imageLayerName, layerSizeOf } from '../images/import.ts'
+import { type ImportedImage, imageLayerName, layerSizeForImage } from '../images/import.ts'
 import type { ImportResult } from '../images/service.ts'
 import type { EditorController } from './controller.ts'
-import { imageRectangles, placeRow, type Spot, sideBySide } from './placing.ts'
+import { arrangeInRow, type DropSpot, imageRowMessage, placeRow } from './placing.ts'
 
 /** Imports SVG drawings that the user pastes or drops into a design. */
 
 const EMPTY_IMPORT: SvgImport = { message: null, skipped: { text: 0, images: 0 }, layers: 0 }
 
-export async function readDrawing(ed: EditorController, markup: string, frame = false): Promise<SvgImport> {
+export async function importSvg(ed: EditorController, markup: string, frame = false): Promise<SvgImport> {
   const { svgToMessage } = await import('../../../shared/svg/message.ts')
   if (ed.engine.destroyed) return EMPTY_IMPORT
   return svgToMessage(markup, undefined, { frame, asShown: true, colorProfile: ed.engine.colorProfile })
 }
 
 /** Adds up the parts that were left out of several drawings. */
-export const allSkipped = (each: readonly (Skipped | undefined)[]): Skipped => ({
+export const sumSkipped = (each: readonly (Skipped | undefined)[]): Skipped => ({
   text: each.reduce((sum, one) => sum + (one?.text ?? 0), 0),
   images: each.reduce((sum, one) => sum + (one?.images ?? 0), 0),
   ...(each.some((one) => one?.looks) && { looks: true }),
 })
 
 /** Returns a message about the parts of a drawing that were left out, or null if it was imported completely. */
-export function leftOut({ text, images, looks }: Skipped): string | null {
+export function skippedMessage({ text, images, looks }: Skipped): string | null {
   const sentences = [
     text > 0 &&
       t(
@@ -47,16 +47,16 @@ export function leftOut({ text, images, looks }: Skipped): string | null {
   return sentences.filter(Boolean).join(' ') || null
 }
 
-export function tellLeftOut(skipped: Skipped): void {
-  const message = leftOut(skipped)
+export function showSkipped(skipped: Skipped): void {
+  const message = skippedMessage(skipped)
   if (message) showToast({ message })
 }
 
 /** Shows the reason why a drawing resulted in no layers. */
-export function tellRefused({ tooLarge, skipped }: SvgImport, fileName?: string): void {
+export function showImportFailure({ tooLarge, skipped }: SvgImport, fileName?: string): void {
   const reason = tooLarge
     ? t('This SVG is too large or too complex to bring in.')
-    : (leftOut(skipped) ?? t('This SVG has no shapes to bring in.'))
+    : (skippedMessage(skipped) ?? t('This SVG has no shapes to bring in.'))
   showBriefError(fileName ? `${fileName}: ${reason}` : reason)
 }
 
@@ -67,7 +67,7 @@ export function tellRefused({ tooLarge, skipped }: SvgImport, fileName?: string)
 const showBriefError = (message: string) => showToast({ kind: 'error', message, duration: timing.toastLong })
 
 /** Reports images and videos that couldn't be imported: the reason if it is one file, otherwise how many there are. */
-export function tellUnread([first, ...more]: ImportResult['failed']): void {
+export function showUnreadFiles([first, ...more]: ImportResult['failed']): void {
   if (!first) return
   const { name, reason } = first
   const message =
@@ -83,17 +83,14 @@ export function tellUnread([first, ...more]: ImportResult['failed']): void {
  * Reads all SVG files among `files`. Each becomes a frame with the name of its file. Shows which files or parts of them
  * couldn't be imported.
  */
-export async function readDrawingFiles(
-  ed: EditorController,
-  files: readonly File[],
-): Promise<EngineMessage[]> {
+export async function importSvgFiles(ed: EditorController, files: readonly File[]): Promise<EngineMessage[]> {
   const drawings: EngineMessage[] = []
   const skipped: Skipped[] = []
   for (const file of files.filter(isSvgFile)) {
     const read = await importSvgFile(ed, file)
     if (ed.engine.destroyed) return []
     if (!read?.message) {
-      if (read) tellRefused(read, file.name)
+      if (read) showImportFailure(read, file.name)
       else showBriefError(`${file.name}: ${t("Couldn't read that file")}`)
       continue
     }
@@ -101,7 +98,7 @@ export async function readDrawingFiles(
     drawings.push(read.message)
     skipped.push(read.skipped)
   }
-  tellLeftOut(allSkipped(skipped))
+  showSkipped(sumSkipped(skipped))
   return drawings
 }
 
@@ -112,7 +109,7 @@ async function importSvgFile(ed: EditorController, file: File): Promise<SvgImpor
     const [first, second] = new Uint8Array(bytes, 0, Math.min(2, bytes.byteLength))
     const isPacked = first === 0x1f && second === 0x8b
     const plain = isPacked ? await decompress(new Uint8Array(bytes), 'gzip', LIMITS.bytes) : bytes
-    return plain ? readDrawing(ed, decodeSvg(plain), true) : { ...EMPTY_IMPORT, tooLarge: true }
+    return plain ? importSvg(ed, decodeSvg(plain), true) : { ...EMPTY_IMPORT, tooLarge: true }
   } catch {
     return null
   }
@@ -138,36 +135,36 @@ export function placeFiles(
   ed: EditorController,
   drawings: readonly EngineMessage[],
   images: readonly ImportedImage[],
-  spot?: Spot,
+  spot?: DropSpot,
 ): number {
-  return placeRow(ed, sizesOf(drawings, images), spot, (origin) => filesInRow(drawings, images, origin))
+  return placeRow(ed, sizesOf(drawings, images), spot, (origin) => fileRowMessage(drawings, images, origin))
 }
 
 /** Returns the size of the whole row if drawings and images are placed side by side. */
-export const rowSize = (drawings: readonly EngineMessage[], images: readonly ImportedImage[]): Point =>
-  sideBySide(sizesOf(drawings, images)).size
+export const fileRowSize = (drawings: readonly EngineMessage[], images: readonly ImportedImage[]): Point =>
+  arrangeInRow(sizesOf(drawings, images)).size
 
 const sizesOf = (drawings: readonly EngineMessage[], images: readonly ImportedImage[]) => [
   ...drawings.map(({ nodeChanges }) => nodeChanges[0].size ?? { x: 0, y: 0 }),
-  ...images.map(layerSizeOf),
+  ...images.map(layerSizeForImage),
 ]
 
 /** Returns a single message that creates drawings and images side by side, starting at a point of the page. */
-export function filesInRow(
+export function fileRowMessage(
   drawings: readonly EngineMessage[],
   images: readonly ImportedImage[],
   { x, y }: Point,
 ): EngineMessage {
-  const { corners } = sideBySide(sizesOf(drawings, images))
+  const { corners } = arrangeInRow(sizesOf(drawings, images))
   const place = (i: number) => ({ x: x + (corners[i]?.x ?? 0), y })
-  return joined([
-    ...drawings.map((drawing, i) => drawingAt(drawing, place(i))),
-    imageRectangles(images, place(drawings.length)),
+  return joinMessages([
+    ...drawings.map((drawing, i) => moveDrawingTo(drawing, place(i))),
+    imageRowMessage(images, place(drawings.length)),
   ])
 }
 
 /** Returns a drawing whose top left corner is moved to a point of the page, rounded to whole pixels. */
-export function drawingAt(drawing: EngineMessage, { x, y }: Point): EngineMessage {
+export function moveDrawingTo(drawing: EngineMessage, { x, y }: Point): EngineMessage {
   const [top, ...inner] = drawing.nodeChanges
   const transform = translation(Math.round(x), Math.round(y))
   return { ...drawing, nodeChanges: [{ ...top, transform }, ...inner] }
@@ -177,7 +174,7 @@ export function drawingAt(drawing: EngineMessage, { x, y }: Point): EngineMessag
  * Combines several messages into one that can be pasted. Each message numbers its temporary ids and its blobs from the
  * start, so they get new numbers.
  */
-export function joined(messages: readonly EngineMessage[]): EngineMessage {
+export function joinMessages(messages: readonly EngineMessage[]): EngineMessage {
   const nodeChanges: EngineNodeChange[] = []
   let blobs: string[] = []
   for (const message of messages) {
@@ -211,7 +208,7 @@ const ADDING_MESSAGE_DELAY_MS = 100
  * Shows a message while files are being added. Large photos take seconds, and without a message users would drop them
  * again.
  */
-export async function whileAdding<T>(files: readonly File[], work: () => Promise<T>): Promise<T> {
+export async function showAddingFiles<T>(files: readonly File[], work: () => Promise<T>): Promise<T> {
   const toast = showToast({
     message: tp(files.length, 'Adding {n} file…', 'Adding {n} files…'),
     spinner: true,

@@ -42,7 +42,7 @@ export class EngineStore {
    * Set while an agent changes the document. The selection and the page are then those of the agent, and the user's
    * screen stays as it is.
    */
-  aside = false
+  isAgentWriting = false
   pages: PageRow[]
   tool: EngineToolName = 'MOVE'
   undo: UndoState = { canUndo: false, canRedo: false, undoLabel: '', redoLabel: '' }
@@ -80,11 +80,11 @@ export class EngineStore {
   }
 
   get selection(): { pageId: string; refs: string[] } {
-    return this.aside ? this.engine.getSelection() : this.#selection
+    return this.isAgentWriting ? this.engine.getSelection() : this.#selection
   }
 
   get page(): string {
-    return this.aside ? this.engine.getSelection().pageId : this.#page
+    return this.isAgentWriting ? this.engine.getSelection().pageId : this.#page
   }
 
   get camera(): Camera {
@@ -103,7 +103,7 @@ export class EngineStore {
   }
 
   /** A number that increases whenever any record may have changed. */
-  get changes(): number {
+  get changeCount(): number {
     return this.#changes
   }
 
@@ -138,7 +138,7 @@ export class EngineStore {
    * Returns which fields have changed in any layer since an earlier call, whose `read` is passed in. `fields` is null
    * if they aren't known.
    */
-  changedSince(read: number): { read: number; fields: string[] | null } {
+  changedFieldsSince(read: number): { read: number; fields: string[] | null } {
     const fields: string[] = []
     for (const [field, last] of this.#changed) if (last > read) fields.push(field)
     return { read: this.#readCount, fields: fields.includes(ANY_FIELD) ? null : fields }

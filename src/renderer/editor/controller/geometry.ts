@@ -26,7 +26,7 @@ const parentOf = ({ store }: WithStore, node: NodeRecord): NodeRecord | null => 
 }
 
 /** Yields a layer, then its ancestors from the inside out, including the page and the document. */
-export function* upFrom(ed: WithStore, ref?: string | null): Generator<NodeRecord> {
+export function* layerAndAncestors(ed: WithStore, ref?: string | null): Generator<NodeRecord> {
   let node = ref ? ed.store.readNode(ref) : null
   for (let level = 0; node && level < MAX_DEPTH; level++) {
     yield node
@@ -35,7 +35,7 @@ export function* upFrom(ed: WithStore, ref?: string | null): Generator<NodeRecor
 }
 
 /** Returns the combined transform of all groups around a layer, up to the nearest frame. */
-export function groupChain(ed: WithStore, node: NodeRecord): Matrix {
+export function groupsTransform(ed: WithStore, node: NodeRecord): Matrix {
   let chain = IDENTITY_MATRIX
   let up = parentOf(ed, node)
   for (let level = 0; up && isSizedByContent(up) && level < MAX_NESTED_GROUPS; level++) {
@@ -47,7 +47,7 @@ export function groupChain(ed: WithStore, node: NodeRecord): Matrix {
 }
 
 /** Returns the transform from a layer's own coordinates to those of its page. */
-export function worldTransform(ed: WithStore, node: NodeRecord): Matrix {
+export function nodeToPageTransform(ed: WithStore, node: NodeRecord): Matrix {
   let matrix = node.transform ?? IDENTITY_MATRIX
   let up = parentOf(ed, node)
   for (let level = 0; up && isLayer(up.type) && level < MAX_DEPTH; level++) {
@@ -61,9 +61,9 @@ export function worldTransform(ed: WithStore, node: NodeRecord): Matrix {
  * Returns the transform from the coordinates of the layer with this id to those of its page, or the identity if there
  * is no such layer.
  */
-export function pageTransform(ed: WithStore, ref: string): Matrix {
+export function layerToPageTransform(ed: WithStore, ref: string): Matrix {
   const node = ed.store.readNode(ref)
-  return node ? worldTransform(ed, node) : IDENTITY_MATRIX
+  return node ? nodeToPageTransform(ed, node) : IDENTITY_MATRIX
 }
 
 /**
@@ -74,7 +74,8 @@ export function pageBounds(ed: Pick<EditorController, 'store' | 'engine'>, refs:
   const visit = (ref: string, depth: number) => {
     const node = depth > MAX_NESTED_GROUPS ? null : ed.store.readNode(ref)
     if (!node) return
-    if (!isGroup(node)) return void boxes.push(boundsOfLayer(worldTransform(ed, node), node.size ?? NO_SIZE))
+    if (!isGroup(node))
+      return void boxes.push(boundsOfLayer(nodeToPageTransform(ed, node), node.size ?? NO_SIZE))
     const inside = ed.engine.readNode(ref, { fields: [], childIds: true })?.childIds ?? []
     for (const child of inside) visit(child, depth + 1)
   }
@@ -85,7 +86,7 @@ export function pageBounds(ed: Pick<EditorController, 'store' | 'engine'>, refs:
 /**
  * Returns the layer directly on the page that contains this layer, or the layer itself if it is directly on the page.
  */
-export function topLevelOf({ store }: WithStore, ref: string): NodeRecord | null {
+export function topLevelLayerOf({ store }: WithStore, ref: string): NodeRecord | null {
   let node = store.readNode(ref)
   for (let level = 0; node && level < MAX_DEPTH; level++) {
     const up = parentOf({ store }, node)

@@ -53,7 +53,7 @@ export const useEngineSelection = (store: EngineStore): EngineStore['selection']
   useTopic(store, 'selection', (s) => s.selection)
 
 /** A value and its change notifications, in the form that React's `useSyncExternalStore` takes. */
-export interface External<T> {
+export interface ExternalSource<T> {
   subscribe(listener: () => void): () => void
   get(): T
 }
@@ -65,7 +65,7 @@ export interface External<T> {
  */
 export const ShownSelection = createContext<{ isPast(): boolean } | null>(null)
 
-export function useExternal<T>({ subscribe, get }: External<T>): T {
+export function useExternal<T>({ subscribe, get }: ExternalSource<T>): T {
   const shown = useContext(ShownSelection)
   const read = useMemo(() => {
     if (!shown) return get
@@ -76,7 +76,10 @@ export function useExternal<T>({ subscribe, get }: External<T>): T {
 }
 
 /** Provides a number that increases with every change of the given topics. */
-export function topicsSource(store: EngineStore, topics: readonly EngineTopic[]): External<number> {
+export function topicsVersionSource(
+  store: EngineStore,
+  topics: readonly EngineTopic[],
+): ExternalSource<number> {
   let version = 0
   return {
     subscribe(listener) {
@@ -93,15 +96,15 @@ export function topicsSource(store: EngineStore, topics: readonly EngineTopic[])
 }
 
 export function useTopics(store: EngineStore, ...topics: EngineTopic[]): number {
-  return useExternal(useMemo(() => topicsSource(store, topics), [store, topics.join()]))
+  return useExternal(useMemo(() => topicsVersionSource(store, topics), [store, topics.join()]))
 }
 
 /** Provides the list of pages. The array is only replaced when a page is added, removed, moved or renamed. */
-function pagesSource(store: EngineStore, engine: Engine): External<PageRow[]> {
+function pagesSource(store: EngineStore, engine: Engine): ExternalSource<PageRow[]> {
   let seen: { pages: unknown; structure: number } | undefined
   let key = ''
   let kept: PageRow[] = []
-  const topics = topicsSource(store, ['pages', 'structure'])
+  const topics = topicsVersionSource(store, ['pages', 'structure'])
   return {
     subscribe: topics.subscribe,
     get() {
@@ -124,16 +127,19 @@ export function usePages(): PageRow[] {
  * Provides the records of layers, with null for layers that don't exist. The array is only replaced when a record has
  * changed.
  */
-export function nodesSource(store: EngineStore, ids: readonly string[]): External<(NodeRecord | null)[]> {
+export function nodesSource(
+  store: EngineStore,
+  ids: readonly string[],
+): ExternalSource<(NodeRecord | null)[]> {
   let kept: (NodeRecord | null)[] = []
   let seen = -1
   return {
     // the engine reports a change when it is made and when it is committed; waiting for both saves reading the records
     // twice
-    subscribe: (listener) => store.subscribeNodes(ids, deferredListener(listener)),
+    subscribe: (listener) => store.subscribeNodes(ids, callOnceDeferred(listener)),
     get() {
-      if (seen === store.changes) return kept
-      seen = store.changes
+      if (seen === store.changeCount) return kept
+      seen = store.changeCount
       const nodes = store.readNodes(ids)
       if (nodes.length !== kept.length || nodes.some((node, i) => node !== kept[i])) kept = nodes
       return kept
@@ -143,7 +149,7 @@ export function nodesSource(store: EngineStore, ids: readonly string[]): Externa
 
 export function useNodes(ids: readonly string[]): (NodeRecord | null)[] {
   const { store } = useEditor()
-  return useExternal(useMemo(() => nodesSource(store, ids), [store, keyOf(ids)]))
+  return useExternal(useMemo(() => nodesSource(store, ids), [store, idsKey(ids)]))
 }
 
 const keys = new WeakMap<readonly string[], string>()
@@ -152,7 +158,7 @@ const keys = new WeakMap<readonly string[], string>()
  * Returns a list of ids as one string. The string is cached, because many components need it for the selection at every
  * step of a drag, and that may be thousands of layers.
  */
-export function keyOf(ids: readonly string[]): string {
+export function idsKey(ids: readonly string[]): string {
   if (ids.length < 2) return ids[0] ?? ''
   let key = keys.get(ids)
   if (key === undefined) keys.set(ids, (key = ids.join()))
@@ -171,7 +177,7 @@ export function useLayerTree(): LayerTree {
  * Returns a function that calls `run` once the engine has notified all its listeners. Several calls until then result
  * in only one.
  */
-export function deferredListener(run: () => void): () => void {
+export function callOnceDeferred(run: () => void): () => void {
   let due = false
   return () => {
     if (due) return
@@ -187,11 +193,11 @@ function versionSource(
   ed: EditorController,
   isRelevant: (event: EngineEvent) => boolean,
   defer = false,
-): External<number> {
+): ExternalSource<number> {
   let version = 0
   return {
     subscribe(listener) {
-      const tell = defer ? deferredListener(listener) : listener
+      const tell = defer ? callOnceDeferred(listener) : listener
       const raise = () => {
         version++
         tell()
@@ -212,7 +218,7 @@ function versionSource(
  * Mask of all field groups except those for position, size and shape. Panels that show none of these use it, so that
  * dragging a layer doesn't render them.
  */
-export const BUT_PLACES = -4
+export const ALL_BUT_GEOMETRY = -4
 
 /**
  * Returns a number that increases after each committed change of the document. While a change is in progress, it only
@@ -236,7 +242,7 @@ export function useDocumentVersion(groups = 255): number {
 }
 
 /** A value that never changes. */
-export const still: External<number> = { subscribe: () => () => {}, get: () => 0 }
+export const NEVER_CHANGES: ExternalSource<number> = { subscribe: () => () => {}, get: () => 0 }
 
 /**
  * Field groups that decide which colours can be seen: the colours themselves, and whether layers are hidden or masks.
@@ -247,13 +253,13 @@ const VISIBLE_COLOR_GROUPS = COLOR_GROUPS | DETAIL_GROUPS
  * Returns a number that increases whenever the visible colours of the document may have changed. It stays 0 unless
  * `follow` is true.
  */
-export function useSelectionColorsVersion(follow: boolean): number {
+export function useVisibleColorsVersion(follow: boolean): number {
   const ed = useEditor()
   return useExternal(
     useMemo(
       () =>
         !follow
-          ? still
+          ? NEVER_CHANGES
           : versionSource(
               ed,
               (event) =>

@@ -7,14 +7,14 @@ import { showToast } from '../../design/index.ts'
  * Shows an error if images or texts are missing in an exported file. Returns false if nothing is missing, so that the
  * caller can report success.
  */
-export function tellLacking(lacking: MissingContent | undefined): boolean {
+export function showMissingContent(lacking: MissingContent | undefined): boolean {
   if (!lacking) return false
   showToast({ kind: 'error', message: missingContentMessage(lacking), duration: timing.toastLong })
   return true
 }
 
 /** Shows that an export has finished, and whether images or texts are missing in the file. */
-export function tellDone(message: string, lacking: MissingContent | undefined): void {
+export function showExportDone(message: string, lacking: MissingContent | undefined): void {
   if (!lacking) return void showToast({ message })
   showToast({
     kind: 'error',

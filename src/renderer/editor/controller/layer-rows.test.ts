@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest'
-import { openedFor } from './layer-rows.ts'
+import { expandForSelection } from './layer-rows.ts'
 
 test('closes rows that were opened for the last selection, but not those that the user opened', () => {
   const lent = new Set<string>()
   const byHand = new Set(['a'])
-  const first = openedFor(new Set(['a', 'b']), byHand, lent)
+  const first = expandForSelection(new Set(['a', 'b']), byHand, lent)
   expect([...first]).toEqual(['a', 'b'])
   // no row has to be opened or closed, so the same set is returned
-  expect(openedFor(new Set(['a', 'b']), first, lent)).toBe(first)
-  const second = openedFor(new Set(['c']), new Set([...first, 'd']), lent)
+  expect(expandForSelection(new Set(['a', 'b']), first, lent)).toBe(first)
+  const second = expandForSelection(new Set(['c']), new Set([...first, 'd']), lent)
   expect([...second]).toEqual(['a', 'd', 'c'])
-  expect([...openedFor(new Set(), second, lent)]).toEqual(['a', 'd'])
+  expect([...expandForSelection(new Set(), second, lent)]).toEqual(['a', 'd'])
   expect(lent.size).toBe(0)
 })

@@ -54,7 +54,7 @@ const MAX_TOGGLED_ROWS = 8
  * Updates the list of rows after a few of them were opened or closed, which is faster than building the list again.
  * Returns null if there were too many.
  */
-export function toggledRows(
+export function updateToggledRows(
   tree: LayerTree,
   rows: readonly VisibleRow[],
   before: ReadonlySet<string>,
@@ -112,7 +112,7 @@ function withoutNestedLayers(tree: LayerTree, ids: readonly string[]): string[] 
 }
 
 /** Returns the layers that a Shift-click selects: all rows from the anchor to the clicked row. */
-export function rangeSelection(
+export function selectRange(
   tree: LayerTree,
   rows: readonly VisibleRow[],
   anchor: string | null,
@@ -130,24 +130,24 @@ export function rangeSelection(
 }
 
 /** Sorts layers as the layers list shows them from top to bottom, including those in closed rows. */
-export function inPanelOrder(tree: LayerTree, ids: readonly string[]): string[] {
+export function sortAsInLayersList(tree: LayerTree, ids: readonly string[]): string[] {
   const rows = visibleRows(tree, new Set(ids.flatMap((id) => ancestorsOf(tree, id))))
   const order = new Map(rows.map((row, i) => [row.id, i]))
   const place = (id: string) => order.get(id) ?? rows.length
   return [...ids].sort((a, b) => place(a) - place(b))
 }
 
-export type Run = 'single' | 'start' | 'middle' | 'end'
+export type BlockPosition = 'single' | 'start' | 'middle' | 'end'
 
 /**
  * Returns for each highlighted row whether it starts, continues or ends a block, because adjacent highlighted rows are
  * drawn as one block.
  */
-export function selectionRuns(
+export function highlightedBlocks(
   rows: readonly VisibleRow[],
   highlighted: (id: string) => boolean,
-): Map<string, Run> {
-  const runs = new Map<string, Run>()
+): Map<string, BlockPosition> {
+  const runs = new Map<string, BlockPosition>()
   const marks = rows.map((row) => highlighted(row.id))
   for (const [i, { id }] of rows.entries()) {
     if (!marks[i]) continue
@@ -178,7 +178,7 @@ const dropPosition = (fraction: number, container: boolean): DropTarget['positio
 /**
  * Returns where dragged layers would be inserted if they were dropped on a row, or null if they can't be dropped there.
  */
-export function dropTarget(
+export function findDropTarget(
   tree: LayerTree,
   rows: readonly VisibleRow[],
   rowIndex: number,
@@ -218,7 +218,7 @@ export function dropTarget(
  * such a top-level row in view while its contents scroll past. The function returns null if the top-level row is
  * closed.
  */
-export function stickyBlocks(
+export function topLevelBlockFinder(
   rows: readonly VisibleRow[],
 ): (index: number) => { start: number; end: number } | null {
   const tops: number[] = []
@@ -245,11 +245,11 @@ export function stickyBlocks(
 const [ABOVE, BELOW] = [8, 32]
 
 /** Returns the ids of the rows whose details are read together with those of the row at `index`. */
-export const detailsWindow = (rows: readonly VisibleRow[], index: number): string[] =>
+export const rowsToReadWith = (rows: readonly VisibleRow[], index: number): string[] =>
   rows.slice(Math.max(0, index - ABOVE), index + BELOW).map((row) => row.id)
 
 /** Returns the selection after a click that adds a row to it or removes the row from it. */
-export function toggleSelection(tree: LayerTree, selection: readonly string[], id: string): string[] {
+export function toggleInSelection(tree: LayerTree, selection: readonly string[], id: string): string[] {
   if (selection.includes(id)) return selection.filter((other) => other !== id)
   const above = new Set(ancestorsOf(tree, id))
   // a layer can't be selected together with one of its ancestors, so the one that was clicked last stays
@@ -275,11 +275,11 @@ export function draggedLayers(
 }
 
 /** Returns the id of a closed row that should open because a drag has stopped over its middle, otherwise null. */
-export const hoverExpandTarget = (row: VisibleRow, fraction: number): string | null =>
+export const rowToOpenWhileDragging = (row: VisibleRow, fraction: number): string | null =>
   row.expandable && !row.expanded && fraction >= 0.25 && fraction <= 0.75 ? row.id : null
 
 /** Whether a layer is inside an auto layout frame but keeps a position of its own there. */
-export const isAbsolute = (tree: LayerTree, row: LayerRow): boolean => {
+export const ignoresAutoLayout = (tree: LayerTree, row: LayerRow): boolean => {
   const parent = row.parent === null ? undefined : tree.nodes.get(row.parent)
   return Boolean(parent && tree.details.of(parent.id).stackMode && tree.details.of(row.id).absolute)
 }
@@ -289,7 +289,7 @@ export const isAbsolute = (tree: LayerTree, row: LayerRow): boolean => {
  * and closes those that were opened only for the previous selection. `openedForSelection` remembers which rows these are. Rows that
  * the user has opened stay open.
  */
-export function openedFor(
+export function expandForSelection(
   rowsToOpen: ReadonlySet<string>,
   expanded: ReadonlySet<string>,
   openedForSelection: Set<string>,

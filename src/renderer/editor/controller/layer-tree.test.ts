@@ -3,15 +3,15 @@ import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import {
   ancestorsOf,
-  dropTarget,
-  rangeSelection,
-  selectionRuns,
-  stickyBlocks,
-  toggledRows,
-  toggleSelection,
+  findDropTarget,
+  highlightedBlocks,
+  selectRange,
+  toggleInSelection,
+  topLevelBlockFinder,
+  updateToggledRows,
   visibleRows,
 } from './layer-rows.ts'
-import { type LayerTree, patchTree, type RowDetails, treeOf } from './layer-tree.ts'
+import { applyLayerChanges, createLayerTree, type LayerTree, type RowDetails } from './layer-tree.ts'
 
 const NODES: Record<string, Partial<NodeRecord>> = {
   a1: { name: 'Button' },
@@ -47,7 +47,7 @@ function tree(): LayerTree & { reads: RowDetails['reads'] } {
         .filter((id) => id !== 'gone')
         .map((id) => ({ guid: id, type: 'FRAME', name: id, ...NODES[id] }) as NodeRecord),
   }
-  const made = treeOf(
+  const made = createLayerTree(
     { ...engine, layerRows: (_, refs) => ({ version: 1, nodes: refs.flatMap(rowOf) }) },
     'page',
   )
@@ -66,7 +66,7 @@ test('opening and closing rows results in the same list as building it again', (
   const sets = [[], ['a'], ['flow', 'i'], ['a', 'flow', 'i'], ['z', 'gone']].map((open) => new Set(open))
   for (const before of sets)
     for (const after of sets)
-      expect(toggledRows(tree(), visibleRows(tree(), before), before, after)).toEqual(
+      expect(updateToggledRows(tree(), visibleRows(tree(), before), before, after)).toEqual(
         visibleRows(tree(), after),
       )
 })
@@ -74,20 +74,20 @@ test('opening and closing rows results in the same list as building it again', (
 test('selects ranges, adds and removes single rows, and joins highlighted rows into blocks', () => {
   const t = tree()
   const rows = visibleRows(t, all)
-  expect(rangeSelection(t, rows, 'a2', 'flow')).toEqual(['flow', 'a'])
-  expect(rangeSelection(t, rows, 'elsewhere', 'a2')).toEqual(['a2'])
-  expect(rangeSelection(t, rows, 'a2', 'elsewhere')).toEqual([])
-  expect(toggleSelection(t, ['a', 'z'], 'a1')).toEqual(['z', 'a1'])
-  expect(toggleSelection(t, ['a1', 'z'], 'a')).toEqual(['z', 'a'])
+  expect(selectRange(t, rows, 'a2', 'flow')).toEqual(['flow', 'a'])
+  expect(selectRange(t, rows, 'elsewhere', 'a2')).toEqual(['a2'])
+  expect(selectRange(t, rows, 'a2', 'elsewhere')).toEqual([])
+  expect(toggleInSelection(t, ['a', 'z'], 'a1')).toEqual(['z', 'a1'])
+  expect(toggleInSelection(t, ['a1', 'z'], 'a')).toEqual(['z', 'a'])
   const lit = new Set(['z', 'i', 'I1', 'a', 'a2'])
-  expect([...selectionRuns(rows, (id) => lit.has(id)).values()]).toEqual([
+  expect([...highlightedBlocks(rows, (id) => lit.has(id)).values()]).toEqual([
     'start',
     'middle',
     'end',
     'single',
     'single',
   ])
-  const block = stickyBlocks(rows)
+  const block = topLevelBlockFinder(rows)
   expect([block(0), block(1), block(2), block(9), block(10)]).toEqual([
     null,
     { start: 1, end: 3 },
@@ -112,7 +112,7 @@ test.each([
   const t = tree()
   const rows = visibleRows(t, all)
   const at = rows.findIndex((row) => row.id === over)
-  const target = dropTarget(t, rows, at < 0 ? rows.length : at, fraction, moving)
+  const target = findDropTarget(t, rows, at < 0 ? rows.length : at, fraction, moving)
   if (expected) expect(target).toMatchObject(expected)
   else expect(target).toBeNull()
 })
@@ -126,11 +126,11 @@ test('reads details of several rows at once, a limited number of names, and chan
   expect(t.reads).toEqual({ calls: 1, rows: 3, names: 1 })
   visibleRows(t, all)
   const row = { guid: 'a1', type: 'RECTANGLE', parentIndex: { guid: 'a', position: '' } } as NodeRecord
-  const renamed = patchTree(t, { full: false, version: 2, nodes: [row], removed: [] })
+  const renamed = applyLayerChanges(t, { full: false, version: 2, nodes: [row], removed: [] })
   expect(renamed).not.toBe(t)
   expect(renamed.nodes).toBe(t.nodes)
   expect(renamed.details.has('a1')).toBe(false)
-  const moved = patchTree(t, {
+  const moved = applyLayerChanges(t, {
     full: false,
     version: 3,
     nodes: [
@@ -145,11 +145,11 @@ test('reads details of several rows at once, a limited number of names, and chan
 test('cached rows follow layers that move to another parent', () => {
   const engine = testEngine(documentOf(layer('1:1', '0:1', 'a'), layer('1:2', '0:1', 'b')))
   let version = engine.layerRows('0:1', []).version
-  let patched = treeOf({ ...engine, destroyed: false }, '0:1')
+  let patched = createLayerTree({ ...engine, destroyed: false }, '0:1')
   const around = (id: string) => {
     const changes = engine.layerChanges('0:1', version)!
     version = changes.version
-    patched = patchTree(patched, changes)
+    patched = applyLayerChanges(patched, changes)
     return ancestorsOf(patched, id)
   }
   expect(around('1:1')).toEqual(['0:1', '0:0'])

@@ -70,7 +70,7 @@ const DETAIL_FIELDS = [
 
 const UNKNOWN_DETAILS: LayerDetails = { name: '', visible: true, locked: false }
 
-export function detailsOf(row: NodeRecord | undefined): LayerDetails {
+export function rowDetailsOf(row: NodeRecord | undefined): LayerDetails {
   if (!row) return UNKNOWN_DETAILS
   const media = row.fillPaints?.find(
     (paint) => paint.visible !== false && (paint.type === 'IMAGE' || paint.type === 'VIDEO'),
@@ -129,7 +129,7 @@ export class RowDetails {
     this.reads.calls++
     this.reads.rows += unknown.length
     for (const row of this.engine.readNodes(unknown, { fields: [...DETAIL_FIELDS], rough: true })) {
-      this.#known.set(row.guid, detailsOf(row))
+      this.#known.set(row.guid, rowDetailsOf(row))
     }
     for (const id of unknown) if (!this.#known.has(id)) this.#known.set(id, UNKNOWN_DETAILS)
     return unknown.length
@@ -169,7 +169,7 @@ let structureCount = 0
 type TreeEngine = Pick<Engine, 'layerRows' | 'readNodes' | 'destroyed'>
 
 /** Creates the tree of a page. Its rows are read later, when they are needed. */
-export const treeOf = (engine: TreeEngine, page: string): LayerTree => ({
+export const createLayerTree = (engine: TreeEngine, page: string): LayerTree => ({
   page,
   structure: ++structureCount,
   nodes: new LayerRows(engine, page),
@@ -247,7 +247,7 @@ const isSameRow = (a: LayerRow, b: LayerRow) =>
  * again. The map of rows is reused, because copying it would take longer than everything else on a page with many
  * layers.
  */
-export function patchTree(tree: LayerTree, { nodes: changed, removed }: LayerChanges): LayerTree {
+export function applyLayerChanges(tree: LayerTree, { nodes: changed, removed }: LayerChanges): LayerTree {
   const { nodes } = tree
   // `structure` stays the same if only names or locks changed, which is by far the most frequent case
   let same = removed.length === 0

@@ -15,16 +15,16 @@ export const isSocialFile = (ed: Pick<EditorController, 'source'>): boolean => e
  * Functions with which features decide how the engine shows the file in the current mode. If two features provide the
  * same function, the one that was registered last is used.
  */
-export interface ModeAnswers {
+export interface ModeProviders {
   annotationsShown?: (ed: EditorController) => boolean
   motionLayerOn?: (ed: EditorController) => boolean
   /** Whether the user may only view the file. */
   viewOnly?: (ed: EditorController) => boolean
   closeFocus?: (ed: EditorController) => void
 }
-const providers: ModeAnswers = {}
+const providers: ModeProviders = {}
 export const isViewOnly = (ed: EditorController): boolean => Boolean(providers.viewOnly?.(ed))
-export function answerForModes(given: ModeAnswers): void {
+export function provideForModes(given: ModeProviders): void {
   Object.assign(providers, given)
 }
 
@@ -42,7 +42,7 @@ export function setMode(ed: EditorController, mode: EditorMode): void {
     annotationEditor: null,
     measurementEditor: null,
   })
-  syncEngine(ed)
+  applyModeToEngine(ed)
   ed.focusCanvas()
 }
 
@@ -54,7 +54,7 @@ function railTabForMode(mode: EditorMode, tab: string, socialFile: boolean): str
 const VIEWER_TOOLS: readonly string[] = ['MOVE', 'HAND', 'COMMENT']
 
 /** Applies the current mode and related UI settings to the engine. */
-export function syncEngine(ed: EditorController): void {
+export function applyModeToEngine(ed: EditorController): void {
   const { engine } = ed
   if (engine.destroyed) return
   const { mode, annotationCategory, motion = MOTION_START } = ed.ui.get()

@@ -40,7 +40,7 @@ export function setNudge(ed: EditorController, nudge: Nudge): void {
 }
 
 /** Applies the distances that are saved on this device, now and whenever another tab changes them. */
-export function attachNudge(ed: EditorController): () => void {
+export function followSavedNudge(ed: EditorController): () => void {
   const take = () => applyNudge(ed, loadNudge())
   take()
   return onDeviceValueChange(NUDGE_KEY, take)

@@ -9,14 +9,14 @@ import type { EditorController } from './controller.ts'
 const UNTITLED_DIVIDER = /^\s*-{3,}\s*$/
 const TITLED_DIVIDER = /^\s*-{3,}\s+(\S.*?)\s*$/
 
-export const isDividerName = (name: string): boolean => UNTITLED_DIVIDER.test(name)
+export const isUntitledDividerName = (name: string): boolean => UNTITLED_DIVIDER.test(name)
 
 /** Returns the title that a page name gives to a divider, or null if it has none. */
 export const dividerTitle = (name: string): string | null =>
-  isDividerName(name) ? null : (TITLED_DIVIDER.exec(name)?.[1] ?? null)
+  isUntitledDividerName(name) ? null : (TITLED_DIVIDER.exec(name)?.[1] ?? null)
 
 export const dividerName = (title: string): string => (title.trim() ? `--- ${title.trim()}` : '---')
 
-export const isDivider = ({ engine }: EditorController, { guid, name }: Pick<PageRow, 'guid' | 'name'>) =>
-  (dividerTitle(name) !== null || isDividerName(name)) &&
+export const isDividerPage = ({ engine }: EditorController, { guid, name }: Pick<PageRow, 'guid' | 'name'>) =>
+  (dividerTitle(name) !== null || isUntitledDividerName(name)) &&
   !engine.readNode(guid, { fields: [], childIds: true })?.childIds?.length

@@ -12,13 +12,15 @@ declare module './ui-state.ts' {
   }
 }
 
-export const exportAllowed = (ed: Pick<EditorController, 'ui'>): boolean => ed.ui.get().exportBlocked !== true
+export const isExportAllowed = (ed: Pick<EditorController, 'ui'>): boolean =>
+  ed.ui.get().exportBlocked !== true
 
 /** Whether the user may rename the file, save versions and create branches. */
-export const mayManage = (ed: Pick<EditorController, 'ui'>): boolean => ed.ui.get().onlyViews !== true
+export const mayManageFile = (ed: Pick<EditorController, 'ui'>): boolean => ed.ui.get().onlyViews !== true
 
 /**
  * The error that agents get if copying and exporting is forbidden. It isn't translated; users see a message in their
  * own language.
  */
-export const NO_EXPORT = "This file doesn't allow viewers to copy or export (its owner turned it off)."
+export const EXPORT_FORBIDDEN_ERROR =
+  "This file doesn't allow viewers to copy or export (its owner turned it off)."

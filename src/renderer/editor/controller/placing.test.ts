@@ -4,11 +4,11 @@ import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
 import { translation } from '../../../shared/geometry/matrix.ts'
 import type { EditorController } from './controller.ts'
 import { placeFiles } from './drawings.ts'
-import { frameAt, placeImages, sideBySide, spotInView } from './placing.ts'
+import { arrangeInRow, dropSpotInView, frameForDropAt, placeImages } from './placing.ts'
 
 it('places files side by side, in a row as wide as all of them and as high as the highest', () => {
   const sizes = [10, 30, 10].map((y) => ({ x: 10, y }))
-  expect(sideBySide(sizes)).toEqual({
+  expect(arrangeInRow(sizes)).toEqual({
     corners: [0, 30, 60].map((x) => ({ x, y: 0 })),
     size: { x: 70, y: 30 },
   })
@@ -28,7 +28,7 @@ it('puts content that is dropped on an instance into the frame around it, or int
   }
   const [icon] = runForTest(engine, 'INSERT_INSTANCE', { main: star, parent: card })
   const at = over(icon!)
-  expect(frameAt(ed, at.x, at.y)).toBe(card)
+  expect(frameForDropAt(ed, at.x, at.y)).toBe(card)
 
   const slot = findByName(engine, cards[0]!, 'More').guid
   const image = { hash: 'ab'.repeat(20), name: 'Photo', width: 4, height: 4 }
@@ -43,12 +43,12 @@ it('without a chosen position, puts content into the frame in the middle of the 
   const engine = testEngine(documentOf(frame('1:1', '0:1', 400), frame('1:2', '1:1', 40, 180)))
   const ed = { engine, store: { page: '0:1', readNode: engine.readNode.bind(engine) } } as never
   engine.centerOn(200, 200, 0.5)
-  expect(spotInView(ed, { x: 100, y: 40 })).toMatchObject({ into: '1:1', at: { x: 150, y: 180 } })
-  expect(spotInView(ed, { x: 40, y: 20 })).toMatchObject({ into: '1:2' })
+  expect(dropSpotInView(ed, { x: 100, y: 40 })).toMatchObject({ into: '1:1', at: { x: 150, y: 180 } })
+  expect(dropSpotInView(ed, { x: 40, y: 20 })).toMatchObject({ into: '1:2' })
   // the frame would cut off most of a long row of drawings
-  expect(spotInView(ed, { x: 4000, y: 400 })).toMatchObject({ into: '0:1', from: { x: 0, y: 0 } })
+  expect(dropSpotInView(ed, { x: 4000, y: 400 })).toMatchObject({ into: '0:1', from: { x: 0, y: 0 } })
   engine.centerOn(2000, 200, 0.5)
-  expect(spotInView(ed, { x: 100, y: 40 })).toMatchObject({ into: '0:1', at: { x: 1950, y: 180 } })
+  expect(dropSpotInView(ed, { x: 100, y: 40 })).toMatchObject({ into: '0:1', at: { x: 1950, y: 180 } })
 })
 
 it('inserts photos into a list at the pointer, however large they are, and keeps their order', () => {
@@ -77,7 +77,7 @@ it('inserts photos into a list at the pointer, however large they are, and keeps
     ({ hash: 'ab'.repeat(20), name, width, height }) as never
   // without a pointer position, the photo is centred in the view, and its centre decides its index
   engine.centerOn(50, 80, 1)
-  placeFiles(ed, [], [photo('c', 60, 120)], spotInView(ed, { x: 60, y: 120 }))
+  placeFiles(ed, [], [photo('c', 60, 120)], dropSpotInView(ed, { x: 60, y: 120 }))
   expect(rowsOf().indexOf('c')).toBe(2)
   engine.undo()
 

@@ -2,10 +2,10 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import { isDesign } from '../../../shared/document/kinds.ts'
 import { boxContains, intersectBoxes, translation } from '../../../shared/geometry/matrix.ts'
 import { type EngineMessage, type EngineNodeChange, keysBetween } from '../../../shared/schema/index.ts'
-import { type ImportedImage, layerSizeOf } from '../images/import.ts'
-import { hashBytes, progressivePaintFields } from '../images/thumb-hash.ts'
+import { type ImportedImage, layerSizeForImage } from '../images/import.ts'
+import { hashToBytes, placeholderFields } from '../images/thumb-hash.ts'
 import type { EditorController } from './controller.ts'
-import { upFrom } from './geometry.ts'
+import { layerAndAncestors } from './geometry.ts'
 
 const GAP_BETWEEN_LAYERS = 20
 
@@ -19,10 +19,10 @@ interface Point {
 }
 
 /** Returns a paint that shows an imported image, animation or video. */
-export function mediaPaint(image: ImportedImage): NonNullable<EngineNodeChange['fillPaints']>[number] {
+export function createMediaPaint(image: ImportedImage): NonNullable<EngineNodeChange['fillPaints']>[number] {
   return {
     type: image.video ? 'VIDEO' : 'IMAGE',
-    image: { hash: hashBytes(image.hash), ...(image.name ? { name: image.name } : {}) },
+    image: { hash: hashToBytes(image.hash), ...(image.name ? { name: image.name } : {}) },
     imageScaleMode: 'FILL',
     opacity: 1,
     visible: true,
@@ -30,14 +30,14 @@ export function mediaPaint(image: ImportedImage): NonNullable<EngineNodeChange['
     transform: { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 },
     originalImageWidth: image.width,
     originalImageHeight: image.height,
-    ...progressivePaintFields(image),
-    ...(image.animated ? { animatedImage: { hash: hashBytes(image.animated) }, animationFrame: 0 } : {}),
-    ...(image.video ? { video: { hash: hashBytes(image.video) } } : {}),
+    ...placeholderFields(image),
+    ...(image.animated ? { animatedImage: { hash: hashToBytes(image.animated) }, animationFrame: 0 } : {}),
+    ...(image.video ? { video: { hash: hashToBytes(image.video) } } : {}),
   } as NonNullable<EngineNodeChange['fillPaints']>[number]
 }
 
 /** Returns the top left corners of layers that are placed in a row, and the size of the whole row. */
-export function sideBySide(sizes: readonly Point[]): { corners: Point[]; size: Point } {
+export function arrangeInRow(sizes: readonly Point[]): { corners: Point[]; size: Point } {
   let next = 0
   const corners = sizes.map(({ x }) => {
     const corner = { x: next, y: 0 }
@@ -54,14 +54,14 @@ export function sideBySide(sizes: readonly Point[]): { corners: Point[]; size: P
  * Returns a message that creates a rectangle for each image, side by side from `origin`, in page units. `size` replaces
  * the size of the first image.
  */
-export function imageRectangles(
+export function imageRowMessage(
   images: readonly ImportedImage[],
   origin: Point,
   size?: Point,
 ): EngineMessage {
   const positions = keysBetween('', null, images.length)
   const sizes = sizesOf(images, size)
-  const { corners } = sideBySide(sizes)
+  const { corners } = arrangeInRow(sizes)
   const nodeChanges = images.map((image, i): EngineNodeChange => {
     const [x, y] = [origin.x + corners[i].x, origin.y + corners[i].y]
     return {
@@ -72,7 +72,7 @@ export function imageRectangles(
       parentIndex: { guid: PLACEHOLDER_ROOT, position: positions[i] as string },
       size: sizes[i],
       transform: translation(Math.round(x), Math.round(y)),
-      fillPaints: [mediaPaint(image)],
+      fillPaints: [createMediaPaint(image)],
       ...(image.video ? { videoPlayback: { autoplay: true, mediaLoop: true, muted: false } } : {}),
       strokeWeight: 1,
       strokeAlign: 'INSIDE',
@@ -92,7 +92,7 @@ export function imageRectangles(
 }
 
 const sizesOf = (images: readonly ImportedImage[], first?: Point): Point[] =>
-  images.map((image, i) => (i === 0 && first) || layerSizeOf(image))
+  images.map((image, i) => (i === 0 && first) || layerSizeForImage(image))
 
 /**
  * Places imported images at a point of the canvas, or in the middle of the view. They go into the frame at that point,
@@ -105,15 +105,15 @@ export function placeImages(
   size?: Point,
   framePoint?: Point,
 ): number {
-  const row = (origin: Point) => imageRectangles(images, origin, size)
-  return placeRow(ed, sizesOf(images, size), at && spotAt(ed, at, framePoint), row)
+  const row = (origin: Point) => imageRowMessage(images, origin, size)
+  return placeRow(ed, sizesOf(images, size), at && dropSpotAt(ed, at, framePoint), row)
 }
 
 /**
  * A position for new layers, remembered together with its frame. Reading their files takes time, and the user may move
  * the frame or go to another page meanwhile.
  */
-export interface Spot {
+export interface DropSpot {
   page: string
   /** Id of the frame at the position, or of the page if there is none. */
   into: string
@@ -132,24 +132,24 @@ export interface Spot {
  * Returns the position for new layers at a point of the canvas. If `framePoint` is given, their frame is searched at that
  * point instead.
  */
-export function spotAt(ed: EditorController, { x, y }: Point, framePoint = { x, y }): Spot {
+export function dropSpotAt(ed: EditorController, { x, y }: Point, framePoint = { x, y }): DropSpot {
   const { page } = ed.store
-  const frame = frameAt(ed, framePoint.x, framePoint.y)
+  const frame = frameForDropAt(ed, framePoint.x, framePoint.y)
   const from = (frame && ed.engine.pageBox([frame])) || { x: 0, y: 0 }
-  return { page, into: frame ?? page, at: toPage(ed, x, y), from }
+  return { page, into: frame ?? page, at: canvasToPagePoint(ed, x, y), from }
 }
 
 /**
  * Returns the position that centres something of this size in the view. It belongs to the frame there, unless that
  * would cut off more than half of it.
  */
-export function spotInView(ed: EditorController, size: Point): Spot {
+export function dropSpotInView(ed: EditorController, size: Point): DropSpot {
   const { x, y } = ed.engine.viewCenter()
   const camera = ed.engine.getCamera()
   const at = { x: x - size.x / 2, y: y - size.y / 2 }
-  const middle = spotAt(ed, { x: x * camera.zoom + camera.x, y: y * camera.zoom + camera.y })
+  const middle = dropSpotAt(ed, { x: x * camera.zoom + camera.x, y: y * camera.zoom + camera.y })
   const spot = { ...middle, at, isMiddle: true }
-  for (const node of upFrom(ed, spot.into)) {
+  for (const node of layerAndAncestors(ed, spot.into)) {
     const frame = acceptsDroppedLayers(node) && ed.engine.pageBox([node.guid])
     if (!frame) continue
     const { width, height } = intersectBoxes(frame, { ...at, width: size.x, height: size.y })
@@ -166,7 +166,7 @@ export function spotInView(ed: EditorController, size: Point): Spot {
 export function placeRow(
   ed: EditorController,
   sizes: readonly Point[],
-  spot: Spot | undefined,
+  spot: DropSpot | undefined,
   createRow: (origin: Point) => EngineMessage,
 ): number {
   if (sizes.length === 0) return 0
@@ -181,7 +181,7 @@ export function placeRow(
       into: now ? into : page,
     })
   }
-  const { size } = sideBySide(sizes)
+  const { size } = arrangeInRow(sizes)
   const centre = centreForNewLayers(ed)
   return ed.engine.paste(createRow({ x: centre.x - size.x / 2, y: centre.y - size.y / 2 }))
 }
@@ -201,7 +201,7 @@ function centreForNewLayers(ed: EditorController): Point {
 }
 
 /** Converts a point of the canvas, in CSS pixels, to page coordinates. */
-export function toPage(ed: EditorController, x: number, y: number): Point {
+export function canvasToPagePoint(ed: EditorController, x: number, y: number): Point {
   const camera = ed.engine.getCamera()
   return { x: (x - camera.x) / camera.zoom, y: (y - camera.y) / camera.zoom }
 }
@@ -216,8 +216,8 @@ const acceptsDroppedLayers = (node: NodeRecord) =>
 /**
  * Returns the id of the frame that receives layers dropped at a point of the canvas, or null if they go onto the page.
  */
-export function frameAt(ed: EditorController, x: number, y: number): string | null {
+export function frameForDropAt(ed: EditorController, x: number, y: number): string | null {
   for (const ref of ed.engine.hitTest(x, y))
-    for (const node of upFrom(ed, ref)) if (acceptsDroppedLayers(node)) return node.guid
+    for (const node of layerAndAncestors(ed, ref)) if (acceptsDroppedLayers(node)) return node.guid
   return null
 }

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { loadPreferences, pref, reconcileRoaming, setPreference } from './preferences.ts'
+import { loadPreferences, preferenceValue, reconcileWithAccount, setPreference } from './preferences.ts'
 import { Store } from './store.ts'
 import { type EditorUiState, initialUiState } from './ui-state.ts'
 
@@ -22,8 +22,8 @@ test('uses the default for invalid values, and keeps preferences that another wi
   )
   setPreference(ed, 'smartQuotes', false)
   expect(loadPreferences()).toEqual({ invertZoom: true, showAgents: false, smartQuotes: false })
-  expect(pref(loadPreferences(), 'snapToGeometry')).toBe(true)
-  expect(pref(ed.ui.get(), 'invertZoom')).toBe(true)
+  expect(preferenceValue(loadPreferences(), 'snapToGeometry')).toBe(true)
+  expect(preferenceValue(ed.ui.get(), 'invertZoom')).toBe(true)
   kept.set(key, '{broken')
   expect(loadPreferences()).toEqual({})
 })
@@ -45,7 +45,7 @@ test.each([
   ],
   ['the account gets the default', {}, {}, {}, { smart_quotes: true }],
 ])('syncs preferences with the account: %s', (_, local, theirs, adopt, push) => {
-  const result = reconcileRoaming(local, theirs)
+  const result = reconcileWithAccount(local, theirs)
   expect(result.adopt).toEqual(adopt)
   expect(result.push).toMatchObject(push)
 })

@@ -89,7 +89,7 @@ const KEYS = Object.keys(DEFAULTS) as PreferenceKey[]
 const STORAGE_KEY = 'mirelo-editor-preferences'
 
 /** Returns the value of a preference, or its default if the user hasn't set it. */
-export function pref(ui: Partial<EditorUiState>, key: PreferenceKey): boolean {
+export function preferenceValue(ui: Partial<EditorUiState>, key: PreferenceKey): boolean {
   const value = ui[key]
   return typeof value === 'boolean' ? value : DEFAULTS[key]
 }
@@ -112,10 +112,10 @@ export function setPreference(ed: WithUi, key: PreferenceKey, on: boolean): void
 }
 
 export const togglePreference = (ed: WithUi, key: PreferenceKey): void =>
-  setPreference(ed, key, !pref(ed.ui.get(), key))
+  setPreference(ed, key, !preferenceValue(ed.ui.get(), key))
 
 /** Applies preferences that the user changes in another tab. */
-export const followOtherTabs = (ed: WithUi): (() => void) =>
+export const followPreferencesOfOtherTabs = (ed: WithUi): (() => void) =>
   onDeviceValueChange(STORAGE_KEY, () => ed.ui.set(loadPreferences()))
 
 // ---------------------------------------------------------------- preferences synchronised with the account
@@ -132,7 +132,7 @@ const ROAMING_PREFERENCES: readonly RoamingPreference[] = [{ key: 'smartQuotes',
  * Compares the preferences on this device with those of the account. Returns the ones that the editor should adopt and
  * the ones to send to the account. If both have a value, the one on this device wins.
  */
-export function reconcileRoaming(
+export function reconcileWithAccount(
   local: Partial<Record<PreferenceKey, boolean>>,
   accountValues: Readonly<Record<string, unknown>>,
 ) {
@@ -149,10 +149,10 @@ export function reconcileRoaming(
 }
 
 /** Synchronises preferences between this device and the user's account, once. Errors are ignored. */
-export async function syncRoamingPreferences(ed: WithUi): Promise<void> {
+export async function syncPreferencesWithAccount(ed: WithUi): Promise<void> {
   try {
     const profile = await requestAsUser<{ prefs?: Record<string, unknown> } | null>('GET', '/me/profile')
-    const { adopt, push } = reconcileRoaming(loadPreferences(), profile?.prefs ?? {})
+    const { adopt, push } = reconcileWithAccount(loadPreferences(), profile?.prefs ?? {})
     ed.ui.set(adopt)
     if (Object.keys(push).length > 0) await requestAsUser('PATCH', '/me/profile', { prefs: push })
   } catch {

@@ -6,4 +6,4 @@ import { showToast } from '../../design/index.ts'
 export const refusalText = (refusal: Refusal): string =>
   t(refusalSentence(refusal), { name: refusal.name ?? t('This'), n: refusal.n ?? '' })
 
-export const tellRefusal = (refusal: Refusal): number => showToast({ message: refusalText(refusal) })
+export const showRefusal = (refusal: Refusal): number => showToast({ message: refusalText(refusal) })

@@ -1,5 +1,5 @@
 import type { Engine } from '../../../../engine/index.ts'
-import { perFile } from '../per-file.ts'
+import { perFileService } from '../per-file.ts'
 import type { EditorController } from './controller.ts'
 import { Store } from './store.ts'
 
@@ -17,7 +17,7 @@ export interface ShownVersion extends ShownPage {
  * The earlier version that the user is looking at. The version history sets it, so that other parts of the editor can
  * read its layers.
  */
-export const shownVersionOf = perFile(
+export const shownVersionOf = perFileService(
   (_: object) => new Store<{ shown: ShownVersion | null }>({ shown: null }),
 )
 

@@ -114,7 +114,7 @@ export class VectorEditor {
   }
 
   /** Moves the selected vertices so that their bounding box is at `x` and `y`, or sets their corner radius. */
-  setPoints(args: { x?: number; y?: number; cornerRadius?: number }): Status {
+  setSelectedPoints(args: { x?: number; y?: number; cornerRadius?: number }): Status {
     return this.engine.command('VECTOR_SET_POINTS', args)
   }
 

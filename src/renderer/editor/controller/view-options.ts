@@ -1,8 +1,8 @@
 import type { ViewOptions } from '../../../../engine/index.ts'
 import { onLocaleChange } from '../../../shared/i18n/index.ts'
-import { endAll } from '../ends.ts'
+import { runCleanups } from '../ends.ts'
 import type { EditorController } from './controller.ts'
-import { type PreferenceKey, pref } from './preferences.ts'
+import { type PreferenceKey, preferenceValue } from './preferences.ts'
 import type { EditorUiState } from './ui-state.ts'
 
 declare module './ui-state.ts' {
@@ -45,9 +45,9 @@ const ENGINE_PREFERENCES = [
 export const isPrototyping = ({ mode = 'design', rightTab, uiHidden }: EditorUiState): boolean =>
   mode === 'design' && rightTab === 'prototype' && !uiHidden
 
-export function viewOptionsOf(ui: EditorUiState): ViewOptions {
+export function toViewOptions(ui: EditorUiState): ViewOptions {
   return {
-    ...Object.fromEntries(ENGINE_PREFERENCES.map((key) => [key, pref(ui, key)])),
+    ...Object.fromEntries(ENGINE_PREFERENCES.map((key) => [key, preferenceValue(ui, key)])),
     pixelGrid: ui.pixelGrid !== false,
     layoutGuides: ui.layoutGuides !== false,
     showSlices: ui.showSlices !== false,
@@ -64,10 +64,10 @@ export function viewOptionsOf(ui: EditorUiState): ViewOptions {
 }
 
 /** Passes view options on to the engine, now and whenever they change in the UI state. */
-export function attachViewOptions(ed: EditorController): () => void {
+export function syncViewOptions(ed: EditorController): () => void {
   let sent = ''
   const send = () => {
-    const options = viewOptionsOf(ed.ui.get())
+    const options = toViewOptions(ed.ui.get())
     const key = JSON.stringify(options)
     if (key === sent || ed.engine.destroyed) return
     sent = key
@@ -82,5 +82,5 @@ export function attachViewOptions(ed: EditorController): () => void {
       send()
     }),
   ]
-  return () => endAll(ends)
+  return () => runCleanups(ends)
 }

@@ -14,14 +14,14 @@ import { useT } from '../../design/index.ts'
 import {
   bounceForPeak,
   type CurveLayout,
-  curveLayout,
   curvePath,
-  farValueAt,
+  FIXED_LAYOUT,
   GRAPH_PX,
-  PLAIN_LAYOUT,
-  progressAt,
+  layoutForCurve,
   springPeak,
-  valueAt,
+  xToProgress,
+  yToTypedValue,
+  yToValue,
 } from './curve.ts'
 import './easing.css'
 
@@ -54,9 +54,9 @@ export function CurveEditor({ easing, editable, adaptive = false, progress = nul
   const dragged = useRef<Easing | null>(null)
   // during a drag the graph keeps its scale, so that the handle stays under the pointer
   const held = useRef<CurveLayout | null>(null)
-  const layout = held.current ?? (adaptive ? curveLayout(bezierControlPointsOf(easing)) : PLAIN_LAYOUT)
+  const layout = held.current ?? (adaptive ? layoutForCurve(bezierControlPointsOf(easing)) : FIXED_LAYOUT)
   const { x: xOf, y: yOf } = layout
-  const heightAt = (y: number) => (adaptive ? farValueAt(y, layout) : valueAt(y))
+  const heightAt = (y: number) => (adaptive ? yToTypedValue(y, layout) : yToValue(y))
 
   /** Returns the properties of a draggable handle. `from` converts the pointer's position to an easing. */
   const handle = (from: (at: Point) => Easing) => ({
@@ -110,7 +110,7 @@ export function CurveEditor({ easing, editable, adaptive = false, progress = nul
   const peak = adaptive ? springPeak(bounce) : { progress: spring.x, value: 1 + spring.y / 4 }
   const top = { x: xOf(peak.progress), y: yOf(peak.value) }
   const bounceAt = (y: number) =>
-    adaptive ? bounceForPeak(layout.value(y)) : bounceFromHandleHeight(4 * (Math.max(1, valueAt(y)) - 1))
+    adaptive ? bounceForPeak(layout.value(y)) : bounceFromHandleHeight(4 * (Math.max(1, yToValue(y)) - 1))
   return (
     <svg
       ref={picture}
@@ -136,12 +136,12 @@ export function CurveEditor({ easing, editable, adaptive = false, progress = nul
           <circle
             cx={xOf(points.x1)}
             cy={yOf(points.y1)}
-            {...handle(({ x, y }) => withPoints({ x1: progressAt(x), y1: heightAt(y) }))}
+            {...handle(({ x, y }) => withPoints({ x1: xToProgress(x), y1: heightAt(y) }))}
           />
           <circle
             cx={xOf(points.x2)}
             cy={yOf(points.y2)}
-            {...handle(({ x, y }) => withPoints({ x2: progressAt(x), y2: heightAt(y) }))}
+            {...handle(({ x, y }) => withPoints({ x2: xToProgress(x), y2: heightAt(y) }))}
           />
         </>
       )}

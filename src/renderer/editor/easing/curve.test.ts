@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { easingOfType, parseBezierText, valueAt, yOf } from './curve.ts'
+import { convertEasing, parseBezierText, valueToY, yToValue } from './curve.ts'
 
 test('limits typed curves to the range that the graph can show', () => {
   expect(parseBezierText('0.25, 0.1 0.25,1')).toEqual([0.25, 0.1, 0.25, 1])
@@ -8,20 +8,20 @@ test('limits typed curves to the range that the graph can show', () => {
 })
 
 test('a new custom easing starts with the curve of the previous one', () => {
-  expect(easingOfType('CUSTOM_CUBIC_BEZIER', { type: 'EASE_OUT' }).easingFunctionCubicBezier).toEqual({
+  expect(convertEasing('CUSTOM_CUBIC_BEZIER', { type: 'EASE_OUT' }).easingFunctionCubicBezier).toEqual({
     x1: 0,
     y1: 0,
     x2: 0.58,
     y2: 1,
   })
-  expect(easingOfType('CUSTOM_SPRING', { type: 'LINEAR' }).easingFunctionSpring).toEqual({ bounce: 0.3 })
-  const bouncy = easingOfType('CUSTOM_SPRING', { type: 'BOUNCY' }).easingFunctionSpring!.bounce
-  const slow = easingOfType('CUSTOM_SPRING', { type: 'SLOW' }).easingFunctionSpring!.bounce
+  expect(convertEasing('CUSTOM_SPRING', { type: 'LINEAR' }).easingFunctionSpring).toEqual({ bounce: 0.3 })
+  const bouncy = convertEasing('CUSTOM_SPRING', { type: 'BOUNCY' }).easingFunctionSpring!.bounce
+  const slow = convertEasing('CUSTOM_SPRING', { type: 'SLOW' }).easingFunctionSpring!.bounce
   expect(bouncy).toBeGreaterThan(slow)
 })
 
 test('a handle that is dragged out of the graph stops at its edge', () => {
-  expect(valueAt(yOf(0.25))).toBe(0.25)
-  expect(valueAt(-900)).toBe(1.5)
-  expect(valueAt(900)).toBe(-0.5)
+  expect(yToValue(valueToY(0.25))).toBe(0.25)
+  expect(yToValue(-900)).toBe(1.5)
+  expect(yToValue(900)).toBe(-0.5)
 })

@@ -42,7 +42,7 @@ function createLayout(topValue: number, top: number, lowValue: number, low: numb
     value: (y) => lowValue + (low - y) / unit,
   }
 }
-export const PLAIN_LAYOUT = createLayout(1, UNIT_OFFSET_PX, 0, GRAPH_PX - UNIT_OFFSET_PX)
+export const FIXED_LAYOUT = createLayout(1, UNIT_OFFSET_PX, 0, GRAPH_PX - UNIT_OFFSET_PX)
 
 /** Values that are further than this above 1 or below 0 change the scale of the graph. */
 const RESCALE_THRESHOLD = 0.35
@@ -50,7 +50,7 @@ const RESCALE_THRESHOLD = 0.35
 const RESCALED_EDGE_PX = 14
 
 /** Returns a layout whose scale also shows handles far above or below the range from 0 to 1. */
-export function curveLayout(bezier: readonly [number, number, number, number] | null): CurveLayout {
+export function layoutForCurve(bezier: readonly [number, number, number, number] | null): CurveLayout {
   const [, y1 = 0, , y2 = 1] = bezier ?? []
   const [high, low] = [Math.max(1, y1, y2), Math.min(0, y1, y2)]
   const [up, down] = [high > 1 + RESCALE_THRESHOLD, low < -RESCALE_THRESHOLD]
@@ -62,18 +62,18 @@ export function curveLayout(bezier: readonly [number, number, number, number] | 
   )
 }
 
-export const xOf = PLAIN_LAYOUT.x
-export const yOf = PLAIN_LAYOUT.y
-export const progressAt = (x: number, { progress } = PLAIN_LAYOUT): number => round(clamp(0, progress(x), 1))
-export const valueAt = (y: number): number => round(clamp(MIN_VALUE, PLAIN_LAYOUT.value(y), MAX_VALUE))
+export const progressToX = FIXED_LAYOUT.x
+export const valueToY = FIXED_LAYOUT.y
+export const xToProgress = (x: number, { progress } = FIXED_LAYOUT): number => round(clamp(0, progress(x), 1))
+export const yToValue = (y: number): number => round(clamp(MIN_VALUE, FIXED_LAYOUT.value(y), MAX_VALUE))
 /**
  * Returns the value at a height of the graph. The limits are those of typed curves, which are wider than those of
  * `valueAt`.
  */
-export const farValueAt = (y: number, { value }: CurveLayout): number =>
+export const yToTypedValue = (y: number, { value }: CurveLayout): number =>
   round(clamp(MIN_TYPED_VALUE, value(y), MAX_TYPED_VALUE))
 
-export function curvePath(easing: Easing, { x, y } = PLAIN_LAYOUT): string {
+export function curvePath(easing: Easing, { x, y } = FIXED_LAYOUT): string {
   const bezier = bezierControlPointsOf(easing)
   if (bezier) {
     const [x1, y1, x2, y2] = bezier
@@ -122,7 +122,7 @@ export function parseBezierText(text: string): [number, number, number, number] 
 }
 
 /** Returns the easing of another type that is most similar to the current one. */
-export function easingOfType(type: EasingName, current: Easing): Easing {
+export function convertEasing(type: EasingName, current: Easing): Easing {
   if (type === 'CUSTOM_CUBIC_BEZIER') {
     if (current.type === type && current.easingFunctionCubicBezier) return current
     const preset = BEZIER_PRESETS[current.type]
@@ -138,7 +138,7 @@ export function easingOfType(type: EasingName, current: Easing): Easing {
 }
 
 /** Parses the numbers that the user typed for a curve or a spring. Returns null if they are invalid. */
-export function typedCurve({ type }: Easing, text: string): Easing | null {
+export function parseEasingText({ type }: Easing, text: string): Easing | null {
   if (type === 'CUSTOM_SPRING') {
     const bounce = Number(text.trim().replace(',', '.'))
     if (!text.trim() || !Number.isFinite(bounce)) return null

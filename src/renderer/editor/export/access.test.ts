@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { currentToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { exportAllowed } from '../controller/permissions.ts'
-import { attachExportAccess, FOCUS_RELOAD_MS } from './access.ts'
+import { isExportAllowed } from '../controller/permissions.ts'
+import { followExportPermission, PERMISSION_MAX_AGE_MS } from './access.ts'
 
 interface State {
   role: string
@@ -56,7 +56,7 @@ async function open(space: string | null) {
     selection: ['1:1'],
     ui: { get: () => ui, set: (next: object) => void (ui = { ...ui, ...next }) },
   } as unknown as EditorController
-  const detach = attachExportAccess(ed)!
+  const detach = followExportPermission(ed)!
   await soon()
   return { ed, detach }
 }
@@ -73,34 +73,34 @@ function copies(type = 'copy') {
 
 test('the user’s own file can be copied; a shared one only after its permissions are known', async () => {
   const own = await open(null)
-  expect([exportAllowed(own.ed), copies()]).toEqual([true, true])
+  expect([isExportAllowed(own.ed), copies()]).toEqual([true, true])
   own.detach()
   store.answers.length = 0
   // a file that was opened through a link from another user is listed among the user's own files
   const linked = await open(null)
   await answer({ role: 'viewer', viewersCanCopy: false })
-  expect([exportAllowed(linked.ed), copies()]).toEqual([false, false])
+  expect([isExportAllowed(linked.ed), copies()]).toEqual([false, false])
   linked.detach()
 
   const { ed, detach } = await open('team')
-  expect([exportAllowed(ed), copies(), copies('cut')]).toEqual([false, false, false])
+  expect([isExportAllowed(ed), copies(), copies('cut')]).toEqual([false, false, false])
   expect(currentToast()?.message).toContain('doesn’t allow viewers')
   await answer({ role: 'viewer', viewersCanCopy: true })
-  expect([exportAllowed(ed), copies()]).toEqual([true, true])
+  expect([isExportAllowed(ed), copies()]).toEqual([true, true])
 
   // the owner changes the permission: the old one applies until the new one has been loaded
   const tell = (state: State) => store.listeners.forEach((listen) => listen({ fileKey: 'key', state }))
   tell({ role: 'viewer', viewersCanCopy: false })
   tell({ role: 'viewer', viewersCanCopy: false })
   await soon()
-  expect([store.answers.length, exportAllowed(ed)]).toEqual([1, true])
+  expect([store.answers.length, isExportAllowed(ed)]).toEqual([1, true])
   await answer({ role: 'viewer', viewersCanCopy: false })
-  expect(exportAllowed(ed)).toBe(false)
+  expect(isExportAllowed(ed)).toBe(false)
 
   // focusing the window loads the permission again, but not every time; a late response to an earlier request is
   // ignored
   window.dispatchEvent(new Event('focus'))
-  await vi.advanceTimersByTimeAsync(FOCUS_RELOAD_MS)
+  await vi.advanceTimersByTimeAsync(PERMISSION_MAX_AGE_MS)
   window.dispatchEvent(new Event('focus'))
   tell({ role: 'editor' })
   await soon()
@@ -108,7 +108,7 @@ test('the user’s own file can be copied; a shared one only after its permissio
   store.answers.pop()!({ role: 'editor' })
   await soon()
   await answer({ role: 'viewer' })
-  expect(exportAllowed(ed)).toBe(true)
+  expect(isExportAllowed(ed)).toBe(true)
 
   detach()
   expect(store.listeners.size).toBe(0)

@@ -3,21 +3,21 @@ import { canExportFile } from '../../../shared/store/export-access.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { exportAllowed } from '../controller/permissions.ts'
+import { isExportAllowed } from '../controller/permissions.ts'
 import { isEditable } from '../input/targets.ts'
 
 /**
  * How old the permission to export has to be before it is loaded again when the window gets the focus. Windows are
  * focused often, and permissions rarely change.
  */
-export const FOCUS_RELOAD_MS = 30_000
+export const PERMISSION_MAX_AGE_MS = 30_000
 
 /**
  * Returns whether the user may copy and export the file's content, and shows a message if not. To be called before
  * every export.
  */
-export function mayExport(ed: Pick<EditorController, 'ui'>): boolean {
-  if (exportAllowed(ed)) return true
+export function checkExportAllowed(ed: Pick<EditorController, 'ui'>): boolean {
+  if (isExportAllowed(ed)) return true
   const message = t('The owner of this file doesn’t allow viewers to copy or export it.')
   showToast({ kind: 'error', message })
   return false
@@ -27,7 +27,7 @@ export function mayExport(ed: Pick<EditorController, 'ui'>): boolean {
  * Keeps the permission to copy and export up to date, and blocks copying while it is missing. Returns a function that
  * stops this.
  */
-export function attachExportAccess(ed: EditorController): (() => void) | undefined {
+export function followExportPermission(ed: EditorController): (() => void) | undefined {
   const { fileKey } = ed.source
   if (!fileKey) return
   const store = getStoreClient()
@@ -41,14 +41,14 @@ export function attachExportAccess(ed: EditorController): (() => void) | undefin
     const take = (allowed: boolean) => {
       if (own !== latest || end.signal.aborted || ed.engine.destroyed) return
       known = true
-      if (exportAllowed(ed) !== allowed) ed.ui.set({ exportBlocked: !allowed })
+      if (isExportAllowed(ed) !== allowed) ed.ui.set({ exportBlocked: !allowed })
     }
     // a file of another user can't be exported until its permissions are known
     canExportFile(store, fileKey, () => known || take(false)).then(take, () => {})
   }
   load()
   const onFocus = () => {
-    if (Date.now() - loaded >= FOCUS_RELOAD_MS) load()
+    if (Date.now() - loaded >= PERMISSION_MAX_AGE_MS) load()
   }
   window.addEventListener('focus', onFocus, { signal: end.signal })
   let rules = ''
@@ -60,7 +60,7 @@ export function attachExportAccess(ed: EditorController): (() => void) | undefin
     load()
   })
   const hold = (event: Event) => {
-    if (ed.selection.length === 0 || isEditable(event.target) || mayExport(ed)) return
+    if (ed.selection.length === 0 || isEditable(event.target) || checkExportAllowed(ed)) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }

@@ -9,13 +9,13 @@ import { currentToast, dismissToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { testEditor } from '../controller/fixture.ts'
 import { shownVersionOf } from '../controller/shown-version.ts'
-import { writeKeepingAnimated } from '../panel/export/settings.ts'
-import { originalOf } from '../plugins/host/images.ts'
+import { writeStillSettings } from '../panel/export/settings.ts'
+import { getOriginalImage } from '../plugins/host/images.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
-import { put } from '../social/fixture.ts'
+import { addTestLayer } from '../social/fixture.ts'
 import { exportModes } from '../variables/index.ts'
-import { momentOf, renderItems } from './render.ts'
-import { exportFramesToPdf, exportItems, pageFrames } from './run.ts'
+import { renderItems, takeDocumentSnapshot } from './render.ts'
+import { exportFramesToPdf, exportItems, framesInReadingOrder } from './run.ts'
 
 const downloads = vi.hoisted(() => [] as { name: string; type: string; bytes: Uint8Array }[])
 vi.mock('../../boot/download.ts', async (original) => ({
@@ -134,7 +134,7 @@ test('all files and pages of an export show the document as it was at the start'
   await startLookInNode()
   const ed = await testEditor(EMPTY_DOCUMENT)
   const bars = ['site', 'phone'].map((name) => {
-    const ref = put(ed, ed.store.page, [0, 0, 10, 10], {
+    const ref = addTestLayer(ed, ed.store.page, [0, 0, 10, 10], {
       type: 'RECTANGLE',
       fillPaints: [{ type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 } }],
     })
@@ -146,7 +146,7 @@ test('all files and pages of an export show the document as it was at the start'
   const widths = files.map(({ bytes }) => /width="(\d+)"/.exec(new TextDecoder().decode(bytes))?.[1])
   expect(widths).toEqual(['10', '10'])
 
-  const moment = momentOf(ed, 2, { onPage: () => grow(77) })
+  const moment = takeDocumentSnapshot(ed, 2, { onPage: () => grow(77) })
   const { bytes } = await moment.draw(refs, { imageType: 'PDF' })
   moment.end()
   expect(new TextDecoder().decode(bytes).match(/MediaBox\[.*?\]/g)).toEqual(
@@ -206,7 +206,7 @@ test('refuses with a message what the file’s owner doesn’t allow', async () 
   expect(await exportItems(ed, [{ name: 'a', settings: [SVG] }])).toBe(false)
   await exportFramesToPdf(ed)
   exportModes(ed, 'colors')
-  await expect(originalOf({ ed }, 'photo')).rejects.toThrow('not allowed')
+  await expect(getOriginalImage({ ed }, 'photo')).rejects.toThrow('not allowed')
   expect(currentToast()?.message).toContain('doesn’t allow viewers')
   expect(downloads).toEqual([])
 })
@@ -231,7 +231,7 @@ test('frames become pages in reading order', async () => {
     at(0, 500, { type: 'SECTION', visible: false }),
     at(0, 0, { parentIndex: { guid: '1:8' } }),
   ])
-  expect(pageFrames({ engine: ed.engine, page: ed.store.page }).map(({ ref }) => ref)).toEqual([
+  expect(framesInReadingOrder({ engine: ed.engine, page: ed.store.page }).map(({ ref }) => ref)).toEqual([
     '1:2',
     '1:7',
     '1:1',
@@ -257,7 +257,7 @@ test('exports the frames of the earlier version that is shown, and nothing while
 test('new settings for still images leave a layer’s setting for its animation alone', () => {
   const [film, loop]: Setting[] = [{ imageType: 'MP4' }, { imageType: 'SVG', svgAnimated: true }]
   const { ed, nodes, steps } = editor([{ exportSettings: [PNG, film] }, { exportSettings: [loop, PNG] }, {}])
-  writeKeepingAnimated(ed, ['1:0', '1:1', '1:2'], [SVG], 'Export settings')
+  writeStillSettings(ed, ['1:0', '1:1', '1:2'], [SVG], 'Export settings')
   expect(nodes.map(({ exportSettings }) => exportSettings)).toEqual([[SVG, film], [SVG, loop], [SVG]])
   expect(steps).toEqual(['Export settings'])
 })

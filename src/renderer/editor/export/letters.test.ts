@@ -24,7 +24,7 @@ test('texts in a missing font are exported with the glyphs stored in the documen
   bare.fonts.setMissing('Rare', 'Regular')
   const { startLookInNode } = await import('../../../../engine/look/fixture.ts')
   const { testEditor } = await import('../controller/fixture.ts')
-  const { momentOf, renderExport } = await import('./render.ts')
+  const { takeDocumentSnapshot, renderExport } = await import('./render.ts')
   const { fonts } = await import('../fonts/index.ts')
   vi.spyOn(fonts, 'missing').mockReturnValue([{ family: 'Rare', style: 'Regular' }])
   await startLookInNode()
@@ -41,7 +41,7 @@ test('texts in a missing font are exported with the glyphs stored in the documen
   const shown = await drawn((...what) => renderExport(ed, ...what))
   expect(shown).toMatchObject([{ bytes: expect.anything() }, { bytes: expect.anything() }])
 
-  const moment = momentOf(ed, 2)
+  const moment = takeDocumentSnapshot(ed, 2)
   engine.setProps(refs, { opacity: 0.5 })
   expect(await drawn(moment.draw)).toEqual(shown)
   moment.end()

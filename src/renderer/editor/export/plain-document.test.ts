@@ -8,9 +8,9 @@ import {
   writeLocalCopy,
 } from '../../../shared/interchange/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
-import { emptyDocument, runOn } from '../plugins/host/fixture.ts'
+import { emptyDocument, runPluginOn } from '../plugins/host/fixture.ts'
 import { INSTANCES, POSTER } from './fixture.ts'
-import { makePlain } from './plain-document.ts'
+import { replaceUnsupportedArtwork } from './plain-document.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -47,11 +47,11 @@ const posterIn = (engine: Engine) =>
 
 test('a local copy looks like the file, also after a layer in it was moved', async () => {
   const engine = emptyDocument(kit)
-  const logged = await runOn(engine, POSTER)
+  const logged = await runPluginOn(engine, POSTER)
   const before = drawn(engine, String(logged[0]))
   const plain = testEngine(undefined, 1, kit)
   plain.loadKiwi(engine.encodeDocumentKiwi())
-  expect(await makePlain(plain as never)).toEqual({ brushes: 1, paths: 1, grids: 1 })
+  expect(await replaceUnsupportedArtwork(plain as never)).toEqual({ brushes: 1, paths: 1, grids: 1 })
   const copy = await copied(plain.encodeDocumentKiwi({ derived: true }))
   const poster = posterIn(copy)
   expect(difference(before, drawn(copy, poster))).toBeLessThan(0.002)
@@ -66,13 +66,13 @@ test('a local copy looks like the file, also after a layer in it was moved', asy
 
 test('instances whose artwork differs from their component keep it in a local copy', async () => {
   const engine = emptyDocument(kit)
-  const logged = await runOn(engine, INSTANCES)
+  const logged = await runPluginOn(engine, INSTANCES)
   const before = drawn(engine, String(logged[0]))
   const message = engine.encodeDocumentKiwi()
   expect(hasUnexportableArtwork(decodeMessage(message))).toBe(true)
   const plain = testEngine(undefined, 1, kit)
   plain.loadKiwi(message)
-  await makePlain(plain as never)
+  await replaceUnsupportedArtwork(plain as never)
   const copy = await copied(plain.encodeDocumentKiwi({ derived: true }))
   const poster = posterIn(copy)
   expect(difference(before, drawn(copy, poster))).toBeLessThan(0.0005)

@@ -5,7 +5,7 @@ import { tracksOf } from '../../../shared/geometry/grid-tracks.ts'
 import { type ConversionCounts, NOTHING_CONVERTED, type PlainDocument } from '../../../shared/store/turned.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { documentSide } from '../sides/side.ts'
+import { viewDocument } from '../sides/side.ts'
 
 /** Replaces artwork that other programs don't support with layers that look the same there. */
 
@@ -118,7 +118,7 @@ async function waitForGlyphs(engine: EditingEngine, id: string) {
  * Replaces brush strokes and text on paths with outlines, and grids that have tracks of a certain size with layers at
  * fixed positions. Returns how many of each were replaced.
  */
-export async function makePlain(engine: EditingEngine): Promise<ConversionCounts> {
+export async function replaceUnsupportedArtwork(engine: EditingEngine): Promise<ConversionCounts> {
   const turned = { ...NOTHING_CONVERTED }
   // detaching an instance can bring up further instances inside it
   for (let depth = 0; depth < MAX_NESTED_INSTANCES; depth++) {
@@ -154,12 +154,12 @@ async function createCompatibleDocument(ed: EditorController): Promise<PlainDocu
   if (findUnsupportedArtwork(engine).length === 0) return { document: null, turned: NOTHING_CONVERTED }
   // includes the glyphs of texts, so that they keep their look if their font is missing here
   const bytes = engine.encodeDocumentKiwi({ derived: true })
-  const side = await documentSide(
+  const side = await viewDocument(
     (hash) => ed.images.bytes(hash),
     (other) => other.loadKiwi(bytes),
   )
   try {
-    const turned = await makePlain(side.engine)
+    const turned = await replaceUnsupportedArtwork(side.engine)
     return { document: side.engine.encodeDocumentKiwi({ derived: true }), turned }
   } finally {
     side.end()
@@ -170,7 +170,7 @@ async function createCompatibleDocument(ed: EditorController): Promise<PlainDocu
  * Gives the store the document from which it writes the next local copy of the file. Never throws: if this fails, the
  * local copy only lacks the replaced artwork.
  */
-export async function giveForCopy(ed: EditorController): Promise<ConversionCounts> {
+export async function prepareLocalCopy(ed: EditorController): Promise<ConversionCounts> {
   const { fileKey } = ed.source
   if (!fileKey) return NOTHING_CONVERTED
   try {

@@ -7,7 +7,7 @@ import { IMAGE_FORMATS, isImageFormat } from '../../../shared/export/stills.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { nextTask } from '../session/idle.ts'
-import { documentSide, type Side } from '../sides/side.ts'
+import { type DocumentView, viewDocument } from '../sides/side.ts'
 import { CompressingThreads } from './threads.ts'
 
 export interface ExportItem {
@@ -65,7 +65,7 @@ interface DocumentSnapshot {
  * of them takes a minute, in which other users may change the document. A second engine with the old state is only
  * created after a change.
  */
-export function momentOf(
+export function takeDocumentSnapshot(
   ed: Pick<EditorController, 'engine' | 'images'> & { store: { page: string } },
   drawingCount: number,
   { onPage, signal }: { onPage?: (done: number, pages: number) => void; signal?: AbortSignal } = {},
@@ -86,9 +86,9 @@ export function momentOf(
   }
   // shared by all files, because starting a thread takes longer than compressing the images of most files
   const threads = new CompressingThreads()
-  let side: Promise<Side> | null = null
+  let side: Promise<DocumentView> | null = null
   const kept = () => {
-    side ??= documentSide(
+    side ??= viewDocument(
       (hash) => images.bytes(hash),
       (other) => (document ? other.loadMoment(document, { page }) : E_HANDLE),
     )
@@ -159,7 +159,7 @@ export async function renderItems(
     (sum, { refs = [], settings }) => sum + settings.length * (refs.length || 1),
     0,
   )
-  const moment = momentOf(ed, drawings, watching)
+  const moment = takeDocumentSnapshot(ed, drawings, watching)
   try {
     return await drawItems(ed, moment, items, total, watching)
   } finally {

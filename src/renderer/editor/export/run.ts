@@ -7,10 +7,10 @@ import { intlLocale, t, tp } from '../../../shared/i18n/index.ts'
 import { errorMessageForUsers } from '../../../shared/store/index.ts'
 import { dismissToast, showToast, updateToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { tellLacking } from '../controller/lacking.ts'
+import { showMissingContent } from '../controller/lacking.ts'
 import { type ShownPage, shownPageOf } from '../controller/shown-version.ts'
-import { mayExport } from './access.ts'
-import { type ExportedFile, type ExportItem, momentOf, renderItems } from './render.ts'
+import { checkExportAllowed } from './access.ts'
+import { type ExportedFile, type ExportItem, renderItems, takeDocumentSnapshot } from './render.ts'
 import { saveFiles } from './save.ts'
 
 /** How long an export takes before a progress message appears, in ms. */
@@ -89,14 +89,14 @@ export const exportItems = (
   ed: EditorController,
   items: readonly ExportItem[],
   end?: AbortController,
-): Promise<boolean> => ed.exporting(drawAndSave(ed, items, end))
+): Promise<boolean> => ed.trackExport(drawAndSave(ed, items, end))
 
 async function drawAndSave(
   ed: EditorController,
   items: readonly ExportItem[],
   end?: AbortController,
 ): Promise<boolean> {
-  if (!mayExport(ed)) return false
+  if (!checkExportAllowed(ed)) return false
   const count = items.reduce((sum, { settings }) => sum + settings.length, 0)
   if (count > MAX_EXPORTED_FILES) {
     const n = MAX_EXPORTED_FILES.toLocaleString(intlLocale())
@@ -114,7 +114,7 @@ async function drawAndSave(
     )
   }
   const saved = (await saveExported(ed, files)) !== null
-  if (saved) tellLacking(lacking)
+  if (saved) showMissingContent(lacking)
   return saved
 }
 
@@ -131,7 +131,7 @@ interface FrameBox {
  * Returns the frames of a page in reading order: rows from top to bottom, each from left to right. Frames of a section
  * stay together.
  */
-export function pageFrames({ engine, page }: ShownPage): { ref: string; name: string }[] {
+export function framesInReadingOrder({ engine, page }: ShownPage): { ref: string; name: string }[] {
   const fields = ['name', 'visible', 'resizeToFit', 'transform', 'size']
   const framesIn = (parent: string, left: number, top: number): FrameBox[] => {
     const ids = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
@@ -159,22 +159,26 @@ const PDF: Setting = {
  * Saves all frames of the page as a PDF. While an earlier version of the file is shown, its frames are exported,
  * because the user expects to get what is on the screen.
  */
-export const exportFramesToPdf = (ed: EditorController): Promise<void> => ed.exporting(framesToPdf(ed))
+export const exportFramesToPdf = (ed: EditorController): Promise<void> => ed.trackExport(framesToPdf(ed))
 
 async function framesToPdf(ed: EditorController): Promise<void> {
-  if (!mayExport(ed)) return
+  if (!checkExportAllowed(ed)) return
   const shown = shownPageOf(ed)
   if (!shown) return void showError(t("Couldn't export frames to PDF"))
   const { engine, page } = shown
-  const refs = pageFrames(shown).map(({ ref }) => ref)
+  const refs = framesInReadingOrder(shown).map(({ ref }) => ref)
   if (refs.length === 0) return void showToast({ message: t('There are no frames on this page to export') })
   const watch = showProgress()
   const { onProgress: onPage, signal } = watch
-  const moment = momentOf({ engine, images: ed.images, store: { page } }, refs.length, { onPage, signal })
+  const moment = takeDocumentSnapshot({ engine, images: ed.images, store: { page } }, refs.length, {
+    onPage,
+    signal,
+  })
   const { bytes, lacking } = await moment.draw(refs, PDF).finally(watch.stop)
   moment.end()
   if (watch.signal.aborted) return
   if (!bytes) return void showError(t("Couldn't export frames to PDF"))
   const name = ed.ui.get().fileName || engine.readNode(page, { fields: ['name'] })?.name || t('Page')
-  if (await saveExported(ed, [{ name: `${name.replaceAll('/', '-')}.pdf`, bytes }])) tellLacking(lacking)
+  if (await saveExported(ed, [{ name: `${name.replaceAll('/', '-')}.pdf`, bytes }]))
+    showMissingContent(lacking)
 }

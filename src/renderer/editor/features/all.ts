@@ -1,4 +1,4 @@
-import { type Feature, register } from '../registry.ts'
+import { type Feature, registerFeature } from '../registry.ts'
 import { ORDER } from './order.ts'
 
 const featureModules = import.meta.glob<{ feature?: Feature }>('./*/index.{ts,tsx}', { eager: true })
@@ -15,6 +15,6 @@ const named = Object.entries(featureModules).map(([path, module]) => ({
 named.sort((a, b) => orderOf(a.name) - orderOf(b.name) || (a.name < b.name ? -1 : 1))
 
 for (const { name, module } of named) {
-  if (module.feature) register(name, module.feature)
+  if (module.feature) registerFeature(name, module.feature)
   else console.error(`editor: features/${name} exports no "feature"`)
 }

@@ -6,7 +6,7 @@ import { BUNDLED_FACES, BUNDLED_URLS } from './bundled.ts'
 import type { FontSource } from './manager.ts'
 
 /** Reads the file of a font that ships with the application. */
-export async function readBundled(face: FontFaceEntry): Promise<Uint8Array> {
+export async function readBundledFont(face: FontFaceEntry): Promise<Uint8Array> {
   const address = BUNDLED_URLS[face.id]
   if (!address) throw new Error(`no font ${face.family} ${face.style}`)
   // The engine has loaded this same byte array, so it recognises the font without comparing the bytes.
@@ -19,7 +19,7 @@ export const desktopFontSource = (fonts: EditorBridge['fonts']): FontSource => (
     const { faces, google, shared } = await fonts.list()
     return mergeFaces(faces, BUNDLED_FACES, google, sharedFacesForFile(shared, scope))
   },
-  read: (face) => (face.source === 'bundled' ? readBundled(face) : fonts.read({ id: face.id })),
+  read: (face) => (face.source === 'bundled' ? readBundledFont(face) : fonts.read({ id: face.id })),
   withSign: (codePoint) => fonts.withSign({ codePoint }),
   onChanged(listener) {
     const off = fonts.onChanged(() => listener())
@@ -35,5 +35,5 @@ export const desktopFontSource = (fonts: EditorBridge['fonts']): FontSource => (
 /** Provides only the fonts that ship with the application, for pages that have no other source. */
 export const bundledFontSource: FontSource = {
   list: async () => [...BUNDLED_FACES],
-  read: readBundled,
+  read: readBundledFont,
 }

@@ -2,13 +2,13 @@ import { currentWebSession, onWebSession, webServer } from '../../account/web-se
 import { isWebApp } from '../../boot/web.ts'
 import { bundledFontSource, desktopFontSource } from './desktop-source.ts'
 import { FontManager, type FontSource } from './manager.ts'
-import { WebFonts } from './web-source.ts'
+import { WebFontSource } from './web-source.ts'
 
 function createFontSource(): FontSource {
   const bridge = typeof window === 'undefined' ? undefined : window.quorix
   if (bridge?.role === 'editor') return desktopFontSource(bridge.fonts)
   if (typeof window === 'undefined' || !isWebApp() || !webServer()) return bundledFontSource
-  return new WebFonts({
+  return new WebFontSource({
     server: webServer,
     session() {
       const session = currentWebSession()

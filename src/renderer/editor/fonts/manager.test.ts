@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { fallbackFamilyFor } from '../../../shared/fonts/any-font.ts'
 import type { FileFontScope, FontFaceEntry } from '../../../shared/fonts/face.ts'
 import { parseStyleName } from '../../../shared/fonts/match.ts'
-import { FontManager, type FontSink } from './manager.ts'
+import { type EngineFonts, FontManager } from './manager.ts'
 
 const face = (id: string, family: string, style: string): FontFaceEntry => ({
   id,
@@ -19,7 +19,7 @@ let scopes: (FileFontScope | null)[]
 let changed: () => void
 let said: string[]
 let fonts: FontManager
-const sink: FontSink = {
+const sink: EngineFonts = {
   setFallbackFonts: () => said.push('fallbacks'),
   fontAdd: (bytes) => bytes[0] as number,
   fontBind: (family, style, handle) => said.push(`${family} ${style} = ${handle}`),
@@ -60,7 +60,7 @@ test('binds each font once, reads each file once, and lists missing fonts', asyn
   for (const style of ['Bold', 'bold', 'Regular', 'Semi Bold']) fonts.request('Var', style)
   fonts.request('Broken', 'Regular')
   fonts.request('Gone', 'Regular')
-  await fonts.settled()
+  await fonts.whenSettled()
   expect(said.sort()).toEqual(
     [
       'fallbacks',
@@ -85,7 +85,7 @@ test('binds each font once, reads each file once, and lists missing fonts', asyn
   faces = [...faces, face('3', 'Gone', 'Regular')]
   said = []
   changed()
-  await fonts.settled()
+  await fonts.whenSettled()
   expect(said).toContain('Gone Regular = 3')
   expect(fonts.missing().map((font) => font.family)).toEqual(['Broken'])
 })
@@ -96,13 +96,13 @@ test('uses a font’s new version, and keeps the old one while the file is missi
   const thin = face('3', 'Var', 'Thin')
   faces = [inter, regular, bold, thin]
   for (const style of ['Regular', 'Bold', 'Thin']) fonts.request('Var', style)
-  await fonts.settled()
+  await fonts.whenSettled()
   const after = async (list: FontFaceEntry[]) => {
     faces = list
     said = []
     changed()
     await fonts.list()
-    await fonts.settled()
+    await fonts.whenSettled()
     return said
   }
   expect(await after([inter, thin])).toEqual([])
@@ -124,7 +124,7 @@ test('requests the font list again after an error, and ignores the list of anoth
   })
   fonts.attach(sink)
   fonts.request('Var', 'Bold')
-  await fonts.settled()
+  await fonts.whenSettled()
   expect(fonts.missing()).toEqual([{ family: 'Var', style: 'Bold' }])
   await vi.advanceTimersByTimeAsync(5000)
   expect(said).toContain('Var Bold = 7')
@@ -168,7 +168,7 @@ test('finds any installed font for a character, and doesn’t report a missing f
   const [found, lacking] = [fallbackFamilyFor(0x13000), fallbackFamilyFor(0x13001)]
   fonts.request(found, 'Regular')
   fonts.request(lacking, 'Regular')
-  await fonts.settled()
+  await fonts.whenSettled()
   expect(said).toContain(`${found} Regular = 5`)
   expect(said).toContain(`${lacking} Regular missing`)
   expect(fonts.missing()).toEqual([])

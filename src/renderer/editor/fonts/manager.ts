@@ -22,7 +22,7 @@ export interface FontSource {
 }
 
 /** The engine module's functions for fonts. All engines of a page share the module, and therefore its fonts. */
-export interface FontSink {
+export interface EngineFonts {
   setFallbackFonts(families: readonly string[]): void
   /** Returns a handle for the font, or a negative number if the bytes aren't a font. */
   fontAdd(bytes: Uint8Array, collectionIndex: number): number
@@ -50,8 +50,8 @@ const requestKey = (family: string, style: string) => `${family}\n${normalizeSty
  */
 export class FontManager {
   /** Whether the engine uses fonts that other devices may not have. */
-  hasOwnFaces = false
-  #engineFonts: FontSink | null = null
+  usesNonBundledFonts = false
+  #engineFonts: EngineFonts | null = null
   #scope: FileFontScope | null = null
   /** Goes up each time the font list becomes outdated, so that responses to earlier requests are ignored. */
   #listVersion = 0
@@ -73,7 +73,7 @@ export class FontManager {
   constructor(private source: FontSource) {}
 
   /** Connects the engine's module. Every new engine calls this, but only the first call has an effect. */
-  attach(sink: FontSink): void {
+  attach(sink: EngineFonts): void {
     if (this.#engineFonts === sink) return
     this.#engineFonts = sink
     sink.setFallbackFonts(FALLBACK_FAMILIES)
@@ -97,7 +97,7 @@ export class FontManager {
       })
   }
 
-  async #findAndBind(sink: FontSink, family: string, style: string): Promise<void> {
+  async #findAndBind(sink: EngineFonts, family: string, style: string): Promise<void> {
     const sign = characterOfFallbackFamily(family)
     const face =
       sign === null ? matchFace(await this.list(), family, style) : await this.source.withSign?.(sign)
@@ -105,12 +105,12 @@ export class FontManager {
     const handle = await this.#load(sink, face)
     sink.fontBind(family, style, handle)
     this.#bound.set(requestKey(family, style), face)
-    this.hasOwnFaces ||= face.source !== 'bundled'
+    this.usesNonBundledFonts ||= face.source !== 'bundled'
     if (this.#missing.delete(requestKey(family, style))) this.#notifyMissing()
   }
 
   /** Loads a font's file into the engine. Faces in the same file share one load. */
-  #load(sink: FontSink, face: FontFaceEntry): Promise<number> {
+  #load(sink: EngineFonts, face: FontFaceEntry): Promise<number> {
     const key = fontFileKey(face)
     const known = this.#loadsByFile.get(key)
     if (known) return known
@@ -124,7 +124,7 @@ export class FontManager {
     return load
   }
 
-  #markMissing(sink: FontSink, family: string, style: string) {
+  #markMissing(sink: EngineFonts, family: string, style: string) {
     sink.fontMissing(family, style)
     this.#missing.set(requestKey(family, style), { family, style })
     this.#notifyMissing()
@@ -167,7 +167,7 @@ export class FontManager {
     return asked
   }
 
-  families(): Promise<FontFamilyGroup[]> {
+  listFamilies(): Promise<FontFamilyGroup[]> {
     this.#families ??= this.list().then(groupFamilies)
     return this.#families
   }
@@ -231,7 +231,7 @@ export class FontManager {
   }
 
   /** Resolves when every requested font is loaded or known to be missing. */
-  settled(): Promise<void> {
+  whenSettled(): Promise<void> {
     return this.#pending === 0
       ? Promise.resolve()
       : new Promise((resolve) => this.#settledListeners.push(resolve))

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { sha1 } from '../source/image-store.ts'
-import { WebFonts, type WebSession } from './web-source.ts'
+import { type FontSession, WebFontSource } from './web-source.ts'
 
 const font = (last: number) => Uint8Array.from([0, 1, 0, 0, last])
 
@@ -50,11 +50,11 @@ async function start(withCache = true) {
     const answer = answers[url]?.() ?? 404
     return typeof answer === 'number' ? new Response(null, { status: answer }) : new Response(answer)
   })
-  let session: WebSession | null = { token: 't', userId: 'one' }
+  let session: FontSession | null = { token: 't', userId: 'one' }
   let changed = () => {}
   const { caches, kept } = memoryCaches()
   const make = () =>
-    new WebFonts({
+    new WebFontSource({
       server: () => 'https://server/',
       repository: 'https://repository',
       session: () => session,
@@ -70,7 +70,7 @@ async function start(withCache = true) {
     fetched,
     answers,
     kept,
-    signIn: (next: WebSession | null) => {
+    signIn: (next: FontSession | null) => {
       session = next
       changed()
     },

@@ -21,7 +21,7 @@ import {
 import { mergeFaces, sharedFacesForFile } from '../../../shared/fonts/match.ts'
 import { sha1 } from '../source/image-store.ts'
 import { BUNDLED_FACES } from './bundled.ts'
-import { readBundled } from './desktop-source.ts'
+import { readBundledFont } from './desktop-source.ts'
 import type { FontSource } from './manager.ts'
 
 /**
@@ -29,7 +29,7 @@ import type { FontSource } from './manager.ts'
  * browser's cache.
  */
 
-export interface WebSession {
+export interface FontSession {
   token: string
   userId: string
 }
@@ -37,7 +37,7 @@ export interface WebSession {
 export interface WebFontOptions {
   /** Returns the URL of the cloud service. */
   server: () => string
-  session: () => WebSession | null
+  session: () => FontSession | null
   onSessionChange: (listener: () => void) => () => void
   fetch?: typeof fetch
   caches?: CacheStorage
@@ -49,7 +49,7 @@ const TIMEOUT_MS = 30_000
 const CATALOG_RETRY_MS = 60_000
 const SHARED_FONTS_MAX_AGE_MS = 5 * 60_000
 
-export class WebFonts implements FontSource {
+export class WebFontSource implements FontSource {
   readonly #fetch: typeof fetch
   #cache: Promise<Cache | null> | undefined
   #catalog: Promise<GoogleFamily[]> | undefined
@@ -83,7 +83,7 @@ export class WebFonts implements FontSource {
     if (this.#account && this.#refreshedAt === 0) {
       // Use the cached list of shared fonts at once and refresh it in the background. Without one, wait for the
       // service.
-      const refreshed = this.#shared.length > 0 ? this.#refreshAndNotify() : this.refreshShared()
+      const refreshed = this.#shared.length > 0 ? this.#refreshAndNotify() : this.refreshSharedFaces()
       if (this.#shared.length === 0) await refreshed
     }
     const google = await this.#googleFamilies()
@@ -91,7 +91,7 @@ export class WebFonts implements FontSource {
   }
 
   read(face: FontFaceEntry): Promise<Uint8Array> {
-    if (face.source === 'bundled') return readBundled(face)
+    if (face.source === 'bundled') return readBundledFont(face)
     if (face.id.startsWith('g:')) return this.#readGoogleFont(face.id)
     if (face.id.startsWith('s:')) return this.#readSharedFont(face.id.slice(2))
     return Promise.reject(new Error(`no font ${face.family} ${face.style}`))
@@ -231,17 +231,17 @@ export class WebFonts implements FontSource {
   }
 
   async #refreshAndNotify() {
-    if (await this.refreshShared()) this.#notifyListeners()
+    if (await this.refreshSharedFaces()) this.#notifyListeners()
   }
 
   /** Reloads the list of fonts that are shared with the account. Resolves to true if it has changed. */
-  async refreshShared(): Promise<boolean> {
+  async refreshSharedFaces(): Promise<boolean> {
     const account = this.#account
     if (this.#refreshing) {
       const { account: asked, done } = this.#refreshing
       if (asked === account) return done
       const before = await done
-      return (await this.refreshShared()) || before
+      return (await this.refreshSharedFaces()) || before
     }
     const done = this.#fetchSharedFaces(account).finally(() => {
       this.#refreshing = null

@@ -1,40 +1,43 @@
 import type { EditorController } from '../controller/controller.ts'
 import type { ToolHooks } from './hooks.ts'
-import type { ImageIO } from './io.ts'
-import type { AskPictures } from './pictures.ts'
-import { type ImageTarget, placementOf } from './target.ts'
+import type { ImageAccess } from './io.ts'
+import type { RunImageTask } from './pictures.ts'
+import { type ImageTarget, imagePlacementOf } from './target.ts'
 import type { PlacedFile } from './worker/tasks.ts'
 
 /**
  * What all image tools need: the editor, its images, the application's AI functions and the worker that processes
  * images.
  */
-export interface ToolEnv {
+export interface ImageToolEnv {
   ed: EditorController
-  io: ImageIO
+  io: ImageAccess
   hooks: ToolHooks
-  pictures: AskPictures
+  pictures: RunImageTask
 }
 
-export interface Run {
+export interface ToolRun {
   signal: AbortSignal
   /** Reports the finished share of the work, from 0 to 1. */
   onProgress(share: number): void
 }
 
-export const placedFile = async ({ io }: Pick<ToolEnv, 'io'>, target: ImageTarget): Promise<PlacedFile> => ({
+export const readPlacedFile = async (
+  { io }: Pick<ImageToolEnv, 'io'>,
+  target: ImageTarget,
+): Promise<PlacedFile> => ({
   file: await io.read(target.hash),
-  placement: placementOf(target),
+  placement: imagePlacementOf(target),
 })
 
 /**
  * Changes the document in a single undo step called `undoLabel`. Throws without changing anything if the run has been
  * cancelled.
  */
-export async function writeStep<Result>(
-  { ed }: Pick<ToolEnv, 'ed'>,
+export async function writeInOneStep<Result>(
+  { ed }: Pick<ImageToolEnv, 'ed'>,
   undoLabel: string,
-  { signal }: Pick<Run, 'signal'>,
+  { signal }: Pick<ToolRun, 'signal'>,
   write: () => Result,
 ): Promise<Result> {
   await ed.whenFree()

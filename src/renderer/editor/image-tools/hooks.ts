@@ -12,7 +12,7 @@ import type { AiPolicy } from '../../../shared/cloud/orgs/ai-policy.ts'
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
 
 /** One use of an image tool, for the usage statistics. Fields that are the same for all tools are left out. */
-export type Spent = Omit<AiUsageEntry, 'input' | 'output' | 'fileKey' | 'orgId'>
+export type ImageToolUsage = Omit<AiUsageEntry, 'input' | 'output' | 'fileKey' | 'orgId'>
 
 /** The user's answer when a model must be downloaded. "provider" means to use an online provider's model instead. */
 export type DownloadAnswer = 'yes' | 'no' | 'provider'
@@ -22,7 +22,7 @@ export interface ToolHooks {
   api: AiCalls | null
   /** Throws an error with the reason if an AI action isn't allowed now, for example because all credits are used up. */
   checkCredits(action: string): Promise<void>
-  record(spent: Spent): void
+  record(spent: ImageToolUsage): void
   /**
    * Asks the user whether to download a model. `provider` is the name of an online provider that could be used instead.
    */
@@ -41,7 +41,10 @@ export interface CreditSources {
 /** The settings that apply if the user's can't be read. They enforce the credit limit. */
 const FALLBACK_SETTINGS: AiSettings = { ...DEFAULT_AI_SETTINGS, stopAtLimit: true }
 
-export async function checkCredits(action: string, { api, policy, balance }: CreditSources): Promise<void> {
+export async function assertActionAllowed(
+  action: string,
+  { api, policy, balance }: CreditSources,
+): Promise<void> {
   const settings = (await api?.settings().catch(() => null)) ?? FALLBACK_SETTINGS
   if (!settings.enabled) throw new AiRunError('disabled', t('AI is turned off in Settings › AI.'))
   const rules = await policy().catch(() => ({ disabled: false, limit: null }))

@@ -6,13 +6,13 @@ import type { ImageEvent, ImageRequest } from '../../../shared/ai/images.ts'
 import { DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
 import { currentToast } from '../../design/overlay/toasts.ts'
 import type { ImportedImage } from '../images/import.ts'
-import { checkCredits } from './hooks.ts'
-import { ensureModel, local } from './local.ts'
-import { apiImage, routeFor } from './provider-run.ts'
-import { imageTargetOf } from './target.ts'
-import { BoostAlreadyMaxError, boostSize } from './tools/boost.ts'
-import { vectorizeRenderSize } from './vectorize.ts'
-import { appendFill, fillPicture, repaintEach, setFill, withPicture } from './writes.ts'
+import { assertActionAllowed } from './hooks.ts'
+import { ensureModel, runWithLocalModel } from './local.ts'
+import { chooseProvider, requestProviderImage } from './provider-run.ts'
+import { topmostImageOf } from './target.ts'
+import { BoostAlreadyMaxError, boostedSizeOf } from './tools/boost.ts'
+import { tracedSizeOf } from './vectorize.ts'
+import { addChangedFill, changeImagesInTurn, coverWithImage, replaceFill, replaceImage } from './writes.ts'
 
 const signal = new AbortController().signal
 const model = { id: 'isnet', label: 'ISNet', bytes: 10, files: [] }
@@ -39,10 +39,12 @@ describe('a local model', () => {
   const run = { action: 'isolate-object', model: 'isnet', megapixels: 2.5 } as const
   test('is downloaded once, and each use is recorded with its price', async () => {
     const absent = hooksWith('absent')
-    expect(await local(absent, run, signal, async () => 'done')).toBe('done')
+    expect(await runWithLocalModel(absent, run, signal, async () => 'done')).toBe('done')
     expect(absent.api.modelDownload).toHaveBeenCalledOnce()
     const ready = hooksWith('ready')
-    await expect(local(ready, run, signal, () => Promise.reject(new Error('odd')))).rejects.toThrow('odd')
+    await expect(
+      runWithLocalModel(ready, run, signal, () => Promise.reject(new Error('odd'))),
+    ).rejects.toThrow('odd')
     expect(ready.confirmDownload).not.toHaveBeenCalled()
     expect([absent, ready].map(({ record }) => record.mock.calls)).toEqual([
       [
@@ -75,7 +77,9 @@ describe('a local model', () => {
   })
   test('stops silently if the user declines the download, and reports a failed one', async () => {
     const declined = hooksWith('absent', 'no')
-    await expect(local(declined, run, signal, async () => {})).rejects.toMatchObject({ code: 'cancelled' })
+    await expect(runWithLocalModel(declined, run, signal, async () => {})).rejects.toMatchObject({
+      code: 'cancelled',
+    })
     expect([declined.api.modelDownload.mock.calls, declined.record.mock.calls]).toEqual([[], []])
     expect(await ensureModel(hooksWith('absent', 'provider'), 'isnet', signal, 'Gemini')).toBe('provider')
     const broken = hooksWith('absent', 'yes', { state: 'error', error: 'No room' })
@@ -112,7 +116,7 @@ describe('an image from a provider', () => {
     const record = vi.fn()
     const hooks = { api: api as unknown as AiCalls, record }
     const question = { action: 'edit-image', route: { providerId: 'gemini-images' }, prompt: 'x' } as const
-    return { result: apiImage(hooks, question, stop, take), record, off }
+    return { result: requestProviderImage(hooks, question, stop, take), record, off }
   }
   const booked = (record: ReturnType<typeof vi.fn>) =>
     record.mock.calls.map(([{ ok, credits, images }]) => [ok, credits, images])
@@ -147,7 +151,7 @@ describe('an image from a provider', () => {
           })),
       }) as unknown as AiCalls
     const chosen = async (settings: object, available: string[]) =>
-      (await routeFor({ api: api(settings, available) }, 'edit-image')).route.providerId
+      (await chooseProvider({ api: api(settings, available) }, 'edit-image')).route.providerId
     expect(await chosen({}, ['gemini-images', 'antigravity'])).toBe('antigravity')
     expect(await chosen({}, ['openai-images'])).toBe('openai-images')
     expect(await chosen({ image: { providerId: 'gemini-cli' } }, ['openai-images'])).toBe('gemini-cli')
@@ -156,7 +160,7 @@ describe('an image from a provider', () => {
 
 test('refuses AI actions that are turned off or exceed the credits', async () => {
   const check = (settings: object, policy: object = {}, remaining = 0) =>
-    checkCredits('edit-image', {
+    assertActionAllowed('edit-image', {
       api: { settings: async () => ({ ...DEFAULT_AI_SETTINGS, stopAtLimit: true, ...settings }) },
       policy: async () => ({ disabled: false, limit: null, ...policy }),
       balance: async (allowance) => ({
@@ -187,9 +191,9 @@ const image = (own: object = {}) => ({ type: 'IMAGE', image: { hash, name: 'Fox'
 
 test('works on a layer’s topmost visible image', () => {
   const node = (...fillPaints: never[]) => ({ guid: '1:2', type: 'FRAME', fillPaints }) as never
-  expect(imageTargetOf(node(image(), image({ visible: false }), image({ type: 'VIDEO' })))?.index).toBe(0)
-  expect(imageTargetOf(node(image({ image: { hash: [1] } })))).toBeNull()
-  expect(imageTargetOf(null)).toBeNull()
+  expect(topmostImageOf(node(image(), image({ visible: false }), image({ type: 'VIDEO' })))?.index).toBe(0)
+  expect(topmostImageOf(node(image({ image: { hash: [1] } })))).toBeNull()
+  expect(topmostImageOf(null)).toBeNull()
 })
 
 test('keeps the position of a replaced image, but none of its own data', () => {
@@ -213,12 +217,12 @@ test('keeps the position of a replaced image, but none of its own data', () => {
     thumbHash: null,
     thumbnail: null,
   }
-  const next = withPicture(old, picture)
+  const next = replaceImage(old, picture)
   // The new image is four times as wide, so its scale is a quarter of the old one. The tiles then keep their size.
   expect(next).toMatchObject({ scale: 0.125, rotation: 90, opacity: 0.4, originalImageWidth: 400 })
   for (const field of ['animatedImage', 'animationFrame', 'thumbHash', 'imageThumbnail'])
     expect(next).not.toHaveProperty(field)
-  const covering = fillPicture(old, picture)
+  const covering = coverWithImage(old, picture)
   expect([covering.imageScaleMode, covering.rotation, covering.scale, covering.opacity]).toEqual([
     'FILL',
     undefined,
@@ -234,10 +238,10 @@ test('uses the images that were finished before an error, unless the user cancel
       documentOf(...refs.map((id) => layer(id, '0:1', id, { fillPaints: [image()] }))),
     )
     const ed = { engine, whenFree: async () => true, batch: (_: string, write: () => unknown) => write() }
-    const list = refs.map((id) => ({ target: imageTargetOf(engine.readNode(id))! }))
+    const list = refs.map((id) => ({ target: topmostImageOf(engine.readNode(id))! }))
     const picture = { hash: 'ab'.repeat(20), width: 4, height: 2, name: 'New' } as ImportedImage
     const make = async (_: unknown, i: number) => (i === at ? fail() : picture)
-    const said = await repaintEach({ ed: ed as never }, 'Boost', { signal: stop }, list, make).catch(
+    const said = await changeImagesInTurn({ ed: ed as never }, 'Boost', { signal: stop }, list, make).catch(
       ({ message }) => message,
     )
     return [said, ...refs.map((id) => engine.readNode(id)?.fillPaints?.length)]
@@ -263,18 +267,18 @@ test('tells the user when a GIF becomes a still image', async () => {
   const engine = testEngine(
     documentOf(layer('1:1', '0:1', '!', { fillPaints: [image({ animatedImage: { hash } })] })),
   )
-  const target = imageTargetOf(engine.readNode('1:1'))!
-  setFill({ engine } as never, target, (paint) => ({ ...paint, opacity: 0.5 }))
+  const target = topmostImageOf(engine.readNode('1:1'))!
+  replaceFill({ engine } as never, target, (paint) => ({ ...paint, opacity: 0.5 }))
   expect(currentToast()).toBeNull()
   const still = { hash: 'ab'.repeat(20), width: 4, height: 2, name: 'New' } as ImportedImage
-  appendFill({ engine } as never, target, (paint) => withPicture(paint, still))
+  addChangedFill({ engine } as never, target, (paint) => replaceImage(paint, still))
   expect(currentToast()?.message).toContain('still picture')
 })
 
 test('calculates the size of a boosted image', () => {
   const size = (w: number, h: number, layer: [number, number], own: object = {}, anyway = false) => {
     const target = { paint: image(own), node: { size: { x: layer[0], y: layer[1] } } as never }
-    const { width, height } = boostSize(target, { width: w, height: h }, anyway)
+    const { width, height } = boostedSizeOf(target, { width: w, height: h }, anyway)
     return [width, height]
   }
   expect(size(200, 120, [400, 240])).toEqual([800, 480])
@@ -297,6 +301,6 @@ test.each([
   [8000, 2, 'too small'],
   [3000, 4, 'too large'],
 ])('a layer of %i × %i is %s', (x, y, reason) => {
-  if (reason) expect(() => vectorizeRenderSize({ x, y })).toThrow(reason)
-  else expect(vectorizeRenderSize({ x, y }).width).toBeGreaterThan(0)
+  if (reason) expect(() => tracedSizeOf({ x, y })).toThrow(reason)
+  else expect(tracedSizeOf({ x, y }).width).toBeGreaterThan(0)
 })

@@ -2,15 +2,15 @@ import { AiRunError } from '../../../shared/ai/errors.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import type { ImportedImage } from '../images/import.ts'
-import type { FileBytes, PictureFile } from './worker/files.ts'
+import type { FileBytes, ImageFileWithPreviews } from './worker/files.ts'
 
 /** Reads and adds images of the open file. */
-export interface ImageIO {
+export interface ImageAccess {
   read(hash: string): Promise<FileBytes>
-  put(picture: PictureFile, name: string): Promise<ImportedImage>
+  put(picture: ImageFileWithPreviews, name: string): Promise<ImportedImage>
 }
 
-export const editorImageIO = ({ images }: Pick<EditorController, 'images'>): ImageIO => ({
+export const editorImageIO = ({ images }: Pick<EditorController, 'images'>): ImageAccess => ({
   async read(hash) {
     const bytes = await images.bytes(hash)
     if (!bytes) throw new AiRunError('unsupported', t("This image isn't available on this computer."))
@@ -18,7 +18,7 @@ export const editorImageIO = ({ images }: Pick<EditorController, 'images'>): Ima
     return bytes as FileBytes
   },
   async put(picture, name) {
-    const image = await images.add(picture, name).catch(() => null)
+    const image = await images.addGeneratedImage(picture, name).catch(() => null)
     if (!image) throw new AiRunError('bad-output', t("The new picture couldn't be added to the file."))
     return image
   },

@@ -6,7 +6,7 @@ import { AiRunError, createCancelledError } from '../../../shared/ai/errors.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { ToolHooks } from './hooks.ts'
 
-export async function isReady({ api }: Pick<ToolHooks, 'api'>, id: string): Promise<boolean> {
+export async function isModelInstalled({ api }: Pick<ToolHooks, 'api'>, id: string): Promise<boolean> {
   const models = await api?.models().catch(() => null)
   return models?.state.some((one) => one.id === id && one.state === 'ready') ?? false
 }
@@ -45,7 +45,7 @@ export async function ensureModel(
 }
 
 /** Runs `work` and records in the usage statistics what it cost, or that it failed. */
-export async function recorded<Result>(
+export async function withUsageRecord<Result>(
   hooks: Pick<ToolHooks, 'record'>,
   { action, model, megapixels }: { action: AiAction; model: string; megapixels: number },
   work: () => Promise<Result>,
@@ -62,7 +62,7 @@ export async function recorded<Result>(
 }
 
 /** Runs an AI action on this device: checks the credits, downloads the model if necessary, and records the cost. */
-export async function local<Result>(
+export async function runWithLocalModel<Result>(
   hooks: ToolHooks,
   run: { action: AiAction; model: string; megapixels: number },
   signal: AbortSignal,
@@ -70,5 +70,5 @@ export async function local<Result>(
 ): Promise<Result> {
   await hooks.checkCredits(run.action)
   if ((await ensureModel(hooks, run.model, signal)) !== 'ready') throw createCancelledError()
-  return recorded(hooks, run, work)
+  return withUsageRecord(hooks, run, work)
 }

@@ -1,5 +1,5 @@
 import { type AskOptions, WorkerLine } from '../../models/line.ts'
-import type { Task, TaskName, Tasks } from './worker/tasks.ts'
+import type { ImageTasks, Task, TaskName } from './worker/tasks.ts'
 
 const imageWorker = new WorkerLine<Task, unknown>(
   () =>
@@ -8,14 +8,14 @@ const imageWorker = new WorkerLine<Task, unknown>(
 )
 
 /** Runs one of the worker's image tasks and returns its result. */
-export type AskPictures = <Name extends TaskName>(
+export type RunImageTask = <Name extends TaskName>(
   name: Name,
-  task: Parameters<Tasks[Name]>[0],
+  task: Parameters<ImageTasks[Name]>[0],
   options?: Omit<AskOptions, 'transfer'>,
-) => Promise<ReturnType<Tasks[Name]>>
+) => Promise<ReturnType<ImageTasks[Name]>>
 
-export const askPictures: AskPictures = (name, task, options) =>
+export const runImageTask: RunImageTask = (name, task, options) =>
   imageWorker.ask({ name, task } as Task, options) as Promise<never>
 
 /** Call this when models were downloaded or removed, so that the worker loads their files again. */
-export const forgetModels = (): void => imageWorker.restartAfterRequests()
+export const reloadModelsInWorker = (): void => imageWorker.restartAfterRequests()

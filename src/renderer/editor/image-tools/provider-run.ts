@@ -14,7 +14,7 @@ import {
 import { type AiRoute, DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { ToolHooks } from './hooks.ts'
-import type { PictureText } from './worker/files.ts'
+import type { Base64Image } from './worker/files.ts'
 
 let runCount = 0
 const newRunId = (action: string): string => `${action}-${Date.now().toString(36)}-${++runCount}`
@@ -55,13 +55,13 @@ function requestImage(
   })
 }
 
-export interface ProviderQuestion {
+export interface ProviderImageRequest {
   action: ImageAction
   route: AiRoute
   prompt?: string
-  image?: PictureText
-  mask?: PictureText
-  reference?: PictureText
+  image?: Base64Image
+  mask?: Base64Image
+  reference?: Base64Image
   references?: ImageRequest['references']
   aspectRatio?: ImageRequest['aspectRatio']
   size?: { width: number; height: number }
@@ -70,7 +70,7 @@ export interface ProviderQuestion {
 /**
  * Returns the provider that an image action will use, and the aspect ratios (width divided by height) that it supports.
  */
-export async function routeFor(
+export async function chooseProvider(
   { api }: Pick<ToolHooks, 'api'>,
   action: ImageAction,
   route?: AiRoute,
@@ -96,9 +96,9 @@ const FREE_ERRORS: readonly string[] = ['cancelled', 'over-limit', 'disabled']
  * Requests an image from a provider, and has `readResult` read it. The cost is recorded exactly once, even if the image turns
  * out to be unreadable.
  */
-export async function apiImage<Result>(
+export async function requestProviderImage<Result>(
   hooks: Pick<ToolHooks, 'api' | 'record'>,
-  { image, mask, reference, ...rest }: ProviderQuestion,
+  { image, mask, reference, ...rest }: ProviderImageRequest,
   signal: AbortSignal,
   readResult: (answer: string, made: GeneratedImage & { credits: number }) => Promise<Result>,
 ): Promise<Result> {

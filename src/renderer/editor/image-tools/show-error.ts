@@ -11,7 +11,7 @@ const openAiSettings = () => openSettings('ai')
 
 let errorToast = 0
 /** Closes the error message of the last image tool. It stays open until the user closes it or runs a tool again. */
-export const forgetToolError = (): void => dismissToast(errorToast)
+export const closeToolError = (): void => dismissToast(errorToast)
 const showErrorToast = (toast: ToastOptions) => {
   errorToast = showToast({ kind: 'error', ...toast })
 }

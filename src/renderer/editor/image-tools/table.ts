@@ -37,7 +37,7 @@ export const IMAGE_TOOLS: readonly ImageTool[] = [
     bar: 'Erase',
     menu: 'Erase object',
     on: 'one',
-    open: (tools) => tools.openArea('erase'),
+    open: (tools) => tools.openWithLasso('erase'),
   },
   {
     id: 'isolate-object',
@@ -45,9 +45,9 @@ export const IMAGE_TOOLS: readonly ImageTool[] = [
     bar: 'Isolate',
     menu: 'Isolate object',
     on: 'one',
-    open: (tools) => tools.openArea('isolate'),
+    open: (tools) => tools.openWithLasso('isolate'),
   },
-  { id: 'blur', icon: '24.blur', bar: 'Blur', on: 'one', open: (tools) => tools.openArea('blur') },
+  { id: 'blur', icon: '24.blur', bar: 'Blur', on: 'one', open: (tools) => tools.openWithLasso('blur') },
   {
     id: 'expand-image',
     icon: '24.crop',

@@ -14,7 +14,7 @@ export interface ImageTarget {
 }
 
 /** Returns a layer's topmost visible image, or null if it has none. Videos don't count. */
-export function imageTargetOf(node: NodeRecord | null | undefined): ImageTarget | null {
+export function topmostImageOf(node: NodeRecord | null | undefined): ImageTarget | null {
   const fills = node?.fillPaints ?? []
   for (let index = fills.length - 1; index >= 0; index--) {
     const paint = fills[index]!
@@ -26,12 +26,12 @@ export function imageTargetOf(node: NodeRecord | null | undefined): ImageTarget 
 }
 
 /** Returns the images of the selected layers. Images of their children aren't included. */
-export const imageTargets = (ed: Pick<EditorController, 'selectedNodes'>): ImageTarget[] =>
-  ed.selectedNodes().flatMap((node) => imageTargetOf(node) ?? [])
+export const selectedImages = (ed: Pick<EditorController, 'selectedNodes'>): ImageTarget[] =>
+  ed.selectedNodes().flatMap((node) => topmostImageOf(node) ?? [])
 
-export const targetName = ({ paint, node }: ImageTarget): string => paint.image?.name || node.name || 'Image'
+export const imageNameOf = ({ paint, node }: ImageTarget): string => paint.image?.name || node.name || 'Image'
 
-export const placementOf = ({ node, paint }: ImageTarget): Placement => ({
+export const imagePlacementOf = ({ node, paint }: ImageTarget): Placement => ({
   paint: {
     imageScaleMode: paint.imageScaleMode,
     transform: paint.transform,

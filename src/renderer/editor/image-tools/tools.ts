@@ -7,30 +7,30 @@ import { getStoreClient } from '../../../store/page/index.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { Store } from '../controller/store.ts'
-import { endAll } from '../ends.ts'
-import { perFile } from '../per-file.ts'
+import { runCleanups } from '../ends.ts'
+import { perFileService } from '../per-file.ts'
 import { editorBridge } from '../route/adoption.ts'
-import type { Run, ToolEnv } from './env.ts'
-import { checkCredits, type DownloadAnswer, type ToolHooks } from './hooks.ts'
+import type { ImageToolEnv, ToolRun } from './env.ts'
+import { assertActionAllowed, type DownloadAnswer, type ToolHooks } from './hooks.ts'
 import { editorImageIO } from './io.ts'
-import { askPictures, forgetModels } from './pictures.ts'
+import { reloadModelsInWorker, runImageTask } from './pictures.ts'
 import type { Insets } from './pixels/picture.ts'
 import type { Point } from './pixels/placed.ts'
-import { forgetToolError, showToolError } from './show-error.ts'
-import { type ImageTarget, imageTargetOf, imageTargets } from './target.ts'
+import { closeToolError, showToolError } from './show-error.ts'
+import { type ImageTarget, selectedImages, topmostImageOf } from './target.ts'
 import { blurAreas, eraseArea, isolateArea } from './tools/areas.ts'
 import { BoostAlreadyMaxError, boostResolution } from './tools/boost.ts'
-import { editWithPrompt, expandImage, makeImage, type PromptOptions } from './tools/prompted.ts'
+import { editImage, expandImage, makeImage, type PromptOptions } from './tools/prompted.ts'
 import { removeBackground } from './tools/remove-background.ts'
 import { VectorizeSession } from './vectorize.ts'
 
 /** The image tool that is open. With "select-area", the user draws a lasso on the image. */
-export type ToolMode = 'select-area' | 'expand' | 'vectorize' | 'edit' | 'make'
+export type OpenImageTool = 'select-area' | 'expand' | 'vectorize' | 'edit' | 'make'
 /** The tools that change the part of an image within a lasso. */
 export type AreaTool = 'erase' | 'isolate' | 'blur'
 
 export interface ImageToolsState {
-  mode: ToolMode | null
+  mode: OpenImageTool | null
   /** The id of the layer that the open tool works on. */
   target: string | null
   /** The points of the lasso, in the layer's coordinates. It needs at least three. */
@@ -46,13 +46,13 @@ export interface ImageToolsState {
   download: { id: string; label: string; share: number } | null
 }
 
-export const NO_PAD: Insets = { left: 0, top: 0, right: 0, bottom: 0 }
+export const NO_MARGINS: Insets = { left: 0, top: 0, right: 0, bottom: 0 }
 const INITIAL_STATE: ImageToolsState = {
   mode: null,
   target: null,
   lasso: [],
   areaTool: 'erase',
-  pad: NO_PAD,
+  pad: NO_MARGINS,
   aspect: 'freeform',
   vectorize: null,
   busy: null,
@@ -73,7 +73,7 @@ function createAppHooks(ed: EditorController, state: Store<ImageToolsState>): To
   return {
     api,
     checkCredits: (action) =>
-      checkCredits(action, {
+      assertActionAllowed(action, {
         api,
         policy: () => loadAiPolicy(getStoreClient()),
         balance: async (allowance) => getStoreClient().ai.balance(allowance),
@@ -104,20 +104,20 @@ function createAppHooks(ed: EditorController, state: Store<ImageToolsState>): To
  */
 export class ImageTools {
   readonly state = new Store<ImageToolsState>(INITIAL_STATE)
-  readonly env: ToolEnv
+  readonly env: ImageToolEnv
   #abort: AbortController | null = null
   readonly #offs: (() => void)[] = []
 
   constructor(
     readonly ed: EditorController,
-    given: Partial<Omit<ToolEnv, 'ed'>> = {},
+    given: Partial<Omit<ImageToolEnv, 'ed'>> = {},
   ) {
     const hooks = given.hooks ?? createAppHooks(ed, this.state)
-    this.env = { io: editorImageIO(ed), pictures: askPictures, ...given, ed, hooks }
+    this.env = { io: editorImageIO(ed), pictures: runImageTask, ...given, ed, hooks }
     const leave = () => this.#closeIfSelectionChanged()
     this.#offs.push(ed.store.subscribe('selection', leave), ed.store.subscribe('tool', leave))
     const off = hooks.api?.onModelState(({ id, state, bytes, received = 0 }) => {
-      if (state !== 'downloading') forgetModels()
+      if (state !== 'downloading') reloadModelsInWorker()
       const { download } = this.state.get()
       if (download?.id !== id) return
       const share = received / Math.max(1, bytes)
@@ -128,20 +128,20 @@ export class ImageTools {
 
   // ---------------------------------------------------------------- opening and closing tools
 
-  open(mode: ToolMode | null, target: string | null = this.ed.selection[0] ?? null): void {
+  open(mode: OpenImageTool | null, target: string | null = this.ed.selection[0] ?? null): void {
     if (mode !== 'vectorize') this.state.get().vectorize?.cancel()
     const { vectorize } = this.state.get()
     this.state.set({
       mode,
       target,
       lasso: [],
-      pad: NO_PAD,
+      pad: NO_MARGINS,
       aspect: 'freeform',
       vectorize: mode === 'vectorize' ? vectorize : null,
     })
   }
 
-  openArea(areaTool: AreaTool): void {
+  openWithLasso(areaTool: AreaTool): void {
     this.open('select-area')
     this.state.set({ areaTool })
   }
@@ -174,9 +174,9 @@ export class ImageTools {
    * Returns the image that the open tool works on. It is read from the document each time, because colleagues may have
    * changed it.
    */
-  targetImage(): ImageTarget | null {
+  currentTarget(): ImageTarget | null {
     const id = this.state.get().target ?? this.ed.selection[0]
-    return id ? imageTargetOf(this.ed.store.readNode(id)) : null
+    return id ? topmostImageOf(this.ed.store.readNode(id)) : null
   }
 
   // ---------------------------------------------------------------- running tools
@@ -195,9 +195,9 @@ export class ImageTools {
   }
 
   /** Runs a tool, and shows its progress and errors. Only one can run at a time. Resolves to true if it succeeded. */
-  async run(label: string, ids: string[], work: (run: Run) => Promise<unknown>): Promise<boolean> {
+  async run(label: string, ids: string[], work: (run: ToolRun) => Promise<unknown>): Promise<boolean> {
     if (this.running) return false
-    forgetToolError()
+    closeToolError()
     const abort = new AbortController()
     this.#abort = abort
     this.state.set({ busy: { label, ids } })
@@ -232,7 +232,7 @@ export class ImageTools {
     }
   }
 
-  tooManyImages(count: number): boolean {
+  refuseTooManyImages(count: number): boolean {
     if (count <= MAX_IMAGES_PER_RUN) return false
     const message = t('You can only run AI on {count} images at a time.', { count: MAX_IMAGES_PER_RUN })
     showToast({ kind: 'error', message })
@@ -241,10 +241,10 @@ export class ImageTools {
 
   async #runOnSelected(
     label: string,
-    work: (targets: ImageTarget[], run: Run) => Promise<unknown>,
+    work: (targets: ImageTarget[], run: ToolRun) => Promise<unknown>,
   ): Promise<boolean> {
-    const targets = imageTargets(this.ed)
-    if (targets.length === 0 || this.tooManyImages(targets.length)) return false
+    const targets = selectedImages(this.ed)
+    if (targets.length === 0 || this.refuseTooManyImages(targets.length)) return false
     return this.run(
       label,
       targets.map(({ id }) => id),
@@ -255,16 +255,19 @@ export class ImageTools {
   /** Runs a tool on the image for which it was opened. If it succeeds, the tool closes. */
   async #runOnTarget(
     label: string,
-    work: (target: ImageTarget, run: Run) => Promise<unknown>,
+    work: (target: ImageTarget, run: ToolRun) => Promise<unknown>,
   ): Promise<boolean> {
-    const target = this.targetImage()
+    const target = this.currentTarget()
     if (!target) return false
     const done = await this.run(label, [target.id], (run) => work(target, run))
     if (done) this.close()
     return done
   }
 
-  async #runOnLasso(label: string, work: (target: ImageTarget, area: Point[], run: Run) => Promise<unknown>) {
+  async #runOnLasso(
+    label: string,
+    work: (target: ImageTarget, area: Point[], run: ToolRun) => Promise<unknown>,
+  ) {
     const { lasso } = this.state.get()
     return lasso.length >= 3 && this.#runOnTarget(label, (target, run) => work(target, lasso, run))
   }
@@ -295,7 +298,7 @@ export class ImageTools {
     return this.#runOnLasso('Blurring…', (target, area, run) => blurAreas(this.env, target, [area], run))
   }
 
-  expand(prompt = ''): Promise<boolean> {
+  expandImage(prompt = ''): Promise<boolean> {
     const { pad } = this.state.get()
     return this.#runOnTarget('Expanding…', (target, run) =>
       expandImage(this.env, target, pad, { ...run, prompt }),
@@ -304,7 +307,7 @@ export class ImageTools {
 
   editWithPrompt(prompt: string, options: Partial<PromptOptions> = {}): Promise<boolean> {
     return this.#runOnTarget('Editing image…', (target, run) =>
-      editWithPrompt(this.env, target, prompt, { ...options, ...run }),
+      editImage(this.env, target, prompt, { ...options, ...run }),
     )
   }
 
@@ -323,9 +326,9 @@ export class ImageTools {
   // ---------------------------------------------------------------- converting images to vector shapes
 
   async startVectorize(): Promise<boolean> {
-    const target = this.targetImage()
+    const target = this.currentTarget()
     if (!target) return false
-    forgetToolError()
+    closeToolError()
     this.open('vectorize', target.id)
     const opened = this.state.get()
     const left = () => this.state.get().mode !== 'vectorize' || this.state.get().target !== target.id
@@ -362,8 +365,8 @@ export class ImageTools {
   dispose(): void {
     this.cancel()
     this.state.get().vectorize?.cancel()
-    endAll(this.#offs)
+    runCleanups(this.#offs)
   }
 }
 
-export const imageToolsOf = perFile((ed: EditorController) => new ImageTools(ed))
+export const imageToolsOf = perFileService((ed: EditorController) => new ImageTools(ed))

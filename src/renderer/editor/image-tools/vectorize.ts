@@ -19,9 +19,9 @@ import {
   VECTORIZE_RENDER_SIZE,
 } from '../../../shared/look/constants.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { pageTransform } from '../controller/geometry.ts'
-import type { ToolEnv } from './env.ts'
-import { mustTake } from './writes.ts'
+import { layerToPageTransform } from '../controller/geometry.ts'
+import type { ImageToolEnv } from './env.ts'
+import { assertCanChange } from './writes.ts'
 
 type ModeId = TraceOptions['mode']
 export interface VectorizeMode {
@@ -75,7 +75,7 @@ const LOADING_RETRY_MS = 100
 const MAX_LOADING_RETRIES = 20
 
 /** Returns the size at which a layer is traced. Throws an error if the layer is too large or too small for that. */
-export function vectorizeRenderSize({ x, y }: { x: number; y: number }): { width: number; height: number } {
+export function tracedSizeOf({ x, y }: { x: number; y: number }): { width: number; height: number } {
   const { min, max, area } = VECTORIZE_RENDER_SIZE
   const [long, short] = [Math.max(x, y), Math.min(x, y)]
   const ratio = long > max ? max / long : short < min ? min / short : 1
@@ -127,7 +127,7 @@ async function drawLayerAlone(
     const answer = engine.exportNodes([id], settings, { shadowless: true })
     if (answer.status === 'error') throw new AiRunError('unsupported', t("This layer couldn't be read."))
     if (answer.status === 'ok' && 'pixels' in answer) {
-      if (size) clearOutsideLayer(answer.pixels, pageTransform(ed, id), size)
+      if (size) clearOutsideLayer(answer.pixels, layerToPageTransform(ed, id), size)
       return answer.pixels
     }
     await new Promise((done) => setTimeout(done, LOADING_RETRY_MS))
@@ -148,7 +148,7 @@ export class VectorizeSession {
   settings: Settings = { ...VECTORIZE_DEFAULTS }
   stats: { layers: number; exceeded: boolean } | null = null
   /** The number of colours that the first trace found. The user can't choose more. */
-  detected: number = MAX_DETECTED_COLORS
+  detectedColors: number = MAX_DETECTED_COLORS
   readonly #listeners = new Set<() => void>()
   #version = 0
   #open = true
@@ -160,7 +160,7 @@ export class VectorizeSession {
   readonly #off: () => void
 
   private constructor(
-    readonly env: Pick<ToolEnv, 'ed' | 'hooks' | 'pictures'>,
+    readonly env: Pick<ImageToolEnv, 'ed' | 'hooks' | 'pictures'>,
     readonly layer: string,
     readonly frame: string,
     private readonly pixels: EnginePixels,
@@ -175,14 +175,14 @@ export class VectorizeSession {
 
   /** Traces a layer and shows the preview. Resolves to null if the user has closed the tool in the meantime. */
   static async begin(
-    env: Pick<ToolEnv, 'ed' | 'hooks' | 'pictures'>,
+    env: Pick<ImageToolEnv, 'ed' | 'hooks' | 'pictures'>,
     layer: string,
     { pixels, debounceMs = DEBOUNCE_MS, left = () => false }: BeginOptions = {},
   ): Promise<VectorizeSession | null> {
     const { ed, hooks } = env
     const size = ed.engine.readNode(layer, { fields: ['size'] })?.size
-    if (size) vectorizeRenderSize(size)
-    await mustTake(ed, null)
+    if (size) tracedSizeOf(size)
+    await assertCanChange(ed, null)
     await hooks.checkCredits('vectorize')
     const image = pixels ?? (await drawLayerAlone(ed, layer))
     const first = await env.pictures('trace', {
@@ -201,9 +201,9 @@ export class VectorizeSession {
     const session = new VectorizeSession(env, layer, begun.frame, image, debounceMs)
     session.#show(first)
     const { exceeded, layers } = session.stats ?? { exceeded: false, layers: 1 }
-    session.detected = exceeded ? MAX_DETECTED_COLORS : Math.max(1, layers)
-    const { detected } = session
-    session.settings = { ...session.settings, colors: detected, grays: Math.min(16, detected) }
+    session.detectedColors = exceeded ? MAX_DETECTED_COLORS : Math.max(1, layers)
+    const { detectedColors } = session
+    session.settings = { ...session.settings, colors: detectedColors, grays: Math.min(16, detectedColors) }
     return session
   }
 
@@ -232,9 +232,9 @@ export class VectorizeSession {
     this.#notifyListeners()
   }
 
-  range(id: ModeId): Pick<VectorizeMode, 'min' | 'max' | 'step' | 'bigStep'> {
+  settingRange(id: ModeId): Pick<VectorizeMode, 'min' | 'max' | 'step' | 'bigStep'> {
     const { min, max, step, bigStep, setting } = VECTORIZE_MODES.find((mode) => mode.id === id)!
-    const most = setting === 'threshold' ? max : Math.max(min, Math.min(max, this.detected))
+    const most = setting === 'threshold' ? max : Math.max(min, Math.min(max, this.detectedColors))
     return { min, max: most, step, bigStep }
   }
 

@@ -9,8 +9,8 @@ import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { createNode } from '../controller/create.ts'
 import type { ImportedImage } from '../images/import.ts'
-import { IDENTITY_MATRIX, imagePaint, type Paint, paintImageHash } from '../images/paints.ts'
-import { type Run, type ToolEnv, writeStep } from './env.ts'
+import { createImagePaint, IDENTITY_MATRIX, type Paint, paintImageHash } from '../images/paints.ts'
+import { type ImageToolEnv, type ToolRun, writeInOneStep } from './env.ts'
 import type { ImageTarget } from './target.ts'
 
 const refusalError = (message: string, status: Status): AiRunError =>
@@ -27,7 +27,7 @@ const OLD_IMAGE_FIELDS = ['imageThumbnail', 'thumbHash', 'animatedImage', 'anima
 function replaceImageFields(paint: Paint, picture: ImportedImage): Paint {
   const rest = { ...paint }
   for (const field of OLD_IMAGE_FIELDS) delete rest[field]
-  const { image, originalImageWidth, originalImageHeight, imageThumbnail, thumbHash } = imagePaint(
+  const { image, originalImageWidth, originalImageHeight, imageThumbnail, thumbHash } = createImagePaint(
     picture.hash,
     picture,
     picture.name,
@@ -43,7 +43,7 @@ function replaceImageFields(paint: Paint, picture: ImportedImage): Paint {
 }
 
 /** Replaces the image of a paint. The new image is shown in the same position, and tiles keep their size. */
-export function withPicture(paint: Paint, picture: ImportedImage): Paint {
+export function replaceImage(paint: Paint, picture: ImportedImage): Paint {
   const next = replaceImageFields(paint, picture)
   if (paint.imageScaleMode === 'TILE' && paint.originalImageWidth)
     next.scale = ((paint.scale || 1) * paint.originalImageWidth) / picture.width
@@ -51,12 +51,16 @@ export function withPicture(paint: Paint, picture: ImportedImage): Paint {
 }
 
 /** Replaces the image of a paint with one that covers the whole layer, neither tiled nor rotated. */
-export function fillPicture(paint: Paint, picture: ImportedImage, mode: 'FILL' | 'STRETCH' = 'FILL'): Paint {
+export function coverWithImage(
+  paint: Paint,
+  picture: ImportedImage,
+  mode: 'FILL' | 'STRETCH' = 'FILL',
+): Paint {
   const { rotation: _, scale: __, ...rest } = replaceImageFields(paint, picture)
   return { ...rest, imageScaleMode: mode, transform: IDENTITY_MATRIX }
 }
 
-export const gone = () => new AiRunError('apply', t("This layer isn't there any more."))
+export const layerMissingError = () => new AiRunError('apply', t("This layer isn't there any more."))
 
 /**
  * Returns the layer's current fills, and the index of the one that shows the tool's image. Colleagues may have changed
@@ -64,7 +68,7 @@ export const gone = () => new AiRunError('apply', t("This layer isn't there any 
  */
 function readCurrentFills(ed: EditorController, target: ImageTarget): { fills: Paint[]; index: number } {
   const node = ed.engine.readNode(target.id, { fields: ['fillPaints'] })
-  if (!node) throw gone()
+  if (!node) throw layerMissingError()
   const fills = [...(node.fillPaints ?? [])] as Paint[]
   const shows = (paint: Paint | undefined) =>
     paint?.type === 'IMAGE' && paint.visible !== false && paintImageHash(paint) === target.hash
@@ -79,10 +83,10 @@ function notifyIfGifBecameStill(old: Paint, made: Paint): void {
     showToast({ message: t('The GIF is a still picture now, made from one of its frames.') })
 }
 
-export type Repaint = (paint: Paint) => Paint
+export type ChangePaint = (paint: Paint) => Paint
 
 /** Adds the changed image as a new fill. The old fill stays below it, but is hidden. */
-export function appendFill(ed: EditorController, target: ImageTarget, repaint: Repaint): void {
+export function addChangedFill(ed: EditorController, target: ImageTarget, repaint: ChangePaint): void {
   const { fills, index } = readCurrentFills(ed, target)
   const old = fills[index]!
   const made = { ...repaint(old), visible: true }
@@ -102,7 +106,7 @@ function addChangedFills(
   const refusals: unknown[] = []
   for (const [target, picture] of made)
     try {
-      appendFill(ed, target, (paint) => withPicture(paint, picture))
+      addChangedFill(ed, target, (paint) => replaceImage(paint, picture))
     } catch (error) {
       refusals.push(error)
     }
@@ -114,10 +118,10 @@ function addChangedFills(
  * are. After an error, the images finished before it are still used, because they have been paid for. Images that the
  * tool can't process are skipped, and the reason is thrown at the end.
  */
-export async function repaintEach<One extends { target: ImageTarget }>(
-  { ed }: Pick<ToolEnv, 'ed'>,
+export async function changeImagesInTurn<One extends { target: ImageTarget }>(
+  { ed }: Pick<ImageToolEnv, 'ed'>,
   label: string,
-  run: Pick<Run, 'signal'>,
+  run: Pick<ToolRun, 'signal'>,
   list: readonly One[],
   make: (one: One, index: number) => Promise<ImportedImage>,
 ): Promise<number> {
@@ -133,15 +137,15 @@ export async function repaintEach<One extends { target: ImageTarget }>(
       failure = isItsOwn ? (failure ?? { error }) : { error }
       if (!isItsOwn) break
     }
-  if (made.length > 0) await writeStep({ ed }, label, run, () => addChangedFills(ed, made))
+  if (made.length > 0) await writeInOneStep({ ed }, label, run, () => addChangedFills(ed, made))
   if (failure) throw failure.error
   return made.length
 }
 
-export function setFill(
+export function replaceFill(
   ed: EditorController,
   target: ImageTarget,
-  repaint: Repaint,
+  repaint: ChangePaint,
   otherFields: WrittenFields = {},
   options?: { keepChildren?: boolean },
 ): void {
@@ -153,7 +157,7 @@ export function setFill(
 }
 
 /** Moves a layer's children, in the layer's units. Children that auto layout positions are left out. */
-export function moveInside({ engine }: EditorController, id: string, x: number, y: number): void {
+export function moveChildren({ engine }: EditorController, id: string, x: number, y: number): void {
   const { childIds = [], stackMode } = engine.readNode(id, { fields: ['stackMode'], childIds: true }) ?? {}
   for (const { guid, transform, stackPositioning } of engine.readNodes(childIds, {
     fields: ['transform', 'stackPositioning'],
@@ -180,7 +184,7 @@ function insertImageLayer(ed: EditorController, picture: ImportedImage, layer: N
     ...(position !== undefined && { parentIndex: { guid: parent, position } }),
     size: { x: size.width, y: size.height },
     transform,
-    fillPaints: [imagePaint(picture.hash, picture, picture.name)],
+    fillPaints: [createImagePaint(picture.hash, picture, picture.name)],
     strokeWeight: 1,
     strokeAlign: 'INSIDE',
     visible: true,
@@ -200,7 +204,7 @@ const childPositions = (ed: EditorController, parent: string): string[] => {
 }
 
 /** Adds an image to the page, in front of all layers and in the centre of the view. */
-export function insertInView(ed: EditorController, picture: ImportedImage): string {
+export function insertImageInView(ed: EditorController, picture: ImportedImage): string {
   const middle = ed.engine.viewCenter()
   const [x, y] = [middle.x - picture.width / 2, middle.y - picture.height / 2].map(Math.round) as [
     number,
@@ -214,7 +218,7 @@ export function insertInView(ed: EditorController, picture: ImportedImage): stri
 }
 
 /** Adds an image directly in front of a layer. `rect` is its position and size, in this layer's units. */
-export function insertAbove(
+export function insertImageAbove(
   ed: EditorController,
   id: string,
   picture: ImportedImage,
@@ -248,7 +252,7 @@ export function insertAbove(
  * Throws an error with the reason if a layer can't be changed. Call this before running a model or paying a provider.
  * It tries a change and reverts it.
  */
-export async function mustTake(
+export async function assertCanChange(
   ed: EditorController,
   target: Pick<ImageTarget, 'id' | 'node'> | null,
 ): Promise<void> {
@@ -266,4 +270,4 @@ export async function mustTake(
 }
 
 /** Whether the layer is an instance or part of one. Tools can't enlarge such a layer or add another one next to it. */
-export const isBound = ({ id, node }: ImageTarget): boolean => isIdInsideInstance(id) || isInstance(node)
+export const isInInstance = ({ id, node }: ImageTarget): boolean => isIdInsideInstance(id) || isInstance(node)

@@ -5,7 +5,7 @@ import {
   scaledImageSideFor,
 } from '../../../shared/look/copies.ts'
 import { type ColorProfile, prepareImage } from '../../../shared/media/color-profile.ts'
-import { sliced } from '../session/idle.ts'
+import { pauseEvery } from '../session/idle.ts'
 
 export interface DecodedImage {
   /** The image with its original colour values. Only if the profile is `OTHER`, the browser has converted them. */
@@ -25,7 +25,7 @@ export interface DecodeRequest {
 export type DecodeReply = { id: number } & (DecodedImage | { error: string })
 
 /** Decodes an image without converting its colours. Runs in a worker, or in the page if the worker has failed. */
-export async function decodeUntouched(source: Uint8Array): Promise<DecodedImage> {
+export async function decodeWithoutConversion(source: Uint8Array): Promise<DecodedImage> {
   const { bytes, profile, isMultiFrameGIF } = await prepareImage(source)
   const blob = new Blob([bytes as Uint8Array<ArrayBuffer>])
   const bitmap = await createImageBitmap(blob, {
@@ -46,7 +46,7 @@ const LARGE_IMAGE_PIXELS = 1_000_000
  * Creates reduced versions of a large image, for the sizes at which it will be drawn. This takes as long as decoding
  * the image, so only the worker should do it.
  */
-export function copiesFor(bitmap: ImageBitmap, drawn: readonly number[]): ScaledImage[] {
+export function createCopies(bitmap: ImageBitmap, drawn: readonly number[]): ScaledImage[] {
   if (bitmap.width * bitmap.height <= LARGE_IMAGE_PIXELS) return []
   const own = Math.max(bitmap.width, bitmap.height)
   const sides = new Set(drawn.map((side) => scaledImageSideFor(own, side)))
@@ -95,7 +95,7 @@ const BYTES_PER_STEP = 2 ** 20
  */
 async function copyInSteps(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
   const copy = new Uint8Array(bytes.length)
-  const turn = sliced()
+  const turn = pauseEvery()
   for (let at = 0; at < bytes.length; at += BYTES_PER_STEP) {
     copy.set(bytes.subarray(at, at + BYTES_PER_STEP), at)
     await turn()
@@ -130,5 +130,5 @@ export async function decodeImage(
     })
     if (result || !hasWorkerFailed) return result
   }
-  return decodeUntouched(bytes).catch(() => null)
+  return decodeWithoutConversion(bytes).catch(() => null)
 }

@@ -15,7 +15,7 @@ interface Pixels {
 }
 
 /** The most pixels that an image may have, which is also the limit of browsers. A damaged file can claim any size. */
-export const MOST_PIXELS = 2 ** 28
+export const MAX_IMAGE_PIXELS = 2 ** 28
 
 const HEIF_HEADER_BYTES = 65_536
 
@@ -31,7 +31,7 @@ const isTiff = (bytes: Uint8Array) => /^(?:II\*\0|MM\0\*)$/.test(latinText(bytes
  * Converts a HEIC or TIFF file to a PNG with the same colour profile, which browsers can decode. Returns null for other
  * formats and for broken files. If `isPhoto` is true, the image can be stored as a JPEG, which is much smaller.
  */
-export async function foreignPicture(
+export async function decodeHeicOrTiff(
   bytes: Uint8Array,
 ): Promise<{ png: Uint8Array<ArrayBuffer>; isPhoto: boolean } | null> {
   const read = isHeif(bytes) ? readHeif : isTiff(bytes) ? readTiff : null
@@ -50,7 +50,7 @@ async function readHeif(bytes: Uint8Array): Promise<Pixels | null> {
   const image = images.find((each) => each.is_primary()) ?? images[0]
   if (!image) return null
   const [width, height] = [image.get_width(), image.get_height()]
-  if (width * height > MOST_PIXELS) return null
+  if (width * height > MAX_IMAGE_PIXELS) return null
   const data = new Uint8ClampedArray(width * height * 4)
   const drawn = await new Promise((done) => image.display({ data, width, height }, done))
   for (const each of images) each.free()
@@ -71,7 +71,7 @@ async function readTiff(bytes: Uint8Array): Promise<Pixels | null> {
   const file = bytes.slice().buffer
   const [page] = decode(file)
   const sideOf = (tag: string) => Number((page?.[tag] as number[] | undefined)?.[0] ?? 0)
-  if (!page || !(sideOf('t256') * sideOf('t257') <= MOST_PIXELS)) return null
+  if (!page || !(sideOf('t256') * sideOf('t257') <= MAX_IMAGE_PIXELS)) return null
   decodeImage(file, page)
   const { width, height } = page
   if (!width || !height) return null

@@ -6,8 +6,8 @@ import { detectImageType } from '../../../shared/media/sniff.ts'
 import { SVG_TYPE } from '../../../shared/svg/sniff.ts'
 import { WorkerLine } from '../../models/line.ts'
 import type { ImageStore } from '../source/contract.ts'
-import { foreignPicture, MOST_PIXELS } from './foreign.ts'
-import { drawScaled, fitted } from './scale.ts'
+import { decodeHeicOrTiff, MAX_IMAGE_PIXELS } from './foreign.ts'
+import { drawScaled, fitSize } from './scale.ts'
 import { rgbaToThumbHash, THUMBHASH_MAX_INPUT } from './thumb-hash.ts'
 
 /** Importing images, animated GIFs and videos into a file. */
@@ -35,7 +35,7 @@ export interface ImportedImage {
   layerSize?: { x: number; y: number }
 }
 
-export const layerSizeOf = ({ layerSize, width, height }: ImportedImage) =>
+export const layerSizeForImage = ({ layerSize, width, height }: ImportedImage) =>
   layerSize ?? { x: width, y: height }
 
 export interface Thumbnail {
@@ -65,8 +65,8 @@ const MAX_VIDEO_BYTES = 300_000_000
 const MAX_IMAGE_SIZE = 8192
 const DEFAULT_MAX_TEXTURE_SIZE = 4096
 /** The longest side of an image's small version, in px. It is used wherever the image is drawn no larger than this. */
-export const TIER_SIZE = 512
-export const TIER_QUALITY = 0.8
+export const SMALL_VERSION_SIDE = 512
+export const SMALL_VERSION_QUALITY = 0.8
 const STORED_TYPES = new Set(['image/png', 'image/jpeg', 'image/webp'])
 
 const mediaTypeOf = async (file: Blob) =>
@@ -84,8 +84,8 @@ export async function isMediaFile(file: File): Promise<boolean> {
 export const imageLayerName = (name: string): string => name.replace(/\.[^.]*$/, '') || name
 
 /** Returns the size at which an image is stored. Images that are too large are scaled down. */
-export function importSize(width: number, height: number, maxTextureSize = 0) {
-  return fitted(width, height, Math.min(MAX_IMAGE_SIZE, maxTextureSize || DEFAULT_MAX_TEXTURE_SIZE))
+export function storedSizeOf(width: number, height: number, maxTextureSize = 0) {
+  return fitSize(width, height, Math.min(MAX_IMAGE_SIZE, maxTextureSize || DEFAULT_MAX_TEXTURE_SIZE))
 }
 
 export interface ImportOptions {
@@ -111,24 +111,24 @@ interface PreparedImage extends EncodedImage {
  * Reads an image file and converts it to a form that can be stored. Returns null if it can't be decoded. Runs in a
  * worker, or in the page if there is none.
  */
-export async function readPicture({
+export async function prepareImport({
   file,
   type,
   maxTextureSize,
 }: ImportRequest): Promise<PreparedImage | null> {
   const still = type === 'image/gif' ? await firstGifFrame(await bytesOf(file)) : null
   if (still) {
-    const read = await readPicture({ file: still, type: still.type, maxTextureSize })
+    const read = await prepareImport({ file: still, type: still.type, maxTextureSize })
     return read && { ...read, isAnimated: true }
   }
   const bytes = type === 'image/png' && (await removeSrgbColorChunks(await bytesOf(file)))
   const shown = bytes ? new Blob([bytes as Uint8Array<ArrayBuffer>]) : file
   const own = await createImageBitmap(shown).catch(() => null)
-  const foreign = own ? null : await foreignPicture(await bytesOf(file))
+  const foreign = own ? null : await decodeHeicOrTiff(await bytesOf(file))
   const bitmap = own ?? (foreign && (await createImageBitmap(new Blob([foreign.png])).catch(() => null)))
   if (!bitmap) return null
   try {
-    const size = importSize(bitmap.width, bitmap.height, maxTextureSize)
+    const size = storedSizeOf(bitmap.width, bitmap.height, maxTextureSize)
     const isReduced = size.width !== bitmap.width || size.height !== bitmap.height
     // Some phones save HEIC photos with the type JPEG. Browsers can't decode them, so they must be converted.
     const isKept = own !== null && STORED_TYPES.has(type)
@@ -157,8 +157,8 @@ const importWorker = new WorkerLine<ImportRequest, PreparedImage | null>(
 /** Reads an image in a worker if possible. Scaling a photo of 90 megapixels would block the page for seconds. */
 const prepareInWorker = (request: ImportRequest) =>
   typeof Worker === 'undefined'
-    ? readPicture(request)
-    : importWorker.ask(request).catch(() => readPicture(request))
+    ? prepareImport(request)
+    : importWorker.ask(request).catch(() => prepareImport(request))
 
 /**
  * Returns the error message for an image that couldn't be decoded. Browsers don't decode images with too many pixels,
@@ -166,7 +166,9 @@ const prepareInWorker = (request: ImportRequest) =>
  */
 async function decodeErrorMessage(file: Blob): Promise<string> {
   const { width, height } = readImageInfo(await bytesOf(file)) ?? { width: 0, height: 0 }
-  return width * height > MOST_PIXELS ? t('This file is too large to import') : t("The file can't be read")
+  return width * height > MAX_IMAGE_PIXELS
+    ? t('This file is too large to import')
+    : t("The file can't be read")
 }
 
 export async function importImage(
@@ -209,7 +211,7 @@ export async function importVideo(
  * Creates what is shown until an image has loaded: a blurred placeholder and a small version. Each of them is null if
  * it can't be created.
  */
-export async function deriveProgressive(
+export async function createPreviews(
   bitmap: ImageBitmap,
   { mime, ...image }: Thumbnail & { mime: string },
   store: ImageStore,
@@ -224,7 +226,7 @@ async function storeSmallVersion(
   small: EncodedImage | null,
   store: ImageStore,
 ): Promise<Thumbnail | null> {
-  if (Math.max(width, height) <= TIER_SIZE) return { hash, width, height }
+  if (Math.max(width, height) <= SMALL_VERSION_SIDE) return { hash, width, height }
   const stored = small && (await store.put(small.bytes, small.mime).catch(() => null))
   return stored ? { hash: stored, width: small!.width, height: small!.height } : null
 }
@@ -234,9 +236,9 @@ async function createSmallVersion(
   { width, height }: { width: number; height: number },
   mime: string,
 ): Promise<Pick<PreparedImage, 'small' | 'thumbHash'>> {
-  if (Math.max(width, height) <= TIER_SIZE)
+  if (Math.max(width, height) <= SMALL_VERSION_SIDE)
     return { small: null, thumbHash: await thumbHashOf(bitmap).catch(() => null) }
-  const size = fitted(width, height, TIER_SIZE)
+  const size = fitSize(width, height, SMALL_VERSION_SIDE)
   let thumbHash: Uint8Array | null = null
   try {
     const canvas = await drawScaled(bitmap, size.width, size.height)
@@ -244,7 +246,7 @@ async function createSmallVersion(
     thumbHash = await thumbHashOf(canvas).catch(() => null)
     // Only JPEG images are certain to have no transparency.
     const type = mime === 'image/jpeg' ? mime : 'image/webp'
-    const encoded = await encodeCanvas(canvas, { type, quality: TIER_QUALITY })
+    const encoded = await encodeCanvas(canvas, { type, quality: SMALL_VERSION_QUALITY })
     return { small: { bytes: await bytesOf(encoded), mime: encoded.type, ...size }, thumbHash }
   } catch {
     return { small: null, thumbHash }
@@ -252,7 +254,7 @@ async function createSmallVersion(
 }
 
 async function thumbHashOf(bitmap: ImageBitmap | OffscreenCanvas): Promise<Uint8Array> {
-  const { width, height } = fitted(bitmap.width, bitmap.height, THUMBHASH_MAX_INPUT)
+  const { width, height } = fitSize(bitmap.width, bitmap.height, THUMBHASH_MAX_INPUT)
   const context = (await drawScaled(bitmap, width, height)).getContext('2d')
   if (!context) throw new Error('no 2d context')
   return rgbaToThumbHash(width, height, context.getImageData(0, 0, width, height).data)
@@ -272,7 +274,7 @@ interface ImageDecoderLike {
 }
 
 /** Reads the frames of an animated GIF. Returns null if the browser doesn't support this. */
-export async function gifFrames(bytes: Uint8Array): Promise<GifFrames | null> {
+export async function readGifFrames(bytes: Uint8Array): Promise<GifFrames | null> {
   const Decoder = (globalThis as { ImageDecoder?: new (init: object) => ImageDecoderLike }).ImageDecoder
   if (!Decoder) return null
   try {
@@ -301,7 +303,7 @@ export async function gifFrames(bytes: Uint8Array): Promise<GifFrames | null> {
 
 /** Returns the first frame of an animated GIF as a PNG. Returns null if the GIF isn't animated. */
 async function firstGifFrame(gif: Uint8Array): Promise<Blob | null> {
-  const frames = await gifFrames(gif)
+  const frames = await readGifFrames(gif)
   if (!frames) return null
   const first = frames.count > 1 ? await frames.frame(0) : null
   frames.close()

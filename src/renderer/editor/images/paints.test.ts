@@ -2,14 +2,14 @@ import { describe, expect, test } from 'vitest'
 import { SHADER_FILLS } from '../../../shared/look/shaders.ts'
 import {
   DEFAULT_LINEAR_TRANSFORM,
-  fromPicker,
-  gradientRotated90,
+  fromPickerPaint,
   IDENTITY_MATRIX,
   type Paint,
-  paintSwatch,
-  shaderSwatch,
+  paintSwatchCss,
+  rotateGradient90,
+  shaderSwatchCss,
   shaderValue,
-  toPicker,
+  toPickerPaint,
   withAdjustment,
   withShaderValue,
 } from './paints.ts'
@@ -30,13 +30,13 @@ const stops = [
 
 describe('the colour picker', () => {
   test('shows a paint of an unknown type as a colour', () => {
-    expect(toPicker({ type: 'NOISE', color: { r: 0, g: 1, b: 0, a: 0.2 } })).toEqual({
+    expect(toPickerPaint({ type: 'NOISE', color: { r: 0, g: 1, b: 0, a: 0.2 } })).toEqual({
       type: 'SOLID',
       opacity: 1,
       color: { r: 0, g: 1, b: 0, a: 1 },
     })
-    expect(toPicker({ type: 'PATTERN', spacing: 0.2 }).patternSpacing).toEqual({ x: 0.2, y: 0.2 })
-    expect(toPicker(image).imageScaleMode).toBe('CROP')
+    expect(toPickerPaint({ type: 'PATTERN', spacing: 0.2 }).patternSpacing).toEqual({ x: 0.2, y: 0.2 })
+    expect(toPickerPaint(image).imageScaleMode).toBe('CROP')
   })
 
   test('returns a paint unchanged if the user changes nothing', () => {
@@ -46,7 +46,7 @@ describe('the colour picker', () => {
       { ...image, imageScaleMode: 'TILE', scale: 0.25 } as Paint,
       { ...solid, type: 'GRADIENT_RADIAL', stops, color: undefined } as Paint,
     ]) {
-      const { color, ...rest } = fromPicker(paint, toPicker(paint))
+      const { color, ...rest } = fromPickerPaint(paint, toPickerPaint(paint))
       const { color: before, ...expected } = paint
       expect(rest).toEqual(expected)
       expect(color).toEqual(before)
@@ -54,7 +54,7 @@ describe('the colour picker', () => {
   })
 
   test('removes fields that belong to the previous type', () => {
-    const linear = fromPicker(solid, { type: 'GRADIENT_LINEAR', stops })
+    const linear = fromPickerPaint(solid, { type: 'GRADIENT_LINEAR', stops })
     expect(linear).toEqual({
       type: 'GRADIENT_LINEAR',
       stops,
@@ -62,8 +62,12 @@ describe('the colour picker', () => {
       blendMode: 'MULTIPLY',
       transform: DEFAULT_LINEAR_TRANSFORM,
     })
-    expect(fromPicker(linear, { type: 'GRADIENT_RADIAL', stops }).transform).toEqual(DEFAULT_LINEAR_TRANSFORM)
-    expect(fromPicker(image, { type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 0.4 }, opacity: 0.4 })).toEqual({
+    expect(fromPickerPaint(linear, { type: 'GRADIENT_RADIAL', stops }).transform).toEqual(
+      DEFAULT_LINEAR_TRANSFORM,
+    )
+    expect(
+      fromPickerPaint(image, { type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 0.4 }, opacity: 0.4 }),
+    ).toEqual({
       type: 'SOLID',
       opacity: 0.4,
       color: { r: 0, g: 0, b: 0, a: 1 },
@@ -73,9 +77,9 @@ describe('the colour picker', () => {
 
 test('rotating a gradient four times restores it', () => {
   let paint: Paint = { type: 'GRADIENT_LINEAR', transform: IDENTITY_MATRIX }
-  paint = gradientRotated90(paint)
+  paint = rotateGradient90(paint)
   expect(paint.transform).toEqual(DEFAULT_LINEAR_TRANSFORM)
-  for (let i = 0; i < 3; i++) paint = gradientRotated90(paint)
+  for (let i = 0; i < 3; i++) paint = rotateGradient90(paint)
   expect(paint.transform).toEqual(IDENTITY_MATRIX)
 })
 
@@ -99,6 +103,6 @@ test('stores one value for each parameter of a shader, in the preset’s order',
     `0:${second.id}`,
   ])
   expect([shaderValue(set, first), shaderValue(set, second)]).toEqual([red, blue])
-  expect(shaderSwatch(set)).toContain('linear-gradient(135deg, rgba(255, 0, 0, 1), rgba(0, 0, 255, 0.5)')
-  expect(paintSwatch(image, null)).toBe('var(--vuzir-color-bg-tertiary)')
+  expect(shaderSwatchCss(set)).toContain('linear-gradient(135deg, rgba(255, 0, 0, 1), rgba(0, 0, 255, 0.5)')
+  expect(paintSwatchCss(image, null)).toBe('var(--vuzir-color-bg-tertiary)')
 })

@@ -9,7 +9,7 @@ import {
 } from '../../../shared/design/paint.ts'
 import { findShaderPreset, type ShaderParam } from '../../../shared/look/shaders.ts'
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
-import { hashBytes, normalizeHash, type Progressive, progressivePaintFields } from './thumb-hash.ts'
+import { hashToBytes, type ImagePreviews, normalizeHash, placeholderFields } from './thumb-hash.ts'
 
 /** Reading and changing paints, which are the fills and strokes of layers. A changed paint is always a new object. */
 
@@ -31,14 +31,14 @@ export const paintImageHash = (paint: Paint): string | null =>
   (isImageLike(paint) && normalizeHash(paint.image?.hash)) || null
 
 /** Returns the paint that shows an imported image. */
-export function imagePaint(
+export function createImagePaint(
   hex: string,
-  size: { width: number; height: number } & Progressive,
+  size: { width: number; height: number } & ImagePreviews,
   name?: string,
 ): Paint {
   return {
     type: 'IMAGE',
-    image: { hash: hashBytes(hex), ...(name ? { name } : {}) },
+    image: { hash: hashToBytes(hex), ...(name ? { name } : {}) },
     imageScaleMode: 'FILL',
     opacity: 1,
     visible: true,
@@ -46,7 +46,7 @@ export function imagePaint(
     transform: IDENTITY_MATRIX,
     originalImageWidth: size.width,
     originalImageHeight: size.height,
-    ...progressivePaintFields(size),
+    ...placeholderFields(size),
   } as Paint
 }
 
@@ -83,7 +83,7 @@ function deleteFields(paint: Paint, fields: readonly (keyof Paint)[]): void {
 const toScaleMode = (mode: string | undefined) => (mode === 'STRETCH' ? 'CROP' : (mode ?? 'FILL'))
 const fromScaleMode = (mode: string | undefined) => (mode === 'CROP' ? 'STRETCH' : (mode ?? 'FILL'))
 
-export function toPicker(paint: Paint): PickerPaint {
+export function toPickerPaint(paint: Paint): PickerPaint {
   const type = PAINT_TYPES.find((known) => known === paint.type) ?? 'SOLID'
   const base: PickerPaint = {
     type,
@@ -116,7 +116,7 @@ export function toPicker(paint: Paint): PickerPaint {
  * Converts the picker's paint to one for the document. `base` is the paint that it replaces, from which fields unknown
  * to the picker are kept.
  */
-export function fromPicker(base: Paint, next: PickerPaint): Paint {
+export function fromPickerPaint(base: Paint, next: PickerPaint): Paint {
   const paint = { ...base, type: next.type, opacity: next.opacity ?? base.opacity ?? 1 } as Paint
   const { type } = next
   const same = (check: (type: PaintType | string | undefined) => boolean) => check(base.type) && check(type)
@@ -156,16 +156,16 @@ export function fromPicker(base: Paint, next: PickerPaint): Paint {
 }
 
 /** Returns a CSS background that previews a paint. `imageUrl` is null until the paint's image has loaded. */
-export function paintSwatch(paint: Paint, imageUrl: string | null): string {
+export function paintSwatchCss(paint: Paint, imageUrl: string | null): string {
   if (isImageLike(paint)) return imageUrl ? `center / cover no-repeat url("${imageUrl}")` : PLAIN_SWATCH
-  if (isGradientType(paint.type)) return previewPaintCss(toPicker(paint))
+  if (isGradientType(paint.type)) return previewPaintCss(toPickerPaint(paint))
   if (paint.type === 'PATTERN') return PLAIN_SWATCH
-  if (paint.type === 'CUSTOM') return shaderSwatch(paint)
+  if (paint.type === 'CUSTOM') return shaderSwatchCss(paint)
   return rgbToHex(paint.color ?? BLACK)
 }
 
 /** Rotates a gradient by 90°. */
-export function gradientRotated90(paint: Paint): Paint {
+export function rotateGradient90(paint: Paint): Paint {
   const { m00, m01, m02, m10, m11, m12 } = paint.transform ?? IDENTITY_MATRIX
   // Subtracting from 0 avoids -0, which comparisons may treat as another value than 0.
   const transform = { m00: 0 - m01, m01: m00, m02: m01 + m02, m10: 0 - m11, m11: m10, m12: m11 + m12 }
@@ -245,7 +245,7 @@ export function withShaderValue(paint: Paint, param: ShaderParam, value: ShaderV
   return { ...paint, componentPropAssignments }
 }
 
-export function shaderSwatch(paint: Paint): string {
+export function shaderSwatchCss(paint: Paint): string {
   const colors = (presetOf(paint)?.params ?? [])
     .filter((param) => param.type === 'color')
     .map((param) => {

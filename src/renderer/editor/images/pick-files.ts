@@ -6,4 +6,4 @@ import { ACCEPTED_MEDIA } from './import.ts'
 export const pickImageFiles = (multiple = true): Promise<File[]> => pickFiles(ACCEPTED_MEDIA, multiple)
 
 /** Lets the user choose images, videos and SVG files. SVG files become layers that can be edited. */
-export const pickImagesAndDrawings = (): Promise<File[]> => pickFiles(`${ACCEPTED_MEDIA},${SVG_TYPE}`, true)
+export const pickImageAndSvgFiles = (): Promise<File[]> => pickFiles(`${ACCEPTED_MEDIA},${SVG_TYPE}`, true)

@@ -4,7 +4,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { isViewOnly } from '../controller/modes.ts'
 import { whenIdle } from '../session/idle.ts'
 import { decodeImage } from './decode.ts'
-import { deriveProgressive } from './import.ts'
+import { createPreviews } from './import.ts'
 import { normalizeHash } from './thumb-hash.ts'
 
 /** Placeholders are created when the page is idle, but at the latest after this time. In ms. */
@@ -20,7 +20,7 @@ const RETRY_MS = 1000
  * until the image has loaded. Handles one image at a time while no others are loading, and writes the result into the
  * document. Returns a function that ends this.
  */
-export function completePictures(ed: EditorController): () => void {
+export function addMissingPlaceholders(ed: EditorController): () => void {
   const { engine, images } = ed
   const withoutPlaceholders = new Set<string>()
   const tried = new Set<string>()
@@ -72,7 +72,7 @@ export function completePictures(ed: EditorController): () => void {
       // The small version has no colour profile, so the colours of a wide-gamut image would be wrong.
       if (profile === 'DISPLAY_P3' || ended) return null
       const { width, height } = bitmap
-      const { thumbHash, thumbnail } = await deriveProgressive(bitmap, { hash, width, height, mime }, store)
+      const { thumbHash, thumbnail } = await createPreviews(bitmap, { hash, width, height, mime }, store)
       return thumbHash || thumbnail ? { hash, thumbHash, thumbnail: thumbnail?.hash ?? null } : null
     } finally {
       bitmap.close()

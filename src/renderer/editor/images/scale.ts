@@ -1,7 +1,7 @@
 import { base64ToBytes, bytesToBase64 } from '../../../shared/schema/index.ts'
 
 /** Scales a size down so that its longer side is at most `maxSide`. Smaller sizes don't change. */
-export function fitted(width: number, height: number, maxSide: number): { width: number; height: number } {
+export function fitSize(width: number, height: number, maxSide: number): { width: number; height: number } {
   const scale = Math.min(1, maxSide / Math.max(width, height))
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
 }
@@ -34,7 +34,7 @@ export async function drawScaled(
  * Reduces an image in base64 that is sent to an AI model. A PNG that is small enough is returned unchanged, as is an
  * image that can't be decoded.
  */
-export async function shrinkPicture(
+export async function shrinkForModel(
   { data, mime }: { data: string; mime: string },
   maxSide: number,
   type: 'image/png' | 'image/webp' = 'image/png',
@@ -43,7 +43,7 @@ export async function shrinkPicture(
     const file = new Blob([base64ToBytes(data) as Uint8Array<ArrayBuffer>], { type: mime })
     const bitmap = await createImageBitmap(file)
     try {
-      const { width, height } = fitted(bitmap.width, bitmap.height, maxSide)
+      const { width, height } = fitSize(bitmap.width, bitmap.height, maxSide)
       if (mime === 'image/png' && width === bitmap.width && height === bitmap.height) return { data, mime }
       const drawn = await drawScaled(bitmap, width, height)
       const small = await drawn.convertToBlob({ type, quality: 0.92 })

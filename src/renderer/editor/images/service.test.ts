@@ -44,7 +44,7 @@ it('decodes the images of an export before others that are waiting', async () =>
   })
   images.hurry([hashOf(10)])
   images.releaseUploads()
-  await images.settled()
+  await images.whenSettled()
   expect(decoded).toEqual([1, 2, 3, 4, 11, 5, 6, 7, 8, 9, 10, 12])
 })
 
@@ -71,6 +71,6 @@ it.each([
     frame()
     perFrame.push(added.length - before)
   }
-  await images.settled()
+  await images.whenSettled()
   expect(perFrame).toEqual(expected)
 })

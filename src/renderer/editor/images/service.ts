@@ -14,7 +14,7 @@ import {
   importVideo,
   isMediaFile,
   isVideoFile,
-  TIER_SIZE,
+  SMALL_VERSION_SIDE,
 } from './import.ts'
 import { normalizeHash, thumbHashBytes, thumbHashToPremultipliedRGBA } from './thumb-hash.ts'
 
@@ -61,7 +61,7 @@ interface Upload extends DecodedForEngine {
   done: () => void
 }
 
-export interface MadeImage extends EncodedImage {
+export interface ImageWithPreviews extends EncodedImage {
   /** A small version of the image. Null if the image itself is small. */
   small: EncodedImage | null
   thumbHash: Uint8Array
@@ -99,7 +99,7 @@ export class ImageService {
    * How many images have been read from the store so far. If this number changes while the file's thumbnail is being
    * drawn, the thumbnail is incomplete.
    */
-  requests = 0
+  storeReads = 0
   /** Goes up when `urlOf` may return a new URL, so that components render again. */
   version = 0
 
@@ -153,7 +153,7 @@ export class ImageService {
     return this.#work.size
   }
 
-  async settled(): Promise<void> {
+  async whenSettled(): Promise<void> {
     while (this.#work.size > 0) await Promise.allSettled(this.#work)
   }
 
@@ -170,7 +170,7 @@ export class ImageService {
   bytes(hash: string): Promise<Uint8Array | null> {
     const known = this.#bytes.get(hash)
     if (known) return known
-    this.requests++
+    this.storeReads++
     const asked = (this.store?.get(hash) ?? Promise.resolve(null)).catch(() => null)
     this.#bytes.set(hash, asked)
     void this.#track(asked).then((bytes) => {
@@ -249,7 +249,7 @@ export class ImageService {
     if (named) this.#smallVersions.set(hash, named)
     const tier = this.#smallVersions.get(hash)
     const size = event.maxDevicePx ?? 0
-    const wanted = size > 0 && size <= TIER_SIZE && tier && tier !== hash ? SMALL : FULL
+    const wanted = size > 0 && size <= SMALL_VERSION_SIDE && tier && tier !== hash ? SMALL : FULL
     if (state.loading >= wanted) return
     state.loading = wanted
     try {
@@ -415,7 +415,7 @@ export class ImageService {
    * Stores an image whose hash is already known, and tries again if that fails. Until then, the image is kept in
    * memory, so that the document can show it at once.
    */
-  async keep(hash: string, bytes: Uint8Array, type: string): Promise<void> {
+  async storeKnownImage(hash: string, bytes: Uint8Array, type: string): Promise<void> {
     const held = Promise.resolve(bytes)
     this.#bytes.set(hash, held)
     if (this.#missingHashes.delete(hash)) this.#changed()
@@ -436,7 +436,7 @@ export class ImageService {
    * Stores an image that a worker has created, together with its small version and placeholder. The page has nothing
    * left to draw.
    */
-  async add(picture: MadeImage, name: string): Promise<ImportedImage | null> {
+  async addGeneratedImage(picture: ImageWithPreviews, name: string): Promise<ImportedImage | null> {
     const { store } = this
     if (!store) return null
     const { bytes, mime, width, height, small, thumbHash } = picture
@@ -448,7 +448,7 @@ export class ImageService {
   }
 
   /** Imports image and video files in their order. For files that can't be imported, the result contains the reason. */
-  import(files: readonly File[]): Promise<ImportResult> {
+  importFiles(files: readonly File[]): Promise<ImportResult> {
     return this.#track(this.#import(files))
   }
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { bytesToBase64 } from '../../../shared/schema/index.ts'
 import {
-  progressivePaintFields,
+  placeholderFields,
   rgbaToThumbHash,
   thumbHashBytes,
   thumbHashToPremultipliedRGBA,
@@ -36,10 +36,8 @@ test('rejects or ignores invalid input', () => {
   expect(thumbHashToRGBA(rgbaToThumbHash(60, 60, picture(60, 60)).slice(0, 5)).w).toBe(32)
   for (const value of [[], ['a'], '', '!!', null, 7]) expect(thumbHashBytes(value)).toBeNull()
   expect(thumbHashBytes(bytesToBase64(new Uint8Array([1, 2, 3])))).toEqual(new Uint8Array([1, 2, 3]))
-  expect(
-    progressivePaintFields({ thumbHash: new Uint8Array(), thumbnail: { hash: 'a'.repeat(39) } }),
-  ).toEqual({})
-  expect(progressivePaintFields({ thumbnail: { hash: 'AB'.repeat(20) } }).imageThumbnail?.hash).toEqual(
+  expect(placeholderFields({ thumbHash: new Uint8Array(), thumbnail: { hash: 'a'.repeat(39) } })).toEqual({})
+  expect(placeholderFields({ thumbnail: { hash: 'AB'.repeat(20) } }).imageThumbnail?.hash).toEqual(
     new Array(20).fill(0xab),
   )
 })

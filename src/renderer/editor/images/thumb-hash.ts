@@ -16,19 +16,19 @@ export function rgbaToThumbHash(w: number, h: number, rgba: Uint8Array | Uint8Cl
   return encode(w, h, rgba)
 }
 
-export interface Placeholder {
+export interface BlurredImage {
   w: number
   h: number
   rgba: Uint8Array
 }
 
-export function thumbHashToRGBA(hash: Uint8Array): Placeholder {
+export function thumbHashToRGBA(hash: Uint8Array): BlurredImage {
   if (hash.length < HEADER_BYTES) throw new Error('thumbHashToRGBA: not a ThumbHash')
   return decode(hash)
 }
 
 /** Decodes a thumb hash to an image whose colours are multiplied by alpha, as the engine expects them. */
-export function thumbHashToPremultipliedRGBA(hash: Uint8Array): Placeholder {
+export function thumbHashToPremultipliedRGBA(hash: Uint8Array): BlurredImage {
   const placeholder = thumbHashToRGBA(hash)
   const { rgba } = placeholder
   if (!placeholderHasAlpha(hash)) return placeholder
@@ -59,7 +59,7 @@ export function thumbHashBytes(value: unknown): Uint8Array | null {
   return bytes?.length ? bytes : null
 }
 
-export interface Progressive {
+export interface ImagePreviews {
   thumbHash?: Uint8Array | null
   thumbnail?: { hash: string; width?: number; height?: number } | null
 }
@@ -67,7 +67,7 @@ export interface Progressive {
 const BLOB_ID = /^[0-9a-f]{40}$/i
 
 /** Converts an image's hash from 40 hexadecimal digits to 20 bytes. */
-export const hashBytes = (hex: string): number[] =>
+export const hashToBytes = (hex: string): number[] =>
   Array.from({ length: 20 }, (_, i) => Number.parseInt(hex.slice(i * 2, i * 2 + 2), 16))
 
 /**
@@ -81,14 +81,14 @@ export function normalizeHash(raw: unknown): string | undefined {
 }
 
 /** Returns the fields with which a paint shows a placeholder until its image has loaded. */
-export function progressivePaintFields({ thumbHash, thumbnail }: Progressive): {
+export function placeholderFields({ thumbHash, thumbnail }: ImagePreviews): {
   thumbHash?: number[]
   imageThumbnail?: { hash: number[] }
 } {
   return {
     ...(thumbHash?.length ? { thumbHash: [...thumbHash] } : {}),
     ...(thumbnail && BLOB_ID.test(thumbnail.hash)
-      ? { imageThumbnail: { hash: hashBytes(thumbnail.hash) } }
+      ? { imageThumbnail: { hash: hashToBytes(thumbnail.hash) } }
       : {}),
   }
 }

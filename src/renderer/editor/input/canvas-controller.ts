@@ -9,12 +9,12 @@ import {
   WHEEL_PINCH,
   WHEEL_TRACKPAD,
 } from '../../../../engine/index.ts'
-import { isShown } from '../session/idle.ts'
-import { cssCursor } from './cursors.ts'
+import { isPageVisible } from '../session/idle.ts'
+import { cssCursorFor } from './cursors.ts'
 import { modifiersOf } from './keys.ts'
-import { pinchDelta, TouchPinch } from './pinch.ts'
-import { ContextRestorer, restorableContext } from './restorer.ts'
-import { DEFAULT_SHORTCUTS, runShortcut, type Shortcut } from './shortcuts.ts'
+import { pinchToWheelDelta, TouchPinch } from './pinch.ts'
+import { ContextRestorer, webglContextOf } from './restorer.ts'
+import { type CanvasShortcut, DEFAULT_CANVAS_SHORTCUTS, runCanvasShortcut } from './shortcuts.ts'
 import { CanvasTextField, type TextFieldOptions } from './text-field.ts'
 import { WheelNormalizer } from './wheel.ts'
 
@@ -31,7 +31,7 @@ const BUTTON_BITS = [1, 4, 2]
 const POINTER_KIND: Readonly<Record<string, number>> = { mouse: 0, pen: 1, touch: 2 }
 
 export interface CanvasControllerOptions extends TextFieldOptions {
-  shortcuts?: readonly Shortcut[]
+  shortcuts?: readonly CanvasShortcut[]
   /** Whether something covers the canvas. Keys then aren't meant for the canvas, even if it has the focus. */
   isCovered?(): boolean
 }
@@ -46,7 +46,7 @@ const HIDDEN_CANVAS_MS = 60_000
 export class ClickCounter {
   last = { t: -1e9, x: 0, y: 0, button: -1, count: 0 }
 
-  press(t: number, x: number, y: number, button: number, detail: number, touch: boolean): number {
+  countPress(t: number, x: number, y: number, button: number, detail: number, touch: boolean): number {
     const { last } = this
     const near = t - last.t < CLICK_MS && this.#near(x, y, touch) && button === last.button
     const count = Math.max(detail, near ? last.count + 1 : 1)
@@ -76,7 +76,7 @@ export class CanvasController {
   readonly #clicks = new ClickCounter()
   readonly #wheel = new WheelNormalizer()
   readonly #pinch = new TouchPinch()
-  readonly #shortcuts: readonly Shortcut[]
+  readonly #shortcuts: readonly CanvasShortcut[]
   #cleanups: (() => void)[] = []
   #field: CanvasTextField | null = null
   /** The canvas size that the engine was told last. */
@@ -98,7 +98,7 @@ export class CanvasController {
     readonly engine: Engine,
     readonly options: CanvasControllerOptions = {},
   ) {
-    this.#shortcuts = options.shortcuts ?? DEFAULT_SHORTCUTS
+    this.#shortcuts = options.shortcuts ?? DEFAULT_CANVAS_SHORTCUTS
   }
 
   attach(): () => void {
@@ -152,7 +152,7 @@ export class CanvasController {
     this.#cleanups.push(
       () => window.removeEventListener('blur', blur),
       engine.onCursor((kind, angle) => {
-        this.canvas.style.cursor = cssCursor(kind, angle)
+        this.canvas.style.cursor = cssCursorFor(kind, angle)
       }),
       engine.on('TOOL_CHANGED', ({ tool }) => {
         this.#isDrawingTool = tool === 'PENCIL' || tool === 'BRUSH'
@@ -206,7 +206,7 @@ export class CanvasController {
    */
   #startPen(event: PointerEvent) {
     this.#activePen = event.pointerId
-    const touches = this.#pinch.letGo()
+    const touches = this.#pinch.removeAllTouches()
     for (const id of touches) this.#ignoredTouches.add(id)
     if (touches.length > 0) this.#send(PointerType.CANCEL, event)
   }
@@ -250,14 +250,14 @@ export class CanvasController {
     if (event.pointerType === 'pen') this.#startPen(event)
     if (touch) {
       // A second finger starts a pinch, which cancels what the first finger was doing.
-      if (this.#pinch.down(event.pointerId, at.x, at.y)) this.#send(PointerType.CANCEL, event)
-      if (this.#pinch.pinching) {
+      if (this.#pinch.addTouch(event.pointerId, at.x, at.y)) this.#send(PointerType.CANCEL, event)
+      if (this.#pinch.isPinching) {
         this.#capture(event)
         event.preventDefault()
         return
       }
     }
-    this.#clicks.press(event.timeStamp, at.x, at.y, event.button, event.detail, touch)
+    this.#clicks.countPress(event.timeStamp, at.x, at.y, event.button, event.detail, touch)
     this.#heldButton = event.pointerType === 'mouse' ? (BUTTON_BITS[event.button] ?? 0) : 0
     const result = this.#send(PointerType.DOWN, event, at)
     if (result & POINTER_CAPTURE) this.#capture(event)
@@ -269,7 +269,7 @@ export class CanvasController {
     if (event.pointerType === 'touch') {
       const at = this.#at(event)
       const step = this.#pinch.move(event.pointerId, at.x, at.y)
-      if (this.#pinch.pinching) {
+      if (this.#pinch.isPinching) {
         if (!step) return
         const { engine } = this
         if (step.panX || step.panY) {
@@ -281,7 +281,7 @@ export class CanvasController {
             step.cx,
             step.cy,
             0,
-            pinchDelta(step.ratio),
+            pinchToWheelDelta(step.ratio),
             0,
             modifiersOf(event),
             WHEEL_PINCH | WHEEL_TRACKPAD,
@@ -301,7 +301,7 @@ export class CanvasController {
 
   #onPointerUp(event: PointerEvent, type: PointerType) {
     this.#heldButton = 0
-    if (event.pointerType === 'touch' && this.#pinch.up(event.pointerId)) return
+    if (event.pointerType === 'touch' && this.#pinch.removeTouch(event.pointerId)) return
     if (this.#send(type, event) & POINTER_HANDLED) event.preventDefault()
   }
 
@@ -335,7 +335,7 @@ export class CanvasController {
     const { engine } = this
     if (
       engine.key('down', event.code, event.key, modifiers, event.repeat) & KEY_HANDLED ||
-      runShortcut(this.#shortcuts, event, (modifiers & MOD_PRIMARY) !== 0, engine)
+      runCanvasShortcut(this.#shortcuts, event, (modifiers & MOD_PRIMARY) !== 0, engine)
     )
       event.preventDefault()
   }
@@ -352,7 +352,7 @@ export class CanvasController {
 
   #textEdit(event: EngineEvent<'TEXT_EDIT'>) {
     if (!event.active) {
-      if (this.#field?.focused) this.canvas.focus({ preventScroll: true })
+      if (this.#field?.isFocused) this.canvas.focus({ preventScroll: true })
       return
     }
     this.#field ??= this.#createTextField()
@@ -397,7 +397,7 @@ export class CanvasController {
     }
     const look = () => {
       clearTimeout(timer)
-      if (!isShown()) timer = setTimeout(rest, HIDDEN_CANVAS_MS)
+      if (!isPageVisible()) timer = setTimeout(rest, HIDDEN_CANVAS_MS)
     }
     look()
     document.addEventListener('visibilitychange', look)
@@ -456,7 +456,7 @@ export class CanvasController {
 
   #watchContext() {
     const { canvas, engine } = this
-    const handle = restorableContext(canvas)
+    const handle = webglContextOf(canvas)
     const restorer = handle && new ContextRestorer(handle, (message) => engine.reportGfxError(message))
     const lost = (event: Event) => {
       event.preventDefault()
@@ -465,7 +465,7 @@ export class CanvasController {
       restorer?.lost()
     }
     const restored = () => {
-      restorer?.restored()
+      restorer?.onContextRestored()
       engine.contextRestored()
     }
     canvas.addEventListener('webglcontextlost', lost)

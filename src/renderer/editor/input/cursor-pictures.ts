@@ -1,4 +1,4 @@
-export interface CursorPicture {
+export interface CursorImage {
   width: number
   height: number
   hot: readonly [x: number, y: number]
@@ -25,7 +25,7 @@ const PEN =
   outlinedLine('M17.6 22.8l5.2-5.2', 2)
 
 const smallMark = (mark: string) => outlinedLine(mark, 1.5)
-const cursorImage = (body: string, x: number, y: number): CursorPicture => ({
+const cursorImage = (body: string, x: number, y: number): CursorImage => ({
   width: 32,
   height: 32,
   hot: [x, y],
@@ -33,7 +33,7 @@ const cursorImage = (body: string, x: number, y: number): CursorPicture => ({
 })
 
 /** The images of the canvas's cursors. Those that can be rotated are drawn around their centre. */
-export const PICTURES = {
+export const CURSOR_IMAGES = {
   'black-ui3': cursorImage(filledShape(ARROW), 9, 6),
   'hand-new-ui3': cursorImage(
     `<path d="${HAND}" fill="#fff" stroke="#111" stroke-width="1.3" stroke-linejoin="round"/>`,
@@ -103,6 +103,6 @@ export const PICTURES = {
   // Drawn for the top right corner of a layer, and rotated for the other corners.
   'rotate-ui3': cursorImage(outlinedLine('M10 11a11 11 0 0 1 11 11M13 8l-3 3 3 3M18 19l3 3 3-3'), 16, 16),
   'resize-padding-ui3': cursorImage(outlinedLine('M16 9v14M12.5 13l-3 3 3 3M19.5 13l3 3-3 3'), 16, 16),
-} satisfies Record<string, CursorPicture>
+} satisfies Record<string, CursorImage>
 
-export type PictureName = keyof typeof PICTURES
+export type CursorImageName = keyof typeof CURSOR_IMAGES

@@ -1,10 +1,10 @@
-import { PICTURES, type PictureName } from './cursor-pictures.ts'
+import { CURSOR_IMAGES, type CursorImageName } from './cursor-pictures.ts'
 
 /**
  * The cursors that have an image of their own. The second value is the browser's cursor that is shown if the image
  * doesn't work.
  */
-const IMAGE_BY_CURSOR: Readonly<Record<string, readonly [PictureName, string]>> = {
+const IMAGE_BY_CURSOR: Readonly<Record<string, readonly [CursorImageName, string]>> = {
   DEFAULT: ['black-ui3', 'default'],
   HAND: ['hand-new-ui3', 'grab'],
   GRABBING: ['hand-press-ui3', 'grabbing'],
@@ -39,7 +39,7 @@ const roundAngle = (angle: number, full: number) =>
   (((Math.round(angle / ANGLE_STEP) * ANGLE_STEP) % full) + full) % full
 
 /** Returns the CSS value for a cursor that the engine requests. `angle` is in degrees. */
-export function cssCursor(kind: string, angle: number): string {
+export function cssCursorFor(kind: string, angle: number): string {
   if (kind === 'RESIZE') {
     const a = roundAngle(angle, 180)
     const fallback =
@@ -50,26 +50,26 @@ export function cssCursor(kind: string, angle: number): string {
           : a < 112.5
             ? 'ns-resize'
             : 'nesw-resize'
-    return pictureCursor('resize-ui3', fallback, a)
+    return imageCursor('resize-ui3', fallback, a)
   }
-  if (kind === 'ROTATE') return pictureCursor('rotate-ui3', 'alias', (roundAngle(angle, 360) + 45) % 360)
+  if (kind === 'ROTATE') return imageCursor('rotate-ui3', 'alias', (roundAngle(angle, 360) + 45) % 360)
   if (kind === 'SPACING') {
     const a = roundAngle(angle, 180)
-    return pictureCursor('resize-padding-ui3', a < 45 || a >= 135 ? 'col-resize' : 'row-resize', a)
+    return imageCursor('resize-padding-ui3', a < 45 || a >= 135 ? 'col-resize' : 'row-resize', a)
   }
   if (kind === 'IBEAM') return 'text'
   const drawn = Object.hasOwn(IMAGE_BY_CURSOR, kind) ? IMAGE_BY_CURSOR[kind] : undefined
-  return drawn ? pictureCursor(...drawn) : 'default'
+  return drawn ? imageCursor(...drawn) : 'default'
 }
 
 const cssByCursor = new Map<string, string>()
 
 /** Returns the CSS value for a cursor image that is rotated by `turn` degrees. */
-export function pictureCursor(name: PictureName, fallback: string, turn = 0): string {
+export function imageCursor(name: CursorImageName, fallback: string, turn = 0): string {
   const key = `${name} ${turn} ${fallback}`
   let value = cssByCursor.get(key)
   if (!value) {
-    const { width, height, hot, body } = PICTURES[name]
+    const { width, height, hot, body } = CURSOR_IMAGES[name]
     const turned = turn ? `<g transform="rotate(${turn} ${width / 2} ${height / 2})">${body}</g>` : body
     value = svgCursor(turned, hot[0], hot[1], fallback, width, height)
     cssByCursor.set(key, value)

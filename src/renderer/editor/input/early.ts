@@ -3,7 +3,7 @@ import { latinLetterOfKey } from '../../../shared/shortcuts/latin-key.ts'
 import { CANVAS_TEXT_BOX } from '../../design/overlay/keyboard.ts'
 import { isPasteKey } from '../../hands.ts'
 import { clipboardOf } from '../clipboard/clipboard.ts'
-import { commandForKey } from '../commands/dispatch.ts'
+import { findCommandForKey } from '../commands/dispatch.ts'
 import { runEditorCommand } from '../commands/registry.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { nextTask } from '../session/idle.ts'
@@ -12,7 +12,7 @@ import { isEditable } from './targets.ts'
 const PANEL_SELECTOR = '.editor-rail, .editor-panel'
 
 /** Converts recorded input back to a DOM event with its original time. */
-export function eventOf({ type, at, init, between = [], data }: UserInputEvent): Event {
+export function createDomEvent({ type, at, init, between = [], data }: UserInputEvent): Event {
   const Kind = type === 'wheel' ? WheelEvent : type.startsWith('key') ? KeyboardEvent : PointerEvent
   const event =
     type === 'paste'
@@ -20,7 +20,7 @@ export function eventOf({ type, at, init, between = [], data }: UserInputEvent):
       : new Kind(type, init)
   return Object.defineProperties(event, {
     timeStamp: { value: at - performance.timeOrigin },
-    getCoalescedEvents: { value: () => between.map(eventOf) },
+    getCoalescedEvents: { value: () => between.map(createDomEvent) },
   })
 }
 
@@ -73,14 +73,14 @@ function editAsBrowser(event: KeyboardEvent, field: Element | null): boolean {
   return true
 }
 
-const isCopyOrCut = (event: KeyboardEvent) => /^edit\.(copy|cut)$/.test(commandForKey(event)?.id ?? '')
+const isCopyOrCut = (event: KeyboardEvent) => /^edit\.(copy|cut)$/.test(findCommandForKey(event)?.id ?? '')
 
 /**
  * Copies or cuts if the user pressed the shortcut for it. Browsers don't do that for events that are sent by a script.
  */
 function copyOrCut(ed: EditorController, event: KeyboardEvent) {
   if (!isCopyOrCut(event)) return
-  const { id } = commandForKey(event)!
+  const { id } = findCommandForKey(event)!
   const field = keyTarget(ed)
   if (!isEditable(field)) runEditorCommand(ed, id)
   // If the text's field couldn't be focused, do nothing. The browser's command would cut the whole layer.
@@ -91,7 +91,7 @@ function copyOrCut(ed: EditorController, event: KeyboardEvent) {
  * Repeats an input event on the canvas or on the focused element. Resolves when anything that the event opens, such as
  * a text field, is there.
  */
-export async function doAgain(ed: EditorController, event: Event): Promise<void> {
+export async function replayEvent(ed: EditorController, event: Event): Promise<void> {
   const { type } = event
   const target = /^(pointer|wheel)/.test(type) ? ed.canvas : keyTarget(ed)
   const isLeft = target?.dispatchEvent(event)
@@ -114,7 +114,7 @@ const HARMLESS_COMMANDS = /^tool\.|^edit\.(?:select-all|copy)$/
  * after it. Until `visibleSince`, the user saw an empty canvas. If the page does have layers, input from that time is left
  * out if it could change them.
  */
-export async function playEarlyInput(
+export async function replayEarlyInput(
   early: EarlyInput,
   ed: EditorController,
   visibleSince: number,
@@ -130,7 +130,8 @@ export async function playEarlyInput(
       return false
     if (isEmpty || event.timeStamp >= visibleSince || event.type === 'paste') return true
     return (
-      event instanceof KeyboardEvent && (isPasted || HARMLESS_COMMANDS.test(commandForKey(event)?.id ?? ''))
+      event instanceof KeyboardEvent &&
+      (isPasted || HARMLESS_COMMANDS.test(findCommandForKey(event)?.id ?? ''))
     )
   }
   /** Whether the last press was left out. Its release is then left out too. */
@@ -146,7 +147,7 @@ export async function playEarlyInput(
   let isPasteTaken = false
   for (let next = early.next(); next && !engine.destroyed; next = early.next()) {
     if (hasCopied && !isEditable(keyTarget(ed))) delete next.data
-    const event = eventOf(next)
+    const event = createDomEvent(next)
     const { type } = event
     const isRelease = type === 'pointerup' || type === 'pointercancel'
     const isNext: boolean = isRelease ? !isLeftOut : isMeant(event)
@@ -156,7 +157,7 @@ export async function playEarlyInput(
     const copies = event instanceof KeyboardEvent && isCopyOrCut(event)
     hasCopied ||= copies
     // If a command has handled the paste key, it has already pasted the content.
-    if (type !== 'paste' || !isPasteTaken) await doAgain(ed, event)
+    if (type !== 'paste' || !isPasteTaken) await replayEvent(ed, event)
     if (type === 'keydown' && isPasteKey(event)) {
       isPasteTaken = event.defaultPrevented
       await early.paste()

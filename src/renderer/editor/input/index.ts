@@ -1,12 +1,12 @@
 import type { EditorController } from '../controller/controller.ts'
-import { pasteLinkOnText } from '../links/paste.ts'
+import { linkSelectedText } from '../links/paste.ts'
 import { isCanvasCovered } from '../places.ts'
 import { CanvasController } from './canvas-controller.ts'
 
 export { CanvasController, type CanvasControllerOptions } from './canvas-controller.ts'
-export { cssCursor, pictureCursor, svgCursor } from './cursors.ts'
+export { cssCursorFor, imageCursor, svgCursor } from './cursors.ts'
 export { IS_MAC, IS_WINDOWS, modifiersOf } from './keys.ts'
-export { DEFAULT_SHORTCUTS, runShortcut, type Shortcut } from './shortcuts.ts'
+export { type CanvasShortcut, DEFAULT_CANVAS_SHORTCUTS, runCanvasShortcut } from './shortcuts.ts'
 export { WheelNormalizer } from './wheel.ts'
 
 /**
@@ -18,7 +18,7 @@ export function attachCanvasInput(
   canvas: HTMLCanvasElement,
   onTextKey?: (event: KeyboardEvent) => boolean,
 ): () => void {
-  const onTextPaste = (text: string) => pasteLinkOnText(ed, text)
+  const onTextPaste = (text: string) => linkSelectedText(ed, text)
   const isCovered = () => isCanvasCovered(ed.ui.get())
   return new CanvasController(canvas, ed.engine, {
     shortcuts: [],

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { type Engine, WHEEL_MOUSE, WHEEL_TRACKPAD } from '../../../../engine/index.ts'
 import { ClickCounter } from './canvas-controller.ts'
-import { cssCursor } from './cursors.ts'
-import { PINCH_RATE, pinchDelta, TouchPinch } from './pinch.ts'
+import { cssCursorFor } from './cursors.ts'
+import { pinchToWheelDelta, TouchPinch, ZOOM_PER_PINCH_UNIT } from './pinch.ts'
 import { CONTEXT_NOT_RESTORED, CONTEXT_REPEATEDLY_LOST, ContextRestorer } from './restorer.ts'
-import { DEFAULT_SHORTCUTS, runShortcut } from './shortcuts.ts'
+import { DEFAULT_CANVAS_SHORTCUTS, runCanvasShortcut } from './shortcuts.ts'
 import { WheelNormalizer } from './wheel.ts'
 
 test('counts clicks by their time, position and button', () => {
@@ -18,14 +18,14 @@ test('counts clicks by their time, position and button', () => {
   ]
   for (const [x, y, t, button, touch, count] of cases) {
     const clicks = new ClickCounter()
-    clicks.press(0, 0, 0, 0, 0, touch)
-    expect(clicks.press(t, x, y, button, 0, touch), `${x} ${y} ${t} ${button}`).toBe(count)
+    clicks.countPress(0, 0, 0, 0, 0, touch)
+    expect(clicks.countPress(t, x, y, button, 0, touch), `${x} ${y} ${t} ${button}`).toBe(count)
   }
-  expect(new ClickCounter().press(0, 0, 0, 0, 3, false)).toBe(3)
+  expect(new ClickCounter().countPress(0, 0, 0, 0, 3, false)).toBe(3)
   const dragged = new ClickCounter()
-  dragged.press(0, 0, 0, 0, 0, false)
+  dragged.countPress(0, 0, 0, 0, 0, false)
   dragged.move(80, 0, false)
-  expect(dragged.press(100, 0, 0, 0, 0, false)).toBe(1)
+  expect(dragged.countPress(100, 0, 0, 0, 0, false)).toBe(1)
 })
 
 test('scrolls further with each quick step of a mouse wheel on Windows, up to a limit', () => {
@@ -70,23 +70,23 @@ test('scrolls further with each quick step of a mouse wheel on Windows, up to a 
 
 test('follows two fingers in a pinch until all fingers are lifted', () => {
   const pinch = new TouchPinch()
-  expect(pinch.down(1, 0, 0)).toBe(false)
-  expect(pinch.down(2, 100, 0)).toBe(true)
+  expect(pinch.addTouch(1, 0, 0)).toBe(false)
+  expect(pinch.addTouch(2, 100, 0)).toBe(true)
   expect(pinch.move(2, 200, 20)).toMatchObject({ cx: 100, cy: 10, panX: 50, panY: 10 })
-  pinch.down(3, 500, 500)
+  pinch.addTouch(3, 500, 500)
   expect(pinch.move(3, 900, 900)).toMatchObject({ ratio: 1, panX: 0, panY: 0 })
-  pinch.up(3)
-  expect(pinch.up(1)).toBe(true)
+  pinch.removeTouch(3)
+  expect(pinch.removeTouch(1)).toBe(true)
   expect(pinch.move(2, 0, 0)).toBeNull()
-  expect(pinch.up(2)).toBe(true)
-  expect(pinch.down(1, 0, 0)).toBe(false)
-  expect(pinchDelta(2)).toBeCloseTo(-50)
-  expect(Math.exp(-pinchDelta(0.5) * PINCH_RATE)).toBeCloseTo(0.5)
-  expect(pinchDelta(Number.POSITIVE_INFINITY)).toBe(0)
+  expect(pinch.removeTouch(2)).toBe(true)
+  expect(pinch.addTouch(1, 0, 0)).toBe(false)
+  expect(pinchToWheelDelta(2)).toBeCloseTo(-50)
+  expect(Math.exp(-pinchToWheelDelta(0.5) * ZOOM_PER_PINCH_UNIT)).toBeCloseTo(0.5)
+  expect(pinchToWheelDelta(Number.POSITIVE_INFINITY)).toBe(0)
 })
 
 test('gives each canvas shortcut its own key, and runs the right one', () => {
-  const keys = DEFAULT_SHORTCUTS.map(({ code, primary, shift, alt }) =>
+  const keys = DEFAULT_CANVAS_SHORTCUTS.map(({ code, primary, shift, alt }) =>
     [code, !!primary, !!shift, !!alt].join(),
   )
   expect(new Set(keys).size).toBe(53)
@@ -96,8 +96,8 @@ test('gives each canvas shortcut its own key, and runs the right one', () => {
     command: (name: string) => calls.push(name),
   } as unknown as Engine
   const press = (code: string, primary = false, shiftKey = false, altKey = false) =>
-    runShortcut(
-      DEFAULT_SHORTCUTS,
+    runCanvasShortcut(
+      DEFAULT_CANVAS_SHORTCUTS,
       { code, shiftKey, altKey, ctrlKey: false, metaKey: false },
       primary,
       engine,
@@ -122,12 +122,12 @@ test('rotates cursors with their handles, and adds a browser cursor as a fallbac
     ['SPACING', 90, 'row-resize', true],
   ]
   for (const [kind, angle, fallback, turned] of cases) {
-    const cursor = cssCursor(kind, angle)
+    const cursor = cssCursorFor(kind, angle)
     expect(cursor.endsWith(`, ${fallback}`), `${kind} ${angle}`).toBe(true)
     expect(cursor.includes('rotate('), `${kind} ${angle}`).toBe(turned)
   }
-  expect(cssCursor('IBEAM', 0)).toBe('text')
-  expect(cssCursor('constructor', 0)).toBe('default')
+  expect(cssCursorFor('IBEAM', 0)).toBe('text')
+  expect(cssCursorFor('constructor', 0)).toBe('default')
 })
 
 test('tries to restore a lost context three times, and gives up at once if it is lost repeatedly', () => {
@@ -171,7 +171,7 @@ test('tries to restore a lost context three times, and gives up at once if it is
   for (let i = 0; i < 3; i++) {
     second.restorer.lost()
     pass(3000)
-    second.restorer.restored()
+    second.restorer.onContextRestored()
   }
   second.restorer.lost()
   expect(second.fatal).toEqual([CONTEXT_REPEATEDLY_LOST])

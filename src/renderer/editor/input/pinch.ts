@@ -1,5 +1,5 @@
 /** How much each unit of a pinch changes the logarithm of the zoom: 50 units double or halve the zoom. */
-export const PINCH_RATE = Math.LN2 / 50
+export const ZOOM_PER_PINCH_UNIT = Math.LN2 / 50
 
 export interface PinchStep {
   /** The centre between the two fingers, in px. */
@@ -12,8 +12,8 @@ export interface PinchStep {
 }
 
 /** Returns the wheel delta that changes the zoom by this ratio. */
-export function pinchDelta(ratio: number): number {
-  return Number.isFinite(ratio) && ratio > 0 ? -Math.log(ratio) / PINCH_RATE : 0
+export function pinchToWheelDelta(ratio: number): number {
+  return Number.isFinite(ratio) && ratio > 0 ? -Math.log(ratio) / ZOOM_PER_PINCH_UNIT : 0
 }
 
 /**
@@ -22,15 +22,15 @@ export function pinchDelta(ratio: number): number {
  */
 export class TouchPinch {
   readonly touches = new Map<number, { x: number; y: number }>()
-  pinching = false
+  isPinching = false
   #middle = { x: 0, y: 0 }
   #distance = 0
 
   /** Adds a touch. Returns true if a pinch begins with it. */
-  down(id: number, x: number, y: number): boolean {
+  addTouch(id: number, x: number, y: number): boolean {
     this.touches.set(id, { x, y })
-    if (this.pinching || this.touches.size < 2) return false
-    this.pinching = true
+    if (this.isPinching || this.touches.size < 2) return false
+    this.isPinching = true
     this.#measure()
     return true
   }
@@ -40,7 +40,7 @@ export class TouchPinch {
     if (!touch) return null
     touch.x = x
     touch.y = y
-    if (!this.pinching || this.touches.size < 2) return null
+    if (!this.isPinching || this.touches.size < 2) return null
     const middle = this.#middle
     const distance = this.#distance
     this.#measure()
@@ -54,19 +54,19 @@ export class TouchPinch {
   }
 
   /** Removes a touch. Returns whether it was part of a pinch. */
-  up(id: number): boolean {
-    const pinched = this.pinching
+  removeTouch(id: number): boolean {
+    const pinched = this.isPinching
     this.touches.delete(id)
-    if (!this.touches.size) this.pinching = false
-    else if (this.pinching && this.touches.size >= 2) this.#measure()
+    if (!this.touches.size) this.isPinching = false
+    else if (this.isPinching && this.touches.size >= 2) this.#measure()
     return pinched
   }
 
   /** Removes all touches and returns their ids. */
-  letGo(): number[] {
+  removeAllTouches(): number[] {
     const ids = [...this.touches.keys()]
     this.touches.clear()
-    this.pinching = false
+    this.isPinching = false
     return ids
   }
 

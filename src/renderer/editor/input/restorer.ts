@@ -30,7 +30,7 @@ const browserClock: Clock = {
  * Returns the WebGL context with which the engine draws on a canvas. Call this only after the engine has created it,
  * because `getContext` would create one on a new canvas.
  */
-export function restorableContext(canvas: HTMLCanvasElement): ContextHandle | null {
+export function webglContextOf(canvas: HTMLCanvasElement): ContextHandle | null {
   const gl = canvas.getContext('webgl2')
   const lose = gl?.getExtension('WEBGL_lose_context')
   return gl && lose ? { isLost: () => gl.isContextLost(), restore: () => lose.restoreContext() } : null
@@ -59,7 +59,7 @@ export class ContextRestorer {
     this.#scheduleCheck()
   }
 
-  restored() {
+  onContextRestored() {
     this.dispose()
     if (this.#attempts > 0) this.#forcedInARow++
     this.#attempts = 0

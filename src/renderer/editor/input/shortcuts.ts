@@ -2,7 +2,7 @@ import type { CommandName, Engine, EngineToolName } from '../../../../engine/ind
 import type { ModifierState } from './keys.ts'
 
 /** A keyboard shortcut of the canvas. `code` is the physical key, whatever character the keyboard layout has there. */
-export interface Shortcut {
+export interface CanvasShortcut {
   code: string
   primary?: boolean
   shift?: boolean
@@ -10,11 +10,11 @@ export interface Shortcut {
   run(engine: Engine): void
 }
 
-const toolShortcut = (keys: string, name: EngineToolName): Shortcut => ({
+const toolShortcut = (keys: string, name: EngineToolName): CanvasShortcut => ({
   ...parseShortcut(keys),
   run: (engine) => engine.setTool(name),
 })
-const commandShortcut = (keys: string, name: CommandName): Shortcut => ({
+const commandShortcut = (keys: string, name: CommandName): CanvasShortcut => ({
   ...parseShortcut(keys),
   run: (engine) => void engine.command(name),
 })
@@ -30,7 +30,7 @@ function parseShortcut(keys: string) {
 }
 
 /** The shortcuts that a canvas has if its page doesn't define any. The editor itself uses its commands instead. */
-export const DEFAULT_SHORTCUTS: readonly Shortcut[] = [
+export const DEFAULT_CANVAS_SHORTCUTS: readonly CanvasShortcut[] = [
   toolShortcut('KeyV', 'MOVE'),
   toolShortcut('KeyF', 'FRAME'),
   toolShortcut('KeyA', 'FRAME'),
@@ -87,8 +87,8 @@ export const DEFAULT_SHORTCUTS: readonly Shortcut[] = [
 ]
 
 /** Runs the shortcut that matches a key press. Returns false if there is none, so that the browser handles the key. */
-export function runShortcut(
-  shortcuts: readonly Shortcut[],
+export function runCanvasShortcut(
+  shortcuts: readonly CanvasShortcut[],
   event: ModifierState & { code: string },
   primary: boolean,
   engine: Engine,

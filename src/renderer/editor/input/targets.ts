@@ -22,28 +22,28 @@ export function isEditable(target: EventTarget | null): boolean {
  * Whether an element is in a dialog, popover or menu. Windows that leave the focus to the canvas don't count, as they
  * are used like panels.
  */
-export const inOverlay = (target: EventTarget | null): boolean =>
+export const isInOverlay = (target: EventTarget | null): boolean =>
   asElement(target)?.closest(IN_FRONT_OF_EDITOR) != null
 
 /**
  * Whether an element is in a popover. Unlike dialogs and menus, popovers let the user continue to work next to them.
  */
-export const inPopover = (target: EventTarget | null): boolean =>
+export const isInPopover = (target: EventTarget | null): boolean =>
   asElement(target)?.closest('.ds-popover, [role=dialog], [role=menu]')?.matches('.ds-popover') === true
 
 /** Whether an element is in a chat with an agent. The canvas stays in use next to a chat. */
-export const inChat = (target: EventTarget | null): boolean =>
+export const isInChat = (target: EventTarget | null): boolean =>
   asElement(target)?.closest('.agents-panel') != null
 
 /** Whether keys are for a running prototype. It may fill the editor, or be shown next to the canvas. */
-export const inPrototype = ({ ui }: Screen, target: EventTarget | null): boolean =>
+export const isForPrototype = ({ ui }: Screen, target: EventTarget | null): boolean =>
   ui.get().presenting !== null || asElement(target)?.closest('[data-presentation]') != null
 
 /**
  * Whether the user can't be working on the canvas, because something covers it or another element receives the keys.
  */
-export const isOffCanvas = ({ ui }: Screen, target: EventTarget | null): boolean =>
-  isCanvasCovered(ui.get()) || inPrototype({ ui }, target) || inOverlay(target)
+export const isCanvasOutOfUse = ({ ui }: Screen, target: EventTarget | null): boolean =>
+  isCanvasCovered(ui.get()) || isForPrototype({ ui }, target) || isInOverlay(target)
 
 const CONTROLS = [
   'button, a[href], select, summary, input',
@@ -56,9 +56,9 @@ const CONTROLS = [
  * Whether an element is a button or another control that handles Enter and Space itself. A row in the list of layers
  * isn't one: its keys work as on the canvas.
  */
-export const isControl = (target: EventTarget | null): boolean =>
+export const isKeyboardControl = (target: EventTarget | null): boolean =>
   asElement(target)?.matches(`:is(${CONTROLS}):not([data-ds=LayerRow])`) === true
 
 /** Whether an element is the hidden field with which a text layer on the canvas is edited. */
-export const isCanvasText = (target: EventTarget | null): boolean =>
+export const isCanvasTextField = (target: EventTarget | null): boolean =>
   asElement(target)?.closest(CANVAS_TEXT_BOX) != null

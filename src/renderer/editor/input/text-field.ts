@@ -2,7 +2,7 @@ import { type Engine, type EngineEvent, KEY_HANDLED, OK } from '../../../../engi
 import { normalizePastedText } from '../../../shared/clipboard/plain-text.ts'
 import { isSpreadsheetHtml } from '../../../shared/clipboard/table.ts'
 import { modifiersOf } from './keys.ts'
-import { refusesLength } from './long-text.ts'
+import { refuseLongText } from './long-text.ts'
 
 export interface TextFieldOptions {
   /** Called for keys that the engine doesn't handle. Returns true if the key was used. */
@@ -100,12 +100,12 @@ export class CanvasTextField {
     this.focus()
   }
 
-  get focused() {
+  get isFocused() {
     return document.activeElement === this.element
   }
 
   focus() {
-    if (!this.focused) this.element.focus({ preventScroll: true })
+    if (!this.isFocused) this.element.focus({ preventScroll: true })
   }
 
   remove() {
@@ -146,7 +146,7 @@ export class CanvasTextField {
     event.stopPropagation()
     const data = event.clipboardData
     const text = normalizePastedText(data?.getData('text/plain') ?? '')
-    if (!data || !text || refusesLength(text) || this.options.onTextPaste?.(text)) return
+    if (!data || !text || refuseLongText(text) || this.options.onTextPaste?.(text)) return
     if (this.#pasteFormattedText(data.getData(FORMATTED_TEXT_TYPE), text)) return
     // The text of a copied spreadsheet cell ends with a line break, which isn't part of its content.
     this.engine.textInput(isSpreadsheetHtml(data.getData('text/html')) ? text.replace(/\n$/, '') : text)

@@ -2,7 +2,7 @@
  * Calls `move` for each movement of a pointer that is held down, until it is released. For drags that can be cancelled,
  * use `followPointer` instead.
  */
-export function track(move: (event: PointerEvent) => void): void {
+export function trackHeldPointer(move: (event: PointerEvent) => void): void {
   const end = () => {
     window.removeEventListener('pointermove', move)
     window.removeEventListener('pointerup', end)

@@ -18,7 +18,7 @@ const MAX_ICON_SIDE = 64
 const CONTAINER_TYPES = new Set(['FRAME', 'GROUP', 'SYMBOL', 'INSTANCE', 'BOOLEAN_OPERATION', 'TRANSFORM'])
 
 /** Returns the hash of the first visible image that fills a layer, or null if there is none. */
-export function imageFillOf({ fillPaints }: Pick<EngineNodeChange, 'fillPaints'>): string | null {
+export function imageFillHash({ fillPaints }: Pick<EngineNodeChange, 'fillPaints'>): string | null {
   for (const { visible, type, image } of fillPaints ?? []) {
     const hash: unknown = image?.hash
     if (visible === false || type !== 'IMAGE' || !hash) continue
@@ -39,7 +39,7 @@ interface DrawingInfo {
 }
 
 /** Returns the icons and images inside a layer, which developers may want to export as files. */
-export function detectAssets(root: string, read: (id: string) => AssetNode | null, limit = 60): Asset[] {
+export function findAssets(root: string, read: (id: string) => AssetNode | null, limit = 60): Asset[] {
   const judged = new Map<string, DrawingInfo>()
   const drawingInfoOf = (id: string): DrawingInfo => {
     let answer = judged.get(id)
@@ -48,7 +48,7 @@ export function detectAssets(root: string, read: (id: string) => AssetNode | nul
   }
   const readDrawingInfo = (node: AssetNode | null): DrawingInfo => {
     if (!node?.visible) return { vector: true, content: false }
-    if (isText(node.type) || imageFillOf(node)) return { vector: false, content: false }
+    if (isText(node.type) || imageFillHash(node)) return { vector: false, content: false }
     if (!node.children.length && isShape(node.type)) return { vector: true, content: !isRectangle(node.type) }
     if (!CONTAINER_TYPES.has(node.type)) return { vector: false, content: false }
     const inside = node.children.map(drawingInfoOf)
@@ -72,7 +72,7 @@ export function detectAssets(root: string, read: (id: string) => AssetNode | nul
       assets.push({ id, name, kind: 'icon' })
       return
     }
-    const imageHash = imageFillOf(node)
+    const imageHash = imageFillHash(node)
     if (imageHash !== null) assets.push({ id, name, kind: 'image', imageHash })
     // A boolean operation is a single drawing. Its parts, such as a hole, aren't visible on their own.
     if (node.type === 'BOOLEAN_OPERATION') return

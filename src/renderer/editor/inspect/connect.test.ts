@@ -3,7 +3,7 @@ import { testEngine } from '../../../../engine/fixture.ts'
 import type { CodeConnectMapping } from '../../../shared/dev/connect/mapping.ts'
 import type { CreateSandbox } from '../../../shared/dev/connect/run.ts'
 import { COMPONENTS_DOCUMENT } from '../samples/components.ts'
-import { codeConnectSnippets } from './connect.ts'
+import { createCodeConnectSnippets } from './connect.ts'
 
 const mapping = (
   nodeId: string,
@@ -27,7 +27,7 @@ const mapping = (
 })
 const engine = testEngine(COMPONENTS_DOCUMENT)
 const snippets = (id: string, mappings: CodeConnectMapping[], createSandbox?: CreateSandbox) =>
-  codeConnectSnippets(engine, id, {
+  createCodeConnectSnippets(engine, id, {
     fileKey: 'f',
     mappings: async () => mappings,
     ...(createSandbox && { templates: { createSandbox, runtime: '' } }),
@@ -62,7 +62,7 @@ test('returns no code for layers without mappings, or if the mappings can’t be
   const mappings = () => {
     throw new Error('offline')
   }
-  expect(await codeConnectSnippets(engine, '3:2', { fileKey: 'f', mappings })).toEqual([])
+  expect(await createCodeConnectSnippets(engine, '3:2', { fileKey: 'f', mappings })).toEqual([])
 })
 
 test('still runs the other templates if one fails', async () => {

@@ -26,7 +26,7 @@ import {
   renderTemplateSections,
 } from '../../../shared/dev/connect/snippet.ts'
 import { isText } from '../../../shared/document/kinds.ts'
-import { idInLibrary } from '../libraries/held.ts'
+import { sourceIdOf } from '../libraries/held.ts'
 
 export interface CodeConnectSource {
   fileKey: string | null
@@ -54,7 +54,7 @@ const MAPPABLE_KINDS = new Set<ComponentInfo['kind']>(['INSTANCE', 'NESTED_INSTA
  * Returns under which file and ids the links and code mappings of a layer's component are stored. For library
  * components, this is the library's own file.
  */
-export function targetOf(
+export function codeConnectTargetOf(
   engine: Reads,
   id: string,
   info: ComponentInfo | null,
@@ -68,13 +68,13 @@ export function targetOf(
   const copies = own.map((copy) => engine.readNode(copy, { fields: COPY_FIELDS }))
   const root = copies.at(-1)
   // A copy that has just replaced another one doesn't know its ids in the library yet.
-  if (!root?.sourceLibraryKey || !idInLibrary(root)) return null
-  return { fileKey: root.sourceLibraryKey, nodeIds: copies.flatMap((copy) => idInLibrary(copy) ?? []) }
+  if (!root?.sourceLibraryKey || !sourceIdOf(root)) return null
+  return { fileKey: root.sourceLibraryKey, nodeIds: copies.flatMap((copy) => sourceIdOf(copy) ?? []) }
 }
 
 const COPY_FIELDS = ['sourceLibraryKey', 'publishID', 'layerKey']
 
-export function snapshotOf(engine: Reads, id: string): ComponentSnapshot | null {
+export function snapshotComponent(engine: Reads, id: string): ComponentSnapshot | null {
   let count = 0
   const read = (ref: string, depth: number): ComponentSnapshot | null => {
     if (++count > MAX_SNAPSHOT_NODES || depth > MAX_SNAPSHOT_DEPTH) return null
@@ -105,7 +105,7 @@ export function snapshotOf(engine: Reads, id: string): ComponentSnapshot | null 
 }
 
 /** Generates a layer's code for each code base that has a mapping for its component. */
-export async function codeConnectSnippets(
+export async function createCodeConnectSnippets(
   engine: Reads,
   id: string,
   source: CodeConnectSource,
@@ -122,10 +122,11 @@ export async function codeConnectSnippets(
       )
     return findMappings(await read.get(fileKey)!, wanted)
   }
-  const targetAt = (ref: string) => targetOf(engine, ref, engine.componentInfo(ref), source.fileKey)
+  const targetAt = (ref: string) =>
+    codeConnectTargetOf(engine, ref, engine.componentInfo(ref), source.fileKey)
   const own = target ?? targetAt(id)
   const mappings = own ? await applying(own) : []
-  const root = mappings.length ? snapshotOf(engine, id) : null
+  const root = mappings.length ? snapshotComponent(engine, id) : null
   if (!root) return []
   const inside: { node: ComponentSnapshot; mappings: CodeConnectMapping[] }[] = []
   for (const node of findInstances(root)) {

@@ -11,7 +11,7 @@ const MAX_DEPTH = 400
  * Gives the parser of prototype interactions access to the open document. `record` checks values that are already in
  * the document's own format.
  */
-export function reactionLookup(
+export function createReactionLookup(
   engine: Reads,
   record: DocumentLookup['record'] = (_type, value) => value,
 ): DocumentLookup {

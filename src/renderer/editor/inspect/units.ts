@@ -4,6 +4,6 @@ import { onDeviceValueChange, readDeviceValue, writeDeviceObject } from '../../k
 const KEY = 'dev-units'
 
 /** Returns the units in which the user wants to read code. They are stored on this device. */
-export const storedUnits = (): UnitSettings => readUnitSettings(readDeviceValue(KEY))
-export const storeUnits = (units: UnitSettings): boolean => writeDeviceObject(KEY, units)
-export const followUnits = (changed: () => void): (() => void) => onDeviceValueChange(KEY, changed)
+export const readCodeUnits = (): UnitSettings => readUnitSettings(readDeviceValue(KEY))
+export const storeCodeUnits = (units: UnitSettings): boolean => writeDeviceObject(KEY, units)
+export const watchCodeUnits = (changed: () => void): (() => void) => onDeviceValueChange(KEY, changed)

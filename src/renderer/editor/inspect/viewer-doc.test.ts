@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
 import { setTrackCount } from '../../../shared/geometry/grid-tracks.ts'
 import { VARIABLES_DOCUMENT } from '../samples/variables.ts'
-import { type AssetNode, detectAssets, imageFillOf } from './assets.ts'
+import { type AssetNode, findAssets, imageFillHash } from './assets.ts'
 import { ViewerDoc } from './viewer-doc.ts'
 
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
@@ -118,7 +118,7 @@ test('finds the icons and images in a layer', () => {
       ...more,
     })
   const assets = (root: string, limit?: number) =>
-    detectAssets(root, (id) => nodes.get(id) ?? null, limit).map(({ id, kind }) => `${id} ${kind}`)
+    findAssets(root, (id) => nodes.get(id) ?? null, limit).map(({ id, kind }) => `${id} ${kind}`)
   add('box', 'ROUNDED_RECTANGLE')
   add('path', 'VECTOR')
   add('word', 'TEXT')
@@ -133,5 +133,5 @@ test('finds the icons and images in a layer', () => {
   expect([assets('icon'), assets('only box'), assets('hidden')]).toEqual([['icon icon'], [], []])
   expect(assets('large mark')).toEqual([])
   expect([assets('many').length, assets('many', 3).length]).toEqual([60, 3])
-  expect(imageFillOf({ fillPaints: photo })).toBe('0aff')
+  expect(imageFillHash({ fillPaints: photo })).toBe('0aff')
 })

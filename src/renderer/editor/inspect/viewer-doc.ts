@@ -273,7 +273,7 @@ export class ViewerDoc {
    * Returns the variables of a text layer. Leaves out those that have no visible effect because all characters have a
    * style of their own.
    */
-  private seenVariables(own: NodeRecord, seen: NodeRecord): Record<string, BoundVariable> {
+  private visibleVariablesOf(own: NodeRecord, seen: NodeRecord): Record<string, BoundVariable> {
     const isSeen = (field: keyof NodeRecord) => own[field] === seen[field]
     return Object.fromEntries(
       Object.entries(this.variablesOf(own.guid)).filter(([target]) =>
@@ -353,26 +353,27 @@ export class ViewerDoc {
     const parent = parentId === null ? null : this.engine.readNode(parentId, { fields: PARENT_FIELDS })
     const styleOf = (style: EngineNodeChange['styleIdForFill']) =>
       style?.guid === undefined ? undefined : this.styles().get(style.guid)
-    const row = parentId !== null && isAutoLayoutMode(parent?.stackMode) ? this.flowing(parentId) : []
+    const row =
+      parentId !== null && isAutoLayoutMode(parent?.stackMode) ? this.autoLayoutChildren(parentId) : []
     return {
       node,
       parentStackMode: parent?.stackMode ?? null,
       parent,
-      parentInFlow: parentId !== null && this.inFlow(parentId),
+      parentInFlow: parentId !== null && this.isInAutoLayout(parentId),
       first: row[0] === id,
       after: row.length - 1 - row.indexOf(id),
       ...(parentId !== null &&
         parent?.stackMode === 'GRID' && {
-          holdsRow: this.holdsTracks(id, parentId, 'rows'),
-          holdsColumn: this.holdsTracks(id, parentId, 'columns'),
+          holdsRow: this.determinesTrackSize(id, parentId, 'rows'),
+          holdsColumn: this.determinesTrackSize(id, parentId, 'columns'),
         }),
       tracks: (node.stackMode === 'GRID' && this.grid(id)) || undefined,
-      fillFrom: parentId !== null && parent && row.length > 1 ? this.fillFrom(parentId, parent) : 0,
+      fillFrom: parentId !== null && parent && row.length > 1 ? this.minFillLength(parentId, parent) : 0,
       holdsPlaced: this.holdsPlaced(id),
-      isEmpty: isAutoLayoutMode(node.stackMode) && this.flowing(id).length === 0,
+      isEmpty: isAutoLayoutMode(node.stackMode) && this.autoLayoutChildren(id).length === 0,
       mask: parentId === null || node.mask ? undefined : this.maskOf(id, parentId),
-      childrenFill: wraps(node) && this.childrenFill(id),
-      variables: node === own ? this.variablesOf(id) : this.seenVariables(own, node),
+      childrenFill: wraps(node) && this.areChildrenStretched(id),
+      variables: node === own ? this.variablesOf(id) : this.visibleVariablesOf(own, node),
       styles: {
         fill: styleOf(node.styleIdForFill),
         stroke: styleOf(node.styleIdForStrokeFill),
@@ -397,25 +398,27 @@ export class ViewerDoc {
   /** Whether a layer has visible children that auto layout doesn't position. */
   holdsPlaced(id: string): boolean {
     const node = this.engine.readNode(id, { fields: ['stackMode'], childIds: true })
-    const shown = this.shownChildren(id)
-    return shown.length > (isAutoLayoutMode(node?.stackMode) ? this.flowing(id).length : 0)
+    const shown = this.visibleChildren(id)
+    return shown.length > (isAutoLayoutMode(node?.stackMode) ? this.autoLayoutChildren(id).length : 0)
   }
 
   /** Whether an auto-layout child has an absolutely positioned sibling behind it. */
   liesOnPlaced(id: string): boolean {
     const parent = this.parentOf(id)
-    if (parent === null || !this.inFlow(id)) return false
+    if (parent === null || !this.isInAutoLayout(id)) return false
     return cached(this.onPlaced, parent, () => {
-      const shown = this.shownChildren(parent)
+      const shown = this.visibleChildren(parent)
       const placed = shown.findIndex((child) => child.stackPositioning === 'ABSOLUTE')
       return new Set(placed < 0 ? [] : shown.slice(placed + 1).map(({ guid }) => guid))
     }).has(id)
   }
 
   /** Returns the visible children that auto layout positions, in their order. */
-  private flowing(id: string): readonly string[] {
+  private autoLayoutChildren(id: string): readonly string[] {
     return cached(this.rows, id, () =>
-      this.shownChildren(id).flatMap((child) => (child.stackPositioning === 'ABSOLUTE' ? [] : [child.guid])),
+      this.visibleChildren(id).flatMap((child) =>
+        child.stackPositioning === 'ABSOLUTE' ? [] : [child.guid],
+      ),
     )
   }
 
@@ -423,7 +426,7 @@ export class ViewerDoc {
    * Whether a layer determines the size of its rows or columns in a grid. It does if nothing in them has a size of its
    * own, and if there is no free space that they could share.
    */
-  private holdsTracks(id: string, parent: string, axis: GridAxis): boolean {
+  private determinesTrackSize(id: string, parent: string, axis: GridAxis): boolean {
     const grid = this.grid(parent)
     const place = grid?.places.get(id)
     if (!grid || !place || !grid.isTight[axis]) return false
@@ -433,7 +436,7 @@ export class ViewerDoc {
 
   private grid(id: string) {
     return cached(this.grids, id, () => {
-      const ids = [...this.flowing(id)]
+      const ids = [...this.autoLayoutChildren(id)]
       const grid = this.engine.readNode(id, { fields: GRID_FIELDS })
       if (!grid) return null
       const cells = ids.length ? this.engine.readNodes(ids, { fields: [...GRID_CELL_FIELDS] }) : []
@@ -453,12 +456,12 @@ export class ViewerDoc {
    * Returns the minimum length of layers that fill a row or column: the largest sum of padding and border among them.
    * Browsers distribute only the space that remains beyond this.
    */
-  private fillFrom(id: string, parent: InspectedParent): number {
+  private minFillLength(id: string, parent: InspectedParent): number {
     return cached(this.fills, id, () => {
       if (parent.stackMode === 'GRID' || !isAutoLayoutMode(parent.stackMode)) return 0
       const axis = parent.stackMode === 'HORIZONTAL' ? 'x' : 'y'
       const filling = this.engine
-        .readNodes([...this.flowing(id)], { fields: FILL_SIZING_FIELDS })
+        .readNodes([...this.autoLayoutChildren(id)], { fields: FILL_SIZING_FIELDS })
         .filter((layer) => sizingOf(layer, parent, axis) === 'FILL')
       return Math.max(
         0,
@@ -484,13 +487,13 @@ export class ViewerDoc {
     return (mask && this.engine.readNode(mask)) || undefined
   }
 
-  private shownChildren(id: string) {
+  private visibleChildren(id: string) {
     const ids = this.childIds(id)
     const fields = ['visible', 'stackPositioning']
     return ids.length ? this.engine.readNodes(ids, { fields }).filter((each) => each.visible !== false) : []
   }
 
-  private inFlow(id: string): boolean {
+  private isInAutoLayout(id: string): boolean {
     const above = this.parentOf(id)
     if (above === null) return true
     const [own, around] = [id, above].map((each) =>
@@ -503,7 +506,7 @@ export class ViewerDoc {
     return [...(this.engine.readNode(id, { fields: [], childIds: true })?.childIds ?? [])]
   }
 
-  private childrenFill(id: string): boolean {
+  private areChildrenStretched(id: string): boolean {
     const ids = this.childIds(id)
     const children = ids.length ? this.engine.readNodes(ids, { fields: ['stackChildAlignSelf'] }) : []
     return children.length > 0 && children.every((child) => child.stackChildAlignSelf === 'STRETCH')

@@ -55,7 +55,7 @@ export class EdgeScroll {
 }
 
 /** Creates an `EdgeScroll` for the element that a dragged row scrolls in. Returns null if there is none. */
-export function edgeScrollAround(
+export function createEdgeScroll(
   row: Element,
   rowHeight: number,
   onScroll: (y: number) => void,

@@ -1,6 +1,6 @@
 import type { PointerEvent as ReactPointerEvent } from 'react'
 
-export interface Follower {
+export interface PointerHandlers {
   move(event: PointerEvent): void
   release(event: PointerEvent): void
   /**
@@ -19,9 +19,9 @@ const TAP_DISTANCE = 10
  * Selects an item of a list when it is pressed. A finger selects it only when it is lifted, because the user may want
  * to scroll.
  */
-export function choosePressed(press: ReactPointerEvent, choose: () => void): void {
+export function selectOnPress(press: ReactPointerEvent, choose: () => void): void {
   if (press.pointerType !== 'touch') return choose()
-  followPointer(press, {
+  trackPointer(press, {
     takesEscape: () => false,
     move: () => {},
     release: ({ clientX, clientY }) => {
@@ -35,7 +35,7 @@ export function choosePressed(press: ReactPointerEvent, choose: () => void): voi
  * Tracks a pressed pointer across the whole page until it is released or the gesture is cancelled. Returns a function
  * that cancels it.
  */
-export function followPointer({ pointerId }: { pointerId: number }, follower: Follower): () => void {
+export function trackPointer({ pointerId }: { pointerId: number }, follower: PointerHandlers): () => void {
   const end = new AbortController()
   const options = { capture: true, signal: end.signal }
   const own = (run: (event: PointerEvent) => void) => (event: PointerEvent) => {

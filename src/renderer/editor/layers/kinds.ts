@@ -4,17 +4,17 @@ import type { LayerDetails, LayerRow, LayerTree } from '../controller/layer-tree
 
 /** How the list of layers shows each type of layer: its icon, name, shape and colour. */
 
-export type LayerLook = Pick<LayerRow, 'type'> &
+export type LayerRowDetails = Pick<LayerRow, 'type'> &
   Partial<Pick<LayerRow, 'group' | 'stateGroup'>> &
   Partial<LayerDetails>
 
 /** Returns a layer's row in the layer tree together with its details, or null if there is no such layer. */
-export function lookOf(tree: LayerTree, id: string | null | undefined): LayerLook | null {
+export function rowWithDetails(tree: LayerTree, id: string | null | undefined): LayerRowDetails | null {
   const row = id ? tree.nodes.get(id) : undefined
   return row ? { ...row, ...tree.details.of(row.id) } : null
 }
 
-const isComponentSetRow = (parent: LayerLook | null | undefined) =>
+const isComponentSetRow = (parent: LayerRowDetails | null | undefined) =>
   parent?.type === 'FRAME' && parent.stateGroup === true
 
 type IconAndType = [icon: IconName, kind: string]
@@ -41,7 +41,7 @@ const MEDIA = { VIDEO: ['16.play', 'Video'], IMAGE: ['16.image', 'Image'] } as c
   IconAndType
 >
 
-function frameIcon({ slot, stackMode, stackWrap }: LayerLook): IconName {
+function frameIcon({ slot, stackMode, stackWrap }: LayerRowDetails): IconName {
   if (slot) return '16.slot'
   if (stackMode === 'HORIZONTAL')
     return stackWrap === 'WRAP' ? '16.autolayout.wrap' : '16.autolayout.horizontal'
@@ -49,10 +49,10 @@ function frameIcon({ slot, stackMode, stackWrap }: LayerLook): IconName {
   return stackMode === 'GRID' ? '16.autolayout.grid' : '16.frame'
 }
 
-const frameKind = ({ slot, stackMode }: LayerLook) =>
+const frameKind = ({ slot, stackMode }: LayerRowDetails) =>
   slot ? 'Slot' : isAutoLayoutMode(stackMode) ? 'Auto layout' : 'Frame'
 
-function iconAndTypeOf(row: LayerLook, parent?: LayerLook | null): IconAndType {
+function iconAndTypeOf(row: LayerRowDetails, parent?: LayerRowDetails | null): IconAndType {
   if (row.mask) return ['16.mask', 'Mask']
   if (row.group) return ['16.group', 'Group']
   if (row.stateGroup) return ['16.component', 'Component']
@@ -67,24 +67,27 @@ function iconAndTypeOf(row: LayerLook, parent?: LayerLook | null): IconAndType {
   return [isRectangle(row.type) ? icon : '16.rectangle', kind]
 }
 
-export const editorLayerIcon = (row: LayerLook, parent?: LayerLook | null): IconName =>
+export const editorLayerIcon = (row: LayerRowDetails, parent?: LayerRowDetails | null): IconName =>
   iconAndTypeOf(row, parent)[0]
 
 /** Returns the English name of a layer's type. Translate it with `t` before showing it. */
-export const layerKind = (row: LayerLook, parent?: LayerLook | null): string => iconAndTypeOf(row, parent)[1]
+export const layerTypeName = (row: LayerRowDetails, parent?: LayerRowDetails | null): string =>
+  iconAndTypeOf(row, parent)[1]
 
 /**
  * Returns the shape of plain rectangles and ellipses, which the list draws instead of an icon. Undefined for other
  * layers.
  */
-export function layerShape(row: LayerLook): { kind: 'ellipse' | 'rectangle'; aspect: number } | undefined {
+export function layerShape(
+  row: LayerRowDetails,
+): { kind: 'ellipse' | 'rectangle'; aspect: number } | undefined {
   if (row.mask || !row.aspect) return undefined
   if (row.type === 'ELLIPSE') return { kind: 'ellipse', aspect: row.aspect }
   return isRectangle(row.type) && !row.media ? { kind: 'rectangle', aspect: row.aspect } : undefined
 }
 
 /** Returns the colours of a layer's row. Components, instances and the layers inside instances stand out. */
-export const layerColors = (row: LayerRow) =>
+export const layerRowColors = (row: LayerRow) =>
   ({
     kind:
       row.type === 'SYMBOL' || row.stateGroup
@@ -96,5 +99,5 @@ export const layerColors = (row: LayerRow) =>
   }) as const
 
 /** Whether a layer's name is bold, as it is for frames, sections and components directly on the page. */
-export const isStrongRow = ({ type, group }: LayerRow, depth: number) =>
+export const isBoldRow = ({ type, group }: LayerRow, depth: number) =>
   depth === 0 && ((type === 'FRAME' && !group) || type === 'SECTION' || type === 'SYMBOL')

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import type { EnginePixels } from '../../../../engine/index.ts'
-import { editorLayerIcon, type LayerLook, layerKind, layerShape } from './kinds.ts'
-import { renameFrame } from './rename-animation.ts'
+import { editorLayerIcon, type LayerRowDetails, layerShape, layerTypeName } from './kinds.ts'
+import { animatedTextAt } from './rename-animation.ts'
 import { LayerThumbnails } from './thumbnails.ts'
 
-const set: LayerLook = { type: 'FRAME', stateGroup: true }
+const set: LayerRowDetails = { type: 'FRAME', stateGroup: true }
 
-test.each<[LayerLook, string, string, LayerLook?]>([
+test.each<[LayerRowDetails, string, string, LayerRowDetails?]>([
   [{ type: 'FRAME', mask: true }, '16.mask', 'Mask'],
   [{ type: 'FRAME', group: true }, '16.group', 'Group'],
   [{ type: 'FRAME', stackMode: 'HORIZONTAL', stackWrap: 'WRAP' }, '16.autolayout.wrap', 'Auto layout'],
@@ -19,7 +19,7 @@ test.each<[LayerLook, string, string, LayerLook?]>([
   [{ type: 'ROUNDED_RECTANGLE', media: 'IMAGE' }, '16.image', 'Image'],
   [{ type: 'STICKY', media: 'VIDEO' }, '16.rectangle', 'Video'],
 ])('%o is shown as %s, %s', (look, icon, kind, parent) => {
-  expect([editorLayerIcon(look, parent), layerKind(look, parent)]).toEqual([icon, kind])
+  expect([editorLayerIcon(look, parent), layerTypeName(look, parent)]).toEqual([icon, kind])
 })
 
 test('draws only plain shapes instead of an icon', () => {
@@ -62,7 +62,7 @@ test('draws thumbnails of visible rows only, a few at a time, and again after ch
 })
 
 test('writes a new name over the old one, character by character', () => {
-  expect(renameFrame('Frame 1', 'Header', 0)).toBe('Frame 1')
-  expect(renameFrame('Frame 1', 'Header', 63)).toBe('Heame 1')
-  expect(renameFrame('Frame 1', 'Header', 500)).toBeNull()
+  expect(animatedTextAt('Frame 1', 'Header', 0)).toBe('Frame 1')
+  expect(animatedTextAt('Frame 1', 'Header', 63)).toBe('Heame 1')
+  expect(animatedTextAt('Frame 1', 'Header', 500)).toBeNull()
 })

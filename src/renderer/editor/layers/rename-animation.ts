@@ -19,7 +19,7 @@ const animationListeners = new Set<() => void>()
 const NONE: ReadonlyMap<string, string> = new Map()
 
 /** Returns the text that is visible `elapsedMs` milliseconds after the start. Null once the new name is complete. */
-export function renameFrame(from: string, to: string, elapsedMs: number): string | null {
+export function animatedTextAt(from: string, to: string, elapsedMs: number): string | null {
   const whole = Math.min(MAX_DURATION_MS, Math.max(from.length, to.length) * MS_PER_CHARACTER)
   if (elapsedMs >= whole) return null
   const letters = [...to]
@@ -48,7 +48,7 @@ export function useRenameAnimations(): ReadonlyMap<string, string> {
       const now = performance.now()
       const next = new Map<string, string>()
       for (const [id, { from, to, start }] of runningAnimations) {
-        const text = renameFrame(from, to, now - start)
+        const text = animatedTextAt(from, to, now - start)
         if (text === null) runningAnimations.delete(id)
         else next.set(id, text)
       }

@@ -1,6 +1,6 @@
 import type { DocumentChange, EnginePixels } from '../../../../engine/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { perFile } from '../per-file.ts'
+import { perFileService } from '../per-file.ts'
 import { whenIdle } from '../session/idle.ts'
 
 /** The longer side of a thumbnail in device pixels. The list of layers shows it at half this size. */
@@ -28,7 +28,7 @@ interface Options {
 /** The thumbnails of layers whose rows are visible. They are drawn a few at a time, while the page is idle. */
 export class LayerThumbnails {
   /** The number of thumbnails drawn so far. */
-  rendered = 0
+  renderedCount = 0
   /** The drawn thumbnails by layer id. The least recently used come first, and are removed first. */
   readonly #cache = new Map<string, CachedThumbnail>()
   readonly #versions = new Map<string, number>()
@@ -133,7 +133,7 @@ export class LayerThumbnails {
         // If a thumbnail can't be drawn, the row keeps its icon.
       }
       drawn++
-      this.rendered++
+      this.renderedCount++
       this.#cache.delete(id)
       this.#cache.set(id, { version, pixels: pixels?.width && pixels.height ? pixels : null })
       for (const oldest of this.#cache.keys()) {
@@ -146,10 +146,10 @@ export class LayerThumbnails {
   }
 }
 
-export const layerThumbnailsOf = perFile((ed: EditorController) => {
+export const layerThumbnailsOf = perFileService((ed: EditorController) => {
   const { engine } = ed
   const later = (run: () => void): void =>
-    void whenIdle(() => (ed.handsBusy ? setTimeout(later, IDLE_MS, run) : run()), IDLE_MS)
+    void whenIdle(() => (ed.isUserDragging ? setTimeout(later, IDLE_MS, run) : run()), IDLE_MS)
   const thumbs = new LayerThumbnails({
     render: (node, maxSize) =>
       engine.destroyed ? null : engine.renderNodeThumbnailPixels({ node, maxSize }),

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { LibraryVersion } from '../../../shared/store/index.ts'
 import { Icon } from '../../design/index.ts'
-import { PublishedPicture } from '../components/thumbs.tsx'
+import { PublishedThumbnail } from '../components/thumbs.tsx'
 import { useEditor } from '../controller/hooks.ts'
 import { useLibraries } from './hooks.ts'
 import { librariesOf } from './library-index.ts'
@@ -34,5 +34,5 @@ export function LibraryThumb({ library }: { library: string | null }) {
       wanted = false
     }
   }, [ed, library, version])
-  return url ? <PublishedPicture src={url} /> : <Icon name="24.library" />
+  return url ? <PublishedThumbnail src={url} /> : <Icon name="24.library" />
 }

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { LibraryAsset } from '../../../shared/store/index.ts'
-import { Box, RecordGlyph, RemoteThumb } from '../components/thumbs.tsx'
+import { LibraryAssetPreview, PreviewBox, StyleOrVariablePreview } from '../components/thumbs.tsx'
 import { useEditor } from '../controller/hooks.ts'
 import { librariesOf } from './library-index.ts'
 
@@ -36,10 +36,10 @@ export function PublishedThumb({
       ?.assets.find(({ guid }) => guid === id)
     return named && payloads?.get(named.key)
   }
-  if (!node) return <RemoteThumb asset={asset} size={size} />
+  if (!node) return <LibraryAssetPreview asset={asset} size={size} />
   return (
-    <Box size={size}>
-      <RecordGlyph kind={asset.kind} node={node} size={size} find={find} />
-    </Box>
+    <PreviewBox size={size}>
+      <StyleOrVariablePreview kind={asset.kind} node={node} size={size} find={find} />
+    </PreviewBox>
   )
 }

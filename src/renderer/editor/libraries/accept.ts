@@ -4,13 +4,13 @@ import type { AssetVersion, LibraryVersion } from '../../../shared/store/index.t
 import { showToast } from '../../design/index.ts'
 import { type EditorController, WriteRefused } from '../controller/controller.ts'
 import { LOGO_SET } from '../social/brand-library/logos.ts'
-import { keepLogosFitted } from '../social/templates/fill.ts'
-import { engineDid } from '../variables/run.ts'
+import { refitLogosAfter } from '../social/templates/fill.ts'
+import { tryEngineCommand } from '../variables/run.ts'
 import type { LibraryPayload } from './copies.ts'
 import { setLibraryEnabled } from './enable.ts'
-import { instancesOn, isMainKind, type LibraryCopy, type PlacedInstance } from './held.ts'
-import { librariesOf, mainsOf } from './library-index.ts'
-import { type LibraryUpdate, updateId, updateRank } from './updates.ts'
+import { isMainKind, type LibraryCopy, listInstances, type PlacedInstance } from './held.ts'
+import { componentIdsOf, librariesOf } from './library-index.ts'
+import { type LibraryUpdate, updateId, updateOrderOf } from './updates.ts'
 
 /** The number of updates whose contents are requested at a time. */
 const UPDATES_PER_REQUEST = 50
@@ -42,7 +42,7 @@ function outdatedHiddenDependencies(
 }
 
 /** Returns the other updates of the same library that an asset needs to look as it was published. */
-export function updatesBeside(
+export function requiredUpdates(
   { library, key }: LibraryUpdate,
   updates: readonly LibraryUpdate[],
   manifest: LibraryVersion | null | undefined,
@@ -56,7 +56,7 @@ export function updatesBeside(
 }
 
 /** Throws an error if the engine has refused a write, so that the whole undo step is reverted. */
-export function must<Asset>(result: LibraryResult<Asset>): LibraryResult<Asset> {
+export function throwIfRefused<Asset>(result: LibraryResult<Asset>): LibraryResult<Asset> {
   if (result.status !== OK) throw new WriteRefused(result.status)
   return result
 }
@@ -71,7 +71,7 @@ interface EngineUpdate {
  * Updates the file's copies of library assets in a single undo step, and returns how many updates were applied.
  * Everything is downloaded before anything is written. If one part fails, nothing changes.
  */
-export async function acceptUpdates(
+export async function applyLibraryUpdates(
   ed: EditorController,
   updates: readonly LibraryUpdate[],
   onProgress: (done: number, total: number) => void = () => {},
@@ -86,10 +86,10 @@ export async function acceptUpdates(
   const added = new Set<string>()
   const done: (() => boolean)[] = []
   const written = new Set<string>()
-  for (const update of [...updates].sort((a, b) => updateRank(a) - updateRank(b))) {
+  for (const update of [...updates].sort((a, b) => updateOrderOf(a) - updateOrderOf(b))) {
     const { library, key, asset, redirect } = update
     const callOf = (target: string): EngineUpdate => {
-      const id = `${updateRank(update)}#${target}`
+      const id = `${updateOrderOf(update)}#${target}`
       const call = calls.get(id) ?? { library: target, keys: new Set(), redirects: [] }
       calls.set(id, call)
       return call
@@ -140,7 +140,7 @@ export async function acceptUpdates(
   writeUpdates(ed, 'Update library assets', copies, () => {
     for (const { library, keys, redirects } of calls.values()) {
       const options = { libraryKey: library, keys: [...keys], ...(redirects.length > 0 && { redirects }) }
-      const { assets } = must(ed.engine.updateAssets([...payloads.get(library)!.values()], options))
+      const { assets } = throwIfRefused(ed.engine.updateAssets([...payloads.get(library)!.values()], options))
       for (const { key, updated } of assets) if (updated) written.add(updateId(library, key))
     }
   })
@@ -160,7 +160,7 @@ function writeUpdates(
   write: () => void,
 ) {
   const hasLogos = copies.some(({ name }) => name === LOGO_SET)
-  ed.batch(undoLabel, () => (hasLogos ? keepLogosFitted(ed, write) : write()))
+  ed.batch(undoLabel, () => (hasLogos ? refitLogosAfter(ed, write) : write()))
 }
 
 interface DefaultMode {
@@ -199,16 +199,16 @@ function notifyDefaultModes(
 }
 
 /** Returns the instances that an update changes, on the current page or on all pages. */
-export function instancesOfUpdate(
+export function instancesToUpdate(
   ed: EditorController,
   { copies }: LibraryUpdate,
   scope: 'current' | 'all' = 'all',
 ): PlacedInstance[] {
   const { engine, store } = ed
   if (engine.destroyed || !isMainKind(copies[0]!.kind)) return []
-  const mains = new Set(copies.flatMap((copy) => mainsOf(ed, copy)))
+  const mains = new Set(copies.flatMap((copy) => componentIdsOf(ed, copy)))
   const pages = scope === 'all' ? engine.pages().map(({ guid }) => guid) : store.page ? [store.page] : []
-  return instancesOn(engine, pages).filter(({ main }) => mains.has(main))
+  return listInstances(engine, pages).filter(({ main }) => mains.has(main))
 }
 
 /**
@@ -234,11 +234,12 @@ export async function updateInstances(
   let count = 0
   writeUpdates(ed, 'Update instance', held, () => {
     const options = { libraryKey: library, asNew: true, keys: wants.map((want) => want.key) }
-    const { assets } = must(ed.engine.importAssets(payloads, options))
+    const { assets } = throwIfRefused(ed.engine.importAssets(payloads, options))
     const fresh = assets.find((each) => each.key === key && each.created && !known.has(String(each.id)))
     if (!fresh) throw new WriteRefused(E_READONLY)
     // If the component has variants, each instance gets the one that is most similar to its current variant.
-    for (const ref of instances) if (engineDid(ed, 'SWAP_INSTANCE', { refs: [ref], main: fresh.id })) count++
+    for (const ref of instances)
+      if (tryEngineCommand(ed, 'SWAP_INSTANCE', { refs: [ref], main: fresh.id })) count++
   })
   await libraries.refresh()
   return count

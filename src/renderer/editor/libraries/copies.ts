@@ -5,14 +5,16 @@ import { showToast } from '../../design/index.ts'
 import { insertInstance } from '../components/actions.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { applyDefaultModes } from './default-modes.ts'
-import { copiesIn } from './held.ts'
+import { listLibraryCopies } from './held.ts'
 import { librariesOf } from './library-index.ts'
 
 export type LibraryPayload = AssetVersion & { message: Uint8Array }
 
 /** Returns the node ids of the file's copies of a library's assets, by asset key. */
 const copyIdsByKey = ({ engine }: EditorController, library: string) =>
-  new Map(copiesIn(engine).flatMap((copy) => (copy.library === library ? [[copy.key, copy.id]] : [])))
+  new Map(
+    listLibraryCopies(engine).flatMap((copy) => (copy.library === library ? [[copy.key, copy.id]] : [])),
+  )
 
 /**
  * Downloads assets and everything that they need, except for what the file already has. Throws an error if the library
@@ -77,7 +79,11 @@ function importCopies(
  * Returns the id of the file's copy of a library asset. If there is none, the asset is imported, which isn't part of
  * the undo history. Returns null if the library no longer has the asset, or if the file was closed in the meantime.
  */
-export async function ensureCopy(ed: EditorController, library: string, key: string): Promise<string | null> {
+export async function importAsset(
+  ed: EditorController,
+  library: string,
+  key: string,
+): Promise<string | null> {
   const held = copyIdsByKey(ed, library).get(key)
   if (held) return held
   const manifest = await librariesOf(ed).manifest(library)

@@ -3,7 +3,7 @@ import { withChosenMode } from '../../../shared/variables/records.ts'
 import { idText } from '../../../shared/variables/values.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { librariesOf } from './library-index.ts'
-import { writeSystem } from './reconcile.ts'
+import { writeWithoutUndo } from './reconcile.ts'
 
 /**
  * Organisations can define in which mode files start to use a library's variable collection. When the collection is
@@ -27,7 +27,7 @@ export function applyDefaultModes(
       engine.pages().map(({ guid }) => guid),
       { fields: ['variableModeBySetMap'] },
     )
-    writeSystem(
+    writeWithoutUndo(
       engine,
       pages.map((page) => ({ guid: page.guid, variableModeBySetMap: withChosenMode(page, id, mode) })),
     )

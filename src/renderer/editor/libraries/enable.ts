@@ -2,7 +2,7 @@ import { OK } from '../../../../engine/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { librariesOf } from './library-index.ts'
-import { writeSystem } from './reconcile.ts'
+import { writeWithoutUndo } from './reconcile.ts'
 
 /**
  * Adds a library to the file or removes it, in both the store and the document. Copies of its assets remain in the
@@ -23,7 +23,7 @@ export async function setLibraryEnabled(
     const listed = engine.readNode('0:0', { fields: ['librarySubscriptions'] })?.librarySubscriptions ?? []
     const librarySubscriptions = listed.filter(({ libraryKey }) => libraryKey !== library)
     if (isEnabled) librarySubscriptions.push({ libraryKey: library, name })
-    if (writeSystem(engine, [{ guid: '0:0', librarySubscriptions }]) !== OK) {
+    if (writeWithoutUndo(engine, [{ guid: '0:0', librarySubscriptions }]) !== OK) {
       await access.setEnabled(library, !isEnabled).catch(() => {})
       throw new Error(isEnabled ? t("The library couldn't be added") : t("The library couldn't be removed"))
     }

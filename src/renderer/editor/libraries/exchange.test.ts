@@ -1,23 +1,23 @@
 import { expect, test, vi } from 'vitest'
 import { runForTest } from '../../../../engine/components/fixture.ts'
 import { chosenModes } from '../../../shared/variables/records.ts'
-import { targetOf } from '../inspect/connect.ts'
+import { codeConnectTargetOf } from '../inspect/connect.ts'
 import { newPost } from '../social/posts.ts'
-import { editorWriter } from '../social/records.ts'
-import { acceptUpdates } from './accept.ts'
-import { ensureCopy, insertLibraryComponent } from './copies.ts'
+import { newStepWriter } from '../social/records.ts'
+import { applyLibraryUpdates } from './accept.ts'
+import { importAsset, insertLibraryComponent } from './copies.ts'
 import { setLibraryEnabled } from './enable.ts'
-import { workspace } from './fixture.ts'
+import { createWorkspace } from './fixture.ts'
 import { librariesOf } from './library-index.ts'
-import { draftPublish } from './publishing/draft.ts'
+import { createPublishDraft } from './publishing/draft.ts'
 import { publishLibrary } from './publishing/publish.ts'
 import { restoreRemovedComponent } from './restore.ts'
-import { swapLibrary, swapPlan } from './swap.ts'
+import { planLibrarySwap, swapLibrary } from './swap.ts'
 
 vi.stubGlobal('cancelAnimationFrame', clearTimeout)
 
 test('moves assets to another library, swaps libraries, and restores a removed component', async () => {
-  const open = await workspace()
+  const open = await createWorkspace()
   const [kit, icons, screens] = [await open('Kit'), await open('Icons'), await open('Screens')]
   const dot = kit.component('Dot')
   const card = kit.component('Card')
@@ -36,7 +36,7 @@ test('moves assets to another library, swaps libraries, and restores a removed c
   /** Returns where the links and code mappings of a component are stored. */
   const handedOffIn = (name: string) => {
     const id = used.get(name)!
-    return targetOf(engine, id, engine.componentInfo(id), ed.source.fileKey ?? null)
+    return codeConnectTargetOf(engine, id, engine.componentInfo(id), ed.source.fileKey ?? null)
   }
   expect(handedOffIn('Card')).toEqual({ fileKey: kit.fileKey, nodeIds: [card] })
 
@@ -55,7 +55,7 @@ test('moves assets to another library, swaps libraries, and restores a removed c
     'Dot moved',
     'Old removed',
   ])
-  expect(await acceptUpdates(ed, updates)).toBe(1)
+  expect(await applyLibraryUpdates(ed, updates)).toBe(1)
   expect(['Dot', 'Card'].map(libraryOf)).toEqual([icons.fileKey, kit.fileKey])
   expect(handedOffIn('Dot')).toEqual({ fileKey: icons.fileKey, nodeIds: [pasted] })
   expect(libraries.get().enabled).toEqual([kit.fileKey, icons.fileKey])
@@ -64,7 +64,7 @@ test('moves assets to another library, swaps libraries, and restores a removed c
   expect(engine.componentInfo(used.get('Old')!)!.main!.ref).toBe(restored)
   expect(libraryOf('Old')).toBeUndefined()
 
-  const plan = (await swapPlan(ed, kit.fileKey, icons.fileKey))!
+  const plan = (await planLibrarySwap(ed, kit.fileKey, icons.fileKey))!
   const keys = new Set(plan.rows.map(({ copy }) => copy.key))
   expect(await swapLibrary(ed, plan, { keys, swapDefaults: true })).toEqual({ assets: 1, variables: 0 })
   expect(handedOffIn('Card')).toEqual({ fileKey: icons.fileKey, nodeIds: [otherCard] })
@@ -73,7 +73,7 @@ test('moves assets to another library, swaps libraries, and restores a removed c
 })
 
 test('keeps instances and their overrides when their components are combined as variants', async () => {
-  const open = await workspace()
+  const open = await createWorkspace()
   const [kit, screens] = [await open('Kit'), await open('Screens')]
   const mains = [kit.component('Calm'), kit.component('Loud')]
   const sign = (main: string) => {
@@ -101,7 +101,7 @@ test('keeps instances and their overrides when their components are combined as 
   await kit.publish()
   const libraries = librariesOf(screens.ed)
   await libraries.refresh()
-  expect(await acceptUpdates(screens.ed, libraries.updates())).toBe(2)
+  expect(await applyLibraryUpdates(screens.ed, libraries.updates())).toBe(2)
   expect(used.map((ref) => [signIn(ref).size!.x, signIn(ref).opacity ?? 1])).toEqual([
     [20, 1],
     [30, 0.5],
@@ -109,7 +109,7 @@ test('keeps instances and their overrides when their components are combined as 
 })
 
 test('imports a component completely if a nested one got variants after it was published', async () => {
-  const open = await workspace()
+  const open = await createWorkspace()
   const [kit, screens] = [await open('Kit'), await open('Screens')]
   const [button, card] = [kit.component('Button'), kit.component('Card')]
   const [used] = runForTest(kit.engine, 'INSERT_INSTANCE', { main: button, parent: card, x: 0, y: 0 })
@@ -125,7 +125,7 @@ test('imports a component completely if a nested one got variants after it was p
 })
 
 test('links a component that was copied before it was published to the library', async () => {
-  const open = await workspace()
+  const open = await createWorkspace()
   const [kit, screens] = [await open('Kit'), await open('Screens')]
   const dot = kit.component('Dot')
   kit.engine.setSelection([runForTest(kit.engine, 'INSERT_INSTANCE', { main: dot })[0]!])
@@ -142,14 +142,14 @@ test('links a component that was copied before it was published to the library',
   const late = [await put(), await put()]
   expect(looks([early, ...late])).toEqual([1, 0.5, 0.5])
   await libraries.refresh()
-  expect(await acceptUpdates(ed, libraries.updates())).toBe(1)
+  expect(await applyLibraryUpdates(ed, libraries.updates())).toBe(1)
   expect(looks([early, ...late])).toEqual([0.5, 0.5, 0.5])
 })
 
 test('rejects the later of two simultaneous publications, so that nothing is lost', async () => {
-  const kit = await (await workspace())('Kit')
+  const kit = await (await createWorkspace())('Kit')
   kit.component('Dot')
-  const late = await draftPublish(kit.ed)
+  const late = await createPublishDraft(kit.ed)
   kit.component('Card')
   await kit.publish()
   await expect(publishLibrary(kit.ed, late, { selected: new Set(), description: '' })).rejects.toMatchObject({
@@ -160,7 +160,7 @@ test('rejects the later of two simultaneous publications, so that nothing is los
 })
 
 test('imports a collection in the organisation’s default mode on every page', async () => {
-  const open = await workspace()
+  const open = await createWorkspace()
   const [kit, screens] = [await open('Kit'), await open('Screens')]
   const collection = runForTest(kit.engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Theme' })[0]!
   const value = { r: 1, g: 0, b: 0, a: 1 }
@@ -183,7 +183,7 @@ test('imports a collection in the organisation’s default mode on every page', 
       },
     }))
   await setLibraryEnabled(screens.ed, kit.fileKey, true)
-  const copy = await ensureCopy(screens.ed, kit.fileKey, key)
+  const copy = await importAsset(screens.ed, kit.fileKey, key)
   const pages = screens.ed.engine.readNodes(
     screens.ed.engine.pages().map(({ guid }) => guid),
     { fields: ['variableModeBySetMap'] },
@@ -192,7 +192,7 @@ test('imports a collection in the organisation’s default mode on every page', 
 })
 
 test('fits a brand’s logo into finished posts after its shape has changed', async () => {
-  const open = await workspace()
+  const open = await createWorkspace()
   const [brands, board] = [await open('Brands'), await open('Posts')]
   const logos = [brands.component('Brand=Ada'), brands.component('Brand=Bora')]
   const [set] = runForTest(brands.engine, 'COMBINE_AS_VARIANTS', { refs: logos })
@@ -204,7 +204,7 @@ test('fits a brand’s logo into finished posts after its shape has changed', as
   const { assets } = await reshape(400, 100)
   const { ed, engine } = board
   await setLibraryEnabled(ed, brands.fileKey, true)
-  const post = newPost(ed, editorWriter(ed), { formatId: 'instagram.post' })
+  const post = newPost(ed, newStepWriter(ed), { formatId: 'instagram.post' })
   const logo = (await insertLibraryComponent(ed, brands.fileKey, assets[0]!))!
   engine.moveNodes([logo], post, 0)
   engine.setProps([logo], { size: { x: 200, y: 50 } })
@@ -215,7 +215,7 @@ test('fits a brand’s logo into finished posts after its shape has changed', as
   ] as const) {
     await reshape(400, natural)
     await libraries.refresh()
-    await acceptUpdates(ed, libraries.updates())
+    await applyLibraryUpdates(ed, libraries.updates())
     expect(engine.readNode(logo)!.size!.y).toBe(shown)
   }
 })

@@ -5,11 +5,11 @@ import { StoreInPage } from '../../../store/page/store.ts'
 import { testEditor } from '../controller/fixture.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 import { libraryAccess } from '../source/libraries.ts'
-import { draftPublish } from './publishing/draft.ts'
+import { createPublishDraft } from './publishing/draft.ts'
 import { publishLibrary } from './publishing/publish.ts'
 
 /** Creates an empty workspace in memory. The returned function adds a file and opens it in its own editor. */
-export async function workspace() {
+export async function createWorkspace() {
   const api = (await StoreInPage.open()).api({})
   const { libraries, workspace } = api
   const folder = await workspace.createFolder({ name: 'Systems' })
@@ -55,7 +55,7 @@ export async function workspace() {
         return runForTest(ed.engine as unknown as TestEngine, 'CREATE_COMPONENT', { refs: [guid] })[0]!
       },
       async publish() {
-        const draft = await draftPublish(ed)
+        const draft = await createPublishDraft(ed)
         const { created, modified, removed } = draft.preview
         const selected = new Set([...created, ...modified, ...removed].map(({ key }) => key))
         return publishLibrary(ed, draft, { selected, description: '' })

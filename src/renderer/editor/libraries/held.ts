@@ -21,7 +21,7 @@ export interface LibraryCopy {
 }
 
 /** Returns the id that a copied asset has in its library's own file. */
-export const idInLibrary = (copy: Partial<NodeRecord> | null) => copy?.publishID ?? copy?.layerKey
+export const sourceIdOf = (copy: Partial<NodeRecord> | null) => copy?.publishID ?? copy?.layerKey
 
 interface Used {
   id: string
@@ -36,7 +36,7 @@ interface Used {
   usageCount: number
 }
 
-export const copiesIn = (engine: Pick<Engine, 'libraryUsage'>): LibraryCopy[] =>
+export const listLibraryCopies = (engine: Pick<Engine, 'libraryUsage'>): LibraryCopy[] =>
   (engine.libraryUsage() as unknown as Used[]).flatMap(
     ({ libraryKey: library, componentSetId, usageCount: usage, ...copy }) =>
       componentSetId ? [] : [{ ...copy, library, usage }],
@@ -64,7 +64,7 @@ export interface OwnAsset {
   versionHash?: string
 }
 
-export const ownAssets = (
+export const listOwnAssets = (
   engine: Pick<Engine, 'localAssets'>,
   options: { listOnly?: boolean; hashMains?: boolean; within?: readonly string[] } = { listOnly: true },
 ): OwnAsset[] => engine.localAssets(options) as unknown as OwnAsset[]
@@ -79,7 +79,7 @@ export interface PlacedInstance {
 }
 
 /** Returns the instances on some pages. Instances inside other instances are only included with `nested`. */
-export function instancesOn(
+export function listInstances(
   engine: Pick<Engine, 'readNodes'>,
   pages: readonly string[],
   { nested = false } = {},

@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { useEditor } from '../controller/hooks.ts'
-import { variablesOf } from '../variables/variable-index.ts'
+import { variableIndexOf } from '../variables/variable-index.ts'
 import { type LibraryState, librariesOf } from './library-index.ts'
-import { type RemoteAssets, remoteAssetsOf } from './remote-assets.ts'
+import { listRemoteAssets, type RemoteAssets } from './remote-assets.ts'
 
 export function useLibraries(): LibraryState {
   const libraries = librariesOf(useEditor())
@@ -15,7 +15,7 @@ export function useLibraries(): LibraryState {
  */
 export function useRemoteAssets(): readonly RemoteAssets[] {
   const ed = useEditor()
-  const [libraries, variables] = [librariesOf(ed), variablesOf(ed)]
+  const [libraries, variables] = [librariesOf(ed), variableIndexOf(ed)]
   const state = useLibraries()
   const assets = useSyncExternalStore(variables.subscribe, variables.get)
   const [payloads, setPayloads] = useState(() => new Map(libraries.previews))
@@ -29,5 +29,5 @@ export function useRemoteAssets(): readonly RemoteAssets[] {
       wanted = false
     }
   }, [libraries, state])
-  return useMemo(() => remoteAssetsOf(state, assets, payloads), [state, assets, payloads])
+  return useMemo(() => listRemoteAssets(state, assets, payloads), [state, assets, payloads])
 }

@@ -4,11 +4,11 @@ import { type TestEngine, testEngine } from '../../../../engine/fixture.ts'
 import type { LibraryAsset, LibraryVersion } from '../../../shared/store/index.ts'
 import { currentToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import type { LibraryAccess, LibraryNews } from '../source/contract.ts'
-import { variablesOf } from '../variables/variable-index.ts'
-import { ensureCopy } from './copies.ts'
+import type { LibraryAccess, LibraryChange } from '../source/contract.ts'
+import { variableIndexOf } from '../variables/variable-index.ts'
+import { importAsset } from './copies.ts'
 import { librariesOf } from './library-index.ts'
-import { remoteAssetsOf, remoteDefaultValue } from './remote-assets.ts'
+import { listRemoteAssets, remoteVariableValue } from './remote-assets.ts'
 
 vi.stubGlobal('requestAnimationFrame', (run: () => void) => setTimeout(run))
 vi.stubGlobal('cancelAnimationFrame', clearTimeout)
@@ -47,7 +47,7 @@ function fileWith(library: ReturnType<typeof published>) {
   const asked = {
     payloads: 0,
     fail: false,
-    tell: (_news: LibraryNews) => {},
+    tell: (_news: LibraryChange) => {},
     updated: [] as LibraryAsset[],
     catchUp: () => {},
   }
@@ -87,11 +87,11 @@ function fileWith(library: ReturnType<typeof published>) {
     source: { libraries: access },
     whenFree: async () => true,
   } as unknown as EditorController
-  const [libraries, variables] = [librariesOf(ed), variablesOf(ed)]
+  const [libraries, variables] = [librariesOf(ed), variableIndexOf(ed)]
   const offer = async () => {
     const payloads = await libraries.previewPayloads('kit')
     variables.invalidate()
-    return remoteAssetsOf(libraries.get(), variables.get(), new Map([['kit', payloads]]))[0]!
+    return listRemoteAssets(libraries.get(), variables.get(), new Map([['kit', payloads]]))[0]!
   }
   return { ed, engine, libraries, asked, offer }
 }
@@ -108,11 +108,11 @@ test('lists a library’s variables and styles with their values, or the file’
     remote: { libraryName: 'Kit', imported: false },
   })
   expect(accent!.collection).toBe(before.collections[0]!.id)
-  expect(remoteDefaultValue(accent!.id, before)).toEqual(blue)
+  expect(remoteVariableValue(accent!.id, before)).toEqual(blue)
   expect(before.styles[0]!.node.fillPaints![0]!.color).toEqual(blue)
 
-  const copy = await ensureCopy(ed, 'kit', library.key(library.accent))
-  expect(await ensureCopy(ed, 'kit', library.key(library.accent))).toBe(copy)
+  const copy = await importAsset(ed, 'kit', library.key(library.accent))
+  expect(await importAsset(ed, 'kit', library.key(library.accent))).toBe(copy)
   expect(engine.undoState().canUndo).toBe(false)
   const after = await offer()
   expect(after.variables).toMatchObject([{ id: copy, remote: { imported: true } }])
@@ -120,7 +120,7 @@ test('lists a library’s variables and styles with their values, or the file’
     { id: after.variables[0]!.collection, remote: { imported: true } },
   ])
   expect(after.styles).toMatchObject([{ remote: { imported: false } }])
-  expect(remoteDefaultValue(copy!, after)).toEqual(blue)
+  expect(remoteVariableValue(copy!, after)).toEqual(blue)
 })
 
 test('reads a library again after an error, a publication or missed events, and copies no deleted asset', async () => {
@@ -128,7 +128,7 @@ test('reads a library again after an error, a publication or missed events, and 
   const { ed, libraries, asked } = fileWith(library)
   asked.fail = true
   expect((await libraries.previewPayloads('kit')).size).toBe(0)
-  await expect(ensureCopy(ed, 'kit', library.key(library.style))).rejects.toThrow('offline')
+  await expect(importAsset(ed, 'kit', library.key(library.style))).rejects.toThrow('offline')
   asked.fail = false
   expect((await libraries.previewPayloads('kit')).size).toBe(4)
   const { payloads } = asked
@@ -140,13 +140,13 @@ test('reads a library again after an error, a publication or missed events, and 
   asked.tell({ type: 'missed' })
   await libraries.previewPayloads('kit')
   expect(asked.payloads).toBe(payloads + 2)
-  expect(await ensureCopy(ed, 'kit', 'gone')).toBeNull()
+  expect(await importAsset(ed, 'kit', 'gone')).toBeNull()
 })
 
 test('announces updates only when the file is up to date, because colleagues may have applied them', async () => {
   const library = published()
   const { ed, libraries, asked } = fileWith(library)
-  await ensureCopy(ed, 'kit', library.key(library.style))
+  await importAsset(ed, 'kit', library.key(library.style))
   const frames = () => new Promise((done) => setTimeout(done, 20))
   const newer = library.assets.map((asset) => ({ ...asset, versionHash: 'f'.repeat(40) }))
   asked.updated = newer

@@ -3,14 +3,14 @@ import { t, tp } from '../../../shared/i18n/index.ts'
 import type { AssetVersion, LibraryDiff, LibraryRecord, LibraryVersion } from '../../../shared/store/index.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { perFile } from '../per-file.ts'
+import { perFileService } from '../per-file.ts'
 import { whenIdle } from '../session/idle.ts'
-import type { AvailableLibrary, LibraryAccess, OrgContext } from '../source/contract.ts'
+import type { AvailableLibrary, LibraryAccess, PublishingOrg } from '../source/contract.ts'
 import { Listeners } from '../source/listeners.ts'
-import { copiesIn, instancesOn, isMainKind, type LibraryCopy, ownAssets } from './held.ts'
+import { isMainKind, type LibraryCopy, listInstances, listLibraryCopies, listOwnAssets } from './held.ts'
 import { type LibraryPayloads, readPayloads } from './payloads.ts'
-import { type OwnLibrary, reconcileMarks } from './reconcile.ts'
-import { acceptable, type LibraryUpdate, updatesFrom } from './updates.ts'
+import { correctPublishedMarks, type OwnLibrary } from './reconcile.ts'
+import { type LibraryUpdate, listUpdates, withoutRemovals } from './updates.ts'
 
 /** What an open file knows about its libraries. Each change creates a new object. */
 export interface LibraryState {
@@ -25,7 +25,7 @@ export interface LibraryState {
   /** The record of this file as a library. Null if it was never published. */
   own: LibraryRecord | null
   /** The organisation to which the file belongs. */
-  org: OrgContext | null
+  org: PublishingOrg | null
   /** The libraries that can be added to the file. */
   available: readonly AvailableLibrary[]
   /** The latest versions of all added libraries, and of those from which the file has copies. */
@@ -159,7 +159,7 @@ class LibraryIndex {
     const { engine } = this.ed
     if (!this.#state.on || engine.destroyed) return []
     if (this.#copies?.version !== this.#documentVersion)
-      this.#copies = { version: this.#documentVersion, list: copiesIn(engine) }
+      this.#copies = { version: this.#documentVersion, list: listLibraryCopies(engine) }
     return this.#copies.list
   }
 
@@ -206,7 +206,7 @@ class LibraryIndex {
     const { ed } = this
     if (ed.engine.destroyed) return
     const [own, available, org] = await Promise.all([
-      this.readOwn(),
+      this.readOwnLibrary(),
       access.available().catch(() => []),
       access.org(),
     ])
@@ -295,7 +295,7 @@ class LibraryIndex {
   // ---------------------------------------------------------------- the file itself as a library
 
   /** Reads the file's own record and latest version as a library. Returns null if they can't be read. */
-  async readOwn(): Promise<OwnLibrary | null> {
+  async readOwnLibrary(): Promise<OwnLibrary | null> {
     const access = this.#access
     if (!access) return null
     try {
@@ -311,7 +311,7 @@ class LibraryIndex {
   }
 
   async reconcile(): Promise<void> {
-    const own = await this.readOwn()
+    const own = await this.readOwnLibrary()
     if (own && !this.ed.engine.destroyed) this.#reconcileWith(own)
   }
 
@@ -321,14 +321,14 @@ class LibraryIndex {
     const version = own.manifest?.version ?? 0
     if (!access || engine.destroyed || version < this.#lastPublishedVersion) return
     clearTimeout(this.#retry)
-    const status = reconcileMarks(engine, access.libraryKey, own)
+    const status = correctPublishedMarks(engine, access.libraryKey, own)
     // In any other case, the next refresh tries again. A user who may only view the file now may edit it later.
     if (status === OK) this.#reconciledVersion = version
     else if (status === E_BUSY && tries > 0)
       this.#retry = setTimeout(() => this.#reconcileWith(own, tries - 1), BUSY_RETRY.ms)
   }
 
-  notePublished(version: number): void {
+  setPublishedVersion(version: number): void {
     this.#lastPublishedVersion = Math.max(this.#lastPublishedVersion, version)
   }
 
@@ -336,14 +336,14 @@ class LibraryIndex {
    * Whether a published file has changes that aren't published yet. For components, only new and deleted ones are
    * noticed.
    */
-  unpublishedChanges(): boolean {
+  hasUnpublishedChanges(): boolean {
     const { engine } = this.ed
     const state = this.#state
     if (!state.on || !state.own || state.own.latestVersion < 1 || state.inDrafts || engine.destroyed)
       return false
     const known = this.#unpublished
     if (known?.version === this.#documentVersion && known.state === state) return known.answer
-    const answer = ownAssets(engine, { hashMains: false }).some((asset) => {
+    const answer = listOwnAssets(engine, { hashMains: false }).some((asset) => {
       if (asset.componentSetId) return false
       if (asset.softDeleted || asset.hiddenFromPublishing) return asset.publishedVersion !== ''
       return (
@@ -361,24 +361,26 @@ class LibraryIndex {
     const { diffs, manifests, names } = this.#state
     const copies = this.copies()
     return [...diffs].flatMap(([library, diff]) =>
-      updatesFrom(library, names.get(library) ?? t('Library'), diff, manifests.get(library), copies),
+      listUpdates(library, names.get(library) ?? t('Library'), diff, manifests.get(library), copies),
     )
   }
 
   /** Returns the updates for components that are used on the current page, and for all styles and variables. */
-  updatesHere(): LibraryUpdate[] {
+  updatesOnPage(): LibraryUpdate[] {
     const { engine, store } = this.ed
     const updates = this.updates()
     if (!store.page || engine.destroyed || updates.length === 0) return updates
-    const used = new Set(instancesOn(engine, [store.page], { nested: true }).map(({ main }) => main))
+    const used = new Set(listInstances(engine, [store.page], { nested: true }).map(({ main }) => main))
     return updates.filter(({ copies }) =>
-      copies.some((copy) => !isMainKind(copy.kind) || mainsOf(this.ed, copy).some((id) => used.has(id))),
+      copies.some(
+        (copy) => !isMainKind(copy.kind) || componentIdsOf(this.ed, copy).some((id) => used.has(id)),
+      ),
     )
   }
 
   #announceUpdates() {
     if (this.#announced || this.ed.engine.destroyed) return
-    const n = acceptable(this.updates()).length
+    const n = withoutRemovals(this.updates()).length
     if (n === 0) return
     // Colleagues may have applied the updates already, so get their changes first.
     if (!this.#isUpToDate) return void this.#waitUntilUpToDate()
@@ -409,9 +411,9 @@ class LibraryIndex {
  * Returns the ids that instances of a copied component refer to: the component itself or, for a component set, its
  * variants.
  */
-export function mainsOf({ engine }: Pick<EditorController, 'engine'>, copy: LibraryCopy): string[] {
+export function componentIdsOf({ engine }: Pick<EditorController, 'engine'>, copy: LibraryCopy): string[] {
   if (copy.kind !== 'COMPONENT_SET') return [copy.id]
   return engine.readNode(copy.id, { fields: [], childIds: true })?.childIds ?? []
 }
 
-export const librariesOf = perFile((ed: FileParts) => new LibraryIndex(ed))
+export const librariesOf = perFileService((ed: FileParts) => new LibraryIndex(ed))

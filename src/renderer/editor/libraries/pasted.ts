@@ -2,13 +2,15 @@ import { t, tp } from '../../../shared/i18n/index.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { setLibraryEnabled } from './enable.ts'
-import { copiesIn, ownAssets } from './held.ts'
+import { listLibraryCopies, listOwnAssets } from './held.ts'
 import { type LibraryState, librariesOf } from './library-index.ts'
-import { moveInfoOf } from './reconcile.ts'
+import { pastedFrom } from './reconcile.ts'
 
 /** Returns the keys of the libraries from which the file has copies. */
-export const librariesHere = ({ engine, source }: EditorController): ReadonlySet<string> =>
-  new Set(source.libraries && !engine.destroyed ? copiesIn(engine).map(({ library }) => library) : [])
+export const usedLibraryKeys = ({ engine, source }: EditorController): ReadonlySet<string> =>
+  new Set(
+    source.libraries && !engine.destroyed ? listLibraryCopies(engine).map(({ library }) => library) : [],
+  )
 
 /** Returns the libraries from which a paste has brought copies, if they aren't added to the file yet but can be. */
 function unaddedLibraries(
@@ -50,12 +52,12 @@ function offerToAddLibraries(
  * file is published.
  */
 function countMovingComponents({ engine, selection }: EditorController): number {
-  const assets = ownAssets(engine, { listOnly: true, within: selection })
+  const assets = listOwnAssets(engine, { listOnly: true, within: selection })
   const nodes = engine.readNodes(
     assets.map(({ id }) => id),
     { fields: ['libraryMoveInfo'] },
   )
-  const moving = new Set(nodes.flatMap((node) => (moveInfoOf(node) ? node.guid : [])))
+  const moving = new Set(nodes.flatMap((node) => (pastedFrom(node) ? node.guid : [])))
   // Count a component set as one component, not each of its variants.
   return assets.filter(({ id, componentSetId = '' }) => moving.has(id) && !moving.has(componentSetId)).length
 }
@@ -78,10 +80,10 @@ function offerToPublish(ed: EditorController, n: number): void {
  * After a paste, offers to publish components that will move to this file, and to add the libraries from which they
  * come.
  */
-export function offerPasted(ed: EditorController, librariesBefore: ReadonlySet<string>): void {
+export function offerAfterPaste(ed: EditorController, librariesBefore: ReadonlySet<string>): void {
   if (ed.source.libraries) offerToPublish(ed, countMovingComponents(ed))
   const libraries = librariesOf(ed)
-  const after = librariesHere(ed)
+  const after = usedLibraryKeys(ed)
   if ([...after].every((library) => librariesBefore.has(library))) return
   void libraries
     .refresh()

@@ -2,7 +2,7 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import { defaultVariant } from '../../../shared/components/variants.ts'
 import { decodeMessage, type Message, nodeToEngineForm } from '../../../shared/schema/index.ts'
 import { idText } from '../../../shared/variables/values.ts'
-import { sliced } from '../session/idle.ts'
+import { pauseEvery } from '../session/idle.ts'
 
 /** The nodes of a library's assets by asset key. All ids are those in the library's own file. */
 export type LibraryPayloads = ReadonlyMap<string, NodeRecord>
@@ -18,7 +18,7 @@ export async function readPayloads(
   payloads: readonly { key: string; message: Uint8Array }[],
 ): Promise<LibraryPayloads> {
   const roots = new Map<string, NodeRecord>()
-  const turn = sliced()
+  const turn = pauseEvery()
   for (const { key, message } of payloads) {
     const root = assetNodeIn(decodeMessage(message), key)
     if (root) roots.set(key, root)
@@ -31,7 +31,7 @@ export async function readPayloads(
  * Returns the longer side of a published component, or of the default variant in a component set. Its thumbnail shows
  * the same.
  */
-export function publishedSpan({ nodeChanges = [] }: Message, key: string): number | null {
+export function publishedLongerSide({ nodeChanges = [] }: Message, key: string): number | null {
   const root = nodeChanges.find((change) => change.key === key)
   if (!root) return null
   const id = idText(root.guid)

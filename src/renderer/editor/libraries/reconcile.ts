@@ -2,7 +2,7 @@ import { type Engine, type NodeRecord, OK, type Status } from '../../../../engin
 import { type EngineMessage, MODEL } from '../../../shared/schema/index.ts'
 import type { LibraryRecord, LibraryVersion } from '../../../shared/store/index.ts'
 
-import { isMainKind, ownAssets } from './held.ts'
+import { isMainKind, listOwnAssets } from './held.ts'
 
 /** The record and the latest version of this file as a library. Both are null if it was never published. */
 export interface OwnLibrary {
@@ -18,7 +18,7 @@ export interface MoveInfo {
 }
 
 /** Returns from which library a published component was pasted, or null if it wasn't. */
-export function moveInfoOf(node: NodeRecord | null | undefined): MoveInfo | null {
+export function pastedFrom(node: NodeRecord | null | undefined): MoveInfo | null {
   const { oldKey, pasteFileKey } = node?.libraryMoveInfo ?? {}
   return oldKey && pasteFileKey ? { oldKey, pasteFileKey } : null
 }
@@ -27,11 +27,15 @@ export function moveInfoOf(node: NodeRecord | null | undefined): MoveInfo | null
  * Corrects the marks that say which version of each asset is published. They can be outdated after undo, after
  * restoring a version, or in a copied file. The correction is stored like an edit, but isn't an undo step.
  */
-export function reconcileMarks(engine: Engine, libraryKey: string, { record, manifest }: OwnLibrary): Status {
+export function correctPublishedMarks(
+  engine: Engine,
+  libraryKey: string,
+  { record, manifest }: OwnLibrary,
+): Status {
   // Without a record, a colleague has published the library, and marked its assets correctly.
   if (!record) return OK
   const listed = new Map(manifest?.assets.map(({ key, versionHash }) => [key, versionHash]))
-  const assets = ownAssets(engine)
+  const assets = listOwnAssets(engine)
   const moved = new Map(
     engine
       .readNodes(
@@ -39,7 +43,7 @@ export function reconcileMarks(engine: Engine, libraryKey: string, { record, man
         { fields: ['libraryMoveInfo'] },
       )
       .flatMap((node) => {
-        const info = moveInfoOf(node)
+        const info = pastedFrom(node)
         return info ? [[node.guid, info] as const] : []
       }),
   )
@@ -68,14 +72,14 @@ export function reconcileMarks(engine: Engine, libraryKey: string, { record, man
     if (status !== OK) return status
   }
   if (cleared.size === 0) return OK
-  return writeSystem(
+  return writeWithoutUndo(
     engine,
     [...cleared].map(([guid, clearedFields]) => ({ guid, clearedFields })),
   )
 }
 
 /** Changes the document like an edit, but without an undo step. Returns a busy status while another write is open. */
-export const writeSystem = (engine: Pick<Engine, 'applyChanges'>, nodes: readonly object[]): Status =>
+export const writeWithoutUndo = (engine: Pick<Engine, 'applyChanges'>, nodes: readonly object[]): Status =>
   engine.applyChanges(
     { type: 'NODE_CHANGES', sessionID: 0, nodeChanges: nodes } as unknown as EngineMessage,
     'system',

@@ -21,7 +21,7 @@ import type { LibraryState } from './library-index.ts'
 import type { LibraryPayloads } from './payloads.ts'
 
 /** Says from which library an asset comes. */
-export interface RemoteRef {
+export interface LibrarySource {
   library: string
   libraryName: string
   /** The asset's key in the library. */
@@ -29,7 +29,7 @@ export interface RemoteRef {
   /** Whether the file already has a copy. The asset is then this copy. */
   imported: boolean
 }
-export type Remote<Asset> = Asset & { remote: RemoteRef }
+export type Remote<Asset> = Asset & { remote: LibrarySource }
 
 /**
  * The collections, variables and styles that pickers offer from one library. If the file has no copy of an asset, its
@@ -48,7 +48,7 @@ export interface RemoteAssets {
 const NONE: LibraryPayloads = new Map()
 
 /** Returns the assets of each library that is added to the file and has been read. */
-export const remoteAssetsOf = (
+export const listRemoteAssets = (
   { enabled, manifests, names }: LibraryState,
   assets: LocalAssets,
   payloads: ReadonlyMap<string, LibraryPayloads>,
@@ -147,5 +147,5 @@ const replaceAliasId = (value: VariableValue, ids: ReadonlyMap<string, string>):
   value.kind === 'alias' ? { kind: 'alias', id: ids.get(value.id) ?? '' } : value
 
 /** Returns the value of a library's variable in the first mode of its collection. */
-export const remoteDefaultValue = (variable: string, { lookup }: RemoteAssets): Literal | null =>
+export const remoteVariableValue = (variable: string, { lookup }: RemoteAssets): Literal | null =>
   resolveVariable(variable, lookup)

@@ -1,10 +1,10 @@
 import { OK } from '../../../../engine/index.ts'
-import { readC } from '../components/reads.ts'
+import { readLayerRecord } from '../components/reads.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { engineDid } from '../variables/run.ts'
-import { must } from './accept.ts'
-import { instancesOn } from './held.ts'
-import { librariesOf, mainsOf } from './library-index.ts'
+import { tryEngineCommand } from '../variables/run.ts'
+import { throwIfRefused } from './accept.ts'
+import { listInstances } from './held.ts'
+import { componentIdsOf, librariesOf } from './library-index.ts'
 
 /**
  * Turns the copy of a component that was removed from its library into a component of this file. It also replaces the
@@ -18,16 +18,19 @@ export function restoreRemovedComponent(ed: EditorController, copy: string): str
   const { library, key } = restored
   const others = all.filter((each) => each.id !== copy && each.library === library && each.key === key)
   // The restored component is placed next to one of its instances.
-  const mains = new Set(mainsOf(ed, restored))
+  const mains = new Set(componentIdsOf(ed, restored))
   const page = ed.store.page ? [ed.store.page] : []
-  const beside = instancesOn(engine, page).find(({ main }) => mains.has(main))?.id ?? copy
+  const beside = listInstances(engine, page).find(({ main }) => mains.has(main))?.id ?? copy
   const done = ed.batch('Restore component', () => {
-    if (!engineDid(ed, 'RESTORE_COMPONENT', { refs: [beside] }) || readC(ed, copy)?.sourceLibraryKey)
+    if (
+      !tryEngineCommand(ed, 'RESTORE_COMPONENT', { refs: [beside] }) ||
+      readLayerRecord(ed, copy)?.sourceLibraryKey
+    )
       return false
     if (key && others.length > 0) {
       const toKey = engine.ensureAssetKeys([copy])[0]?.key || createAssetKey()
       if (engine.setProps([copy], { key: toKey }) !== OK) return true
-      must(
+      throwIfRefused(
         engine.updateAssets([], {
           libraryKey: library,
           keys: [],

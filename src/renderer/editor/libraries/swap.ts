@@ -2,11 +2,11 @@ import { t } from '../../../shared/i18n/index.ts'
 import type { AssetVersion, LibraryAsset, LibraryVersion } from '../../../shared/store/index.ts'
 import { compareNames } from '../../../shared/text-rules.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { engineDid } from '../variables/run.ts'
-import { must } from './accept.ts'
+import { tryEngineCommand } from '../variables/run.ts'
+import { throwIfRefused } from './accept.ts'
 import { setLibraryEnabled } from './enable.ts'
-import { instancesOn, isMainKind, type LibraryCopy } from './held.ts'
-import { type LibraryState, librariesOf, mainsOf } from './library-index.ts'
+import { isMainKind, type LibraryCopy, listInstances } from './held.ts'
+import { componentIdsOf, type LibraryState, librariesOf } from './library-index.ts'
 
 export interface SwapRow {
   /** The first of the file's copies of an asset. `usage` is the number of layers that use any of them. */
@@ -60,7 +60,11 @@ const sortGroupOf = ({ kind }: LibraryCopy) => (isMainKind(kind) ? 0 : kind === 
  * Compares the file's copies from one library with the assets of another. Returns null if the other library can't be
  * read.
  */
-export async function swapPlan(ed: EditorController, from: string, to: string): Promise<SwapPlan | null> {
+export async function planLibrarySwap(
+  ed: EditorController,
+  from: string,
+  to: string,
+): Promise<SwapPlan | null> {
   const libraries = librariesOf(ed)
   const target = await libraries.manifest(to)
   if (!target) return null
@@ -172,7 +176,7 @@ export async function swapLibrary(
   const { engine } = ed
   const placed =
     crossed.length > 0
-      ? instancesOn(
+      ? listInstances(
           engine,
           engine.pages().map(({ guid }) => guid),
         )
@@ -181,18 +185,24 @@ export async function swapLibrary(
     const swapped = new Set<unknown>()
     if (redirects.length > 0) {
       const options = { libraryKey: to, keys: redirects.map(({ toKey }) => toKey), redirects }
-      for (const { key, updated } of must(engine.updateAssets(payloads, options)).assets)
+      for (const { key, updated } of throwIfRefused(engine.updateAssets(payloads, options)).assets)
         if (updated) swapped.add(key)
     }
     if (crossed.length === 0) return swapped.size
-    const { assets: imported } = must(engine.importAssets(payloads, { libraryKey: to }))
+    const { assets: imported } = throwIfRefused(engine.importAssets(payloads, { libraryKey: to }))
     for (const { copy, match } of crossed) {
       const main = imported.find(({ key }) => key === match.key)?.id
       const mains = new Set(
-        copies.flatMap((each) => (each.library === from && each.key === copy.key ? mainsOf(ed, each) : [])),
+        copies.flatMap((each) =>
+          each.library === from && each.key === copy.key ? componentIdsOf(ed, each) : [],
+        ),
       )
       for (const instance of placed)
-        if (main && mains.has(instance.main) && engineDid(ed, 'SWAP_INSTANCE', { refs: [instance.id], main }))
+        if (
+          main &&
+          mains.has(instance.main) &&
+          tryEngineCommand(ed, 'SWAP_INSTANCE', { refs: [instance.id], main })
+        )
           swapped.add(match.key)
     }
     return swapped.size
@@ -209,7 +219,7 @@ export interface MissingLibrary {
 }
 
 /** Returns the libraries from which the file has copies, but that it can neither read nor add. */
-export function missingLibraries(
+export function findMissingLibraries(
   { available, manifests, names }: Pick<LibraryState, 'available' | 'manifests' | 'names'>,
   copies: readonly LibraryCopy[],
   own: string,

@@ -31,7 +31,7 @@ export const updateId = (library: string, key: string) => `${library}/${key}`
  * Returns the updates that a library has for the file's copies. An asset is either moved, modified or removed, never
  * several of these.
  */
-export function updatesFrom(
+export function listUpdates(
   library: string,
   libraryName: string,
   diff: LibraryDiff,
@@ -66,9 +66,9 @@ export function updatesFrom(
  * The order in which updates are applied. Assets that others need come first: variables, then styles, then components.
  */
 const UPDATE_ORDER: Readonly<Record<string, number>> = { VARIABLE_COLLECTION: 0, VARIABLE: 0, STYLE: 1 }
-export const updateRank = ({ copies }: Pick<LibraryUpdate, 'copies'>) => UPDATE_ORDER[copies[0]!.kind] ?? 2
+export const updateOrderOf = ({ copies }: Pick<LibraryUpdate, 'copies'>) => UPDATE_ORDER[copies[0]!.kind] ?? 2
 
-export const acceptable = (updates: readonly LibraryUpdate[]) =>
+export const withoutRemovals = (updates: readonly LibraryUpdate[]) =>
   updates.filter(({ kind }) => kind !== 'removed')
 
 export interface UpdateGroup {
@@ -79,7 +79,7 @@ export interface UpdateGroup {
 }
 
 /** Groups updates by library and publication, the newest publication first. */
-export function updateGroups(updates: readonly LibraryUpdate[]): UpdateGroup[] {
+export function groupUpdates(updates: readonly LibraryUpdate[]): UpdateGroup[] {
   const groups = new Map<string, UpdateGroup>()
   for (const update of updates) {
     const { library, libraryName, publish } = update

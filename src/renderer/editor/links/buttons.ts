@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { type LinkTarget, parseLinkTarget } from '../../../shared/links.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { namesOf, placeName } from './follow.ts'
+import { linkKeysOf, outermostFrameName } from './follow.ts'
 
 /**
  * A link of a navigation button. Such a button is an ordinary layer with links in its plugin data, so every copy of the
@@ -27,7 +27,7 @@ const isButtonEntry = ({ pluginID, key }: PluginDataEntry) => pluginID === BUTTO
  * Returns a layer's links if it is a navigation button, otherwise null. If the stored data can't be read, the button
  * has no links.
  */
-export function buttonOf(node: Pick<NodeRecord, 'pluginData'> | null): NavigationButton | null {
+export function readButton(node: Pick<NodeRecord, 'pluginData'> | null): NavigationButton | null {
   const value = node?.pluginData?.find(isButtonEntry)?.value
   if (!value) return null
   try {
@@ -60,26 +60,26 @@ export function writeButton(
   else ed.setProps([id], fields, undoLabel)
 }
 
-export function buttonEntry(
+export function describeButtonLink(
   ed: EditorController,
   { link, place }: ButtonLink,
 ): { target: LinkTarget | null; label: string } {
-  const target = parseLinkTarget(link, namesOf(ed))
+  const target = parseLinkTarget(link, linkKeysOf(ed))
   if (!target) return { target, label: link }
   if (target.kind === 'url')
     return {
       target,
       label: target.url.replace(/^(?:https?:\/\/(?:www\.)?|mailto:|tel:)/, '').replace(/\/$/, ''),
     }
-  const here = target.fileKey === null ? placeName(ed, target.nodeId) : null
+  const here = target.fileKey === null ? outermostFrameName(ed, target.nodeId) : null
   return { target, label: here ?? place ?? target.nodeId }
 }
 
-export function newButtonLink(ed: EditorController, text: string): ButtonLink | null {
-  const target = parseLinkTarget(text, namesOf(ed))
+export function createButtonLink(ed: EditorController, text: string): ButtonLink | null {
+  const target = parseLinkTarget(text, linkKeysOf(ed))
   if (!target) return null
   if (target.kind === 'url') return { link: target.url }
-  const place = placeNameInUrl(text) || (target.fileKey === null && placeName(ed, target.nodeId))
+  const place = placeNameInUrl(text) || (target.fileKey === null && outermostFrameName(ed, target.nodeId))
   return place ? { link: text.trim(), place } : { link: text.trim() }
 }
 

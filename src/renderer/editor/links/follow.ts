@@ -3,9 +3,9 @@ import { createFileLink, type LinkTarget } from '../../../shared/links.ts'
 import { isLocalLibraryKey } from '../../../shared/store/records.ts'
 import { editorUrl } from '../../files/open.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { upFrom } from '../controller/geometry.ts'
+import { layerAndAncestors } from '../controller/geometry.ts'
 import { editorBridge } from '../route/adoption.ts'
-import { pageOf } from '../session/thumbnail.ts'
+import { pageContaining } from '../session/thumbnail.ts'
 import { openFile } from './open-file.ts'
 
 export const fileKeyOf = (ed: EditorController): string | null => ed.source.fileKey ?? null
@@ -18,7 +18,7 @@ const fileKeyInUrl = (): string | null =>
   editorBridge() ? null : new URLSearchParams(location.search).get('file')
 
 /** Returns all keys by which links can refer to the open file. */
-export const namesOf = (ed: EditorController): string[] =>
+export const linkKeysOf = (ed: EditorController): string[] =>
   [fileKeyOf(ed), ed.source.libraries?.libraryKey, fileKeyInUrl()].filter((name) => typeof name === 'string')
 
 /**
@@ -29,17 +29,17 @@ export const originKeyOf = (ed: Pick<EditorController, 'source'>): string | null
   ed.source.libraries?.names().key ?? ed.source.fileKey ?? null
 
 /** Opens the page that contains a layer of this file, selects the layer and zooms to it. */
-export function land(ed: EditorController, nodeId: string): void {
-  const page = pageOf(ed, nodeId)
+export function showLayer(ed: EditorController, nodeId: string): void {
+  const page = pageContaining(ed, nodeId)
   if (!page || ed.engine.setCurrentPage(page.guid) !== OK || page.guid === nodeId) return
   ed.engine.setSelection([nodeId])
   ed.engine.command('ZOOM_TO_SELECTION')
 }
 
 /** Returns the name of the outermost frame that contains a layer. Sections around this frame don't count. */
-export function placeName(ed: EditorController, nodeId: string): string | null {
+export function outermostFrameName(ed: EditorController, nodeId: string): string | null {
   let place: NodeRecord | null = null
-  for (const node of upFrom(ed, nodeId)) {
+  for (const node of layerAndAncestors(ed, nodeId)) {
     const isPage = node.type === 'CANVAS'
     if (!place || !(isPage || node.type === 'SECTION')) place = node
     if (isPage) break
@@ -50,7 +50,7 @@ export function placeName(ed: EditorController, nodeId: string): string | null {
 export function followLink(
   ed: EditorController,
   target: LinkTarget,
-  toLayer: (nodeId: string) => void = (nodeId) => land(ed, nodeId),
+  toLayer: (nodeId: string) => void = (nodeId) => showLayer(ed, nodeId),
 ): void {
   if (target.kind === 'url') {
     const bridge = editorBridge()
@@ -59,7 +59,7 @@ export function followLink(
     return
   }
   const { fileKey, nodeId } = target
-  if (fileKey === null || namesOf(ed).includes(fileKey)) return toLayer(nodeId)
+  if (fileKey === null || linkKeysOf(ed).includes(fileKey)) return toLayer(nodeId)
   void openFileAtLayer(ed, fileKey, nodeId)
 }
 
@@ -73,23 +73,23 @@ async function openFileAtLayer({ source }: EditorController, key: string, nodeId
 }
 
 /** Returns the text that is shown for a link's target. */
-export function targetLabel(ed: EditorController, target: LinkTarget): string {
+export function linkTargetLabel(ed: EditorController, target: LinkTarget): string {
   if (target.kind === 'url') return target.url.replace(/^(?:https?:\/\/|mailto:|tel:)/, '').replace(/\/$/, '')
   if (target.fileKey !== null) return createFileLink(target.fileKey, target.nodeId)
-  return ed.store.readNode(target.nodeId)?.name || placeName(ed, target.nodeId) || target.nodeId
+  return ed.store.readNode(target.nodeId)?.name || outermostFrameName(ed, target.nodeId) || target.nodeId
 }
 
 /** Returns a link to a layer, or null if the file isn't stored anywhere. */
-export function layerLink(ed: EditorController, ref: string): string | null {
+export function createLayerLink(ed: EditorController, ref: string): string | null {
   const key = fileKeyOf(ed)
-  return key && createFileLink(key, ref, placeName(ed, ref))
+  return key && createFileLink(key, ref, outermostFrameName(ed, ref))
 }
 
 /**
  * Returns a link to a layer that also works for others. In a browser, this is the page's own URL, which everyone who
  * may see the file can open.
  */
-export function linkForOthers(ed: EditorController, ref: string): string | null {
+export function createSharedLayerLink(ed: EditorController, ref: string): string | null {
   const key = fileKeyInUrl()
-  return key ? new URL(editorUrl(key, { nodeId: ref }), location.href).href : layerLink(ed, ref)
+  return key ? new URL(editorUrl(key, { nodeId: ref }), location.href).href : createLayerLink(ed, ref)
 }

@@ -7,7 +7,7 @@ import { editorBridge } from '../route/adoption.ts'
  * Returns a link to a place in a file. It works for everyone who may open the file. If the file isn't shared, it works
  * only on this device.
  */
-export async function linkInto(fileKey: string, place: LinkedPosition): Promise<string> {
+export async function createLinkToPlace(fileKey: string, place: LinkedPosition): Promise<string> {
   const info = await getStoreClient()
     .multiplayer.fileInfo(fileKey)
     .catch(() => null)

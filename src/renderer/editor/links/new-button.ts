@@ -8,7 +8,7 @@ import {
 } from '../../../shared/schema/index.ts'
 import { ICON_PATHS } from '../../design/icons/drawings.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { joined, readDrawing } from '../controller/drawings.ts'
+import { importSvg, joinMessages } from '../controller/drawings.ts'
 import { BUTTON_KEY, BUTTON_PLUGIN } from './buttons.ts'
 
 export type ButtonStyle = 'primary' | 'secondary'
@@ -84,7 +84,7 @@ async function createIconLayers(
   color: string,
 ): Promise<EngineMessage | null> {
   const path = ICON_PATHS[drawing]!.join('')
-  const { message } = await readDrawing(
+  const { message } = await importSvg(
     ed,
     `<svg xmlns="http://www.w3.org/2000/svg" width="16" height="16"><path d="${path}" fill="none" stroke="#${color}" stroke-width="1.5"/></svg>`,
     true,
@@ -108,7 +108,7 @@ async function addButton(
     createIconLayers(ed, 'chevron-right', 'Chevron', '#', color),
   ])
   if (!(await ed.whenFree())) return
-  const { nodeChanges, ...rest } = joined([
+  const { nodeChanges, ...rest } = joinMessages([
     createButtonFrame(COLORS_BY_STYLE[style]),
     ...icons.flatMap((icon) => icon ?? []),
   ])
@@ -128,7 +128,7 @@ async function addButton(
 }
 
 /** Adds a button where the context menu was opened. If there is a section, the button is added to it. */
-export function addButtonHere(ed: EditorController, style: ButtonStyle): Promise<void> {
+export function addButtonAtMenu(ed: EditorController, style: ButtonStyle): Promise<void> {
   const { engine } = ed
   const canvas = ed.ui.get().contextMenu?.canvas
   if (!canvas) return addButton(ed, engine.viewCenter(), style)

@@ -12,7 +12,7 @@ export interface OpenedBytes {
 }
 
 /** An opened file as it is stored: a snapshot and the changes since then. The engine applies these changes itself. */
-export interface RawDocument {
+export interface StoredDocument {
   snapshot: Uint8Array
   frames: Uint8Array[]
   derivedDataVersion: number
@@ -44,7 +44,7 @@ export interface EngineDocument extends DocumentFacts {
 }
 
 export interface PreparedDocument {
-  raw: RawDocument | null
+  raw: StoredDocument | null
   /** Resolves before `document` does, or never if loading fails. So wait for both or only for `document`. */
   facts: Promise<DocumentFacts>
   document: Promise<EngineDocument>
@@ -59,7 +59,7 @@ const NO_FACTS: DocumentFacts = {
   derivedDataVersion: 0,
 }
 
-export const openedBytes = ({
+export const toOpenedBytes = ({
   snapshot,
   journal,
   sessionID,
@@ -72,7 +72,7 @@ export const openedBytes = ({
 })
 
 /** Returns the result for a file that was closed before it could be read. */
-export function closedDocument(reason: string): PreparedDocument {
+export function createClosedDocument(reason: string): PreparedDocument {
   const document = Promise.reject(new Error(reason))
   document.catch(() => {})
   return { raw: null, facts: Promise.resolve(NO_FACTS), document }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { NodeTable } from '../../../shared/document/index.ts'
 import type { NodeChange } from '../../../shared/schema/index.ts'
-import { documentFacts } from './facts.ts'
+import { collectDocumentFacts } from './facts.ts'
 
 const id = (localID: number) => ({ sessionID: 1, localID })
 const font = (family: string, style = 'Regular') => ({ fontName: { family, style, postscript: '' } })
@@ -13,7 +13,7 @@ const node = (n: number, parent: number | null, more: NodeChange): NodeChange =>
   ...more,
 })
 const facts = (...nodeChanges: NodeChange[]) =>
-  documentFacts(NodeTable.fromMessage({ type: 'NODE_CHANGES', nodeChanges }))
+  collectDocumentFacts(NodeTable.fromMessage({ type: 'NODE_CHANGES', nodeChanges }))
 const byPage = (...nodes: NodeChange[]) =>
   Object.fromEntries(
     [...facts(...nodes).fontsByPage].map(([page, fonts]) => [

@@ -9,7 +9,7 @@ type FontsByName = Map<string, Font>
 const BUNDLED_FONT_CHARACTERS =
   /^[\0-\u{58f}\u{1e00}-\u{22ff}\u{2500}-\u{25ff}\u{fb00}-\u{fb06}\u{fe0f}\u{feff}]*$/u
 
-export function documentFacts(table: NodeTable): DocumentFacts {
+export function collectDocumentFacts(table: NodeTable): DocumentFacts {
   const types = new Set<string>()
   const fonts: FontsByName = new Map()
   let needsFallbackFont = false

@@ -2,15 +2,15 @@ import type { OpenedFile } from '../../../shared/store/index.ts'
 import {
   type DocumentFacts,
   type EngineDocument,
-  openedBytes,
   type PreparedDocument,
+  toOpenedBytes,
   type WireFormat,
 } from './document.ts'
 import { canReplayJournal, prepareEngineDocument } from './table.ts'
 
 export interface LoadRequest {
   id: number
-  opened: ReturnType<typeof openedBytes>
+  opened: ReturnType<typeof toOpenedBytes>
   format: WireFormat
 }
 
@@ -83,7 +83,7 @@ export function prepareDocument(opened: OpenedFile, format: WireFormat = WIRE_FO
   const facts = new Promise<DocumentFacts>((resolve) => {
     tellFacts = resolve
   })
-  const bytes = openedBytes(opened)
+  const bytes = toOpenedBytes(opened)
   const here = () => Promise.resolve().then(() => prepareEngineDocument(bytes, tellFacts, format))
   let document: Promise<EngineDocument> | undefined
   const prepare = () => {

@@ -8,10 +8,10 @@ import {
   nodeToEngineForm,
 } from '../../../shared/schema/index.ts'
 import type { EngineDocument, OpenedBytes, WireFormat } from './document.ts'
-import { documentFacts } from './facts.ts'
+import { collectDocumentFacts } from './facts.ts'
 
 /** Returns the document of an opened file: its snapshot with all changes of the journal applied. */
-export function tableOf({ snapshot, journal }: Pick<OpenedBytes, 'snapshot' | 'journal'>): NodeTable {
+export function readNodeTable({ snapshot, journal }: Pick<OpenedBytes, 'snapshot' | 'journal'>): NodeTable {
   const table = NodeTable.fromMessage(decodeMessage(snapshot))
   for (const { message } of journal) table.apply(decodeMessage(message))
   return table
@@ -21,7 +21,7 @@ export function tableOf({ snapshot, journal }: Pick<OpenedBytes, 'snapshot' | 'j
  * Returns the whole document as one message for the engine. Parents come before their children, and derived fields are
  * left out.
  */
-export function engineDocumentOf(table: NodeTable, sessionID = 0): EngineMessage {
+export function toEngineMessage(table: NodeTable, sessionID = 0): EngineMessage {
   const dense = table.createMessageBlobs()
   const nodeChanges: EngineNodeChange[] = []
   for (const node of table.snapshotNodes({}, dense)) nodeChanges.push(nodeToEngineForm(toCreation(node)))
@@ -47,18 +47,18 @@ export function canReplayJournal(journal: readonly { message: Uint8Array }[]): b
  */
 export function prepareEngineDocument(
   opened: OpenedBytes,
-  onFacts: (facts: ReturnType<typeof documentFacts>) => void,
+  onFacts: (facts: ReturnType<typeof collectDocumentFacts>) => void,
   format: WireFormat = 'json',
 ): EngineDocument {
   const start = performance.now()
-  const table = tableOf(opened)
-  const facts = documentFacts(table)
+  const table = readNodeTable(opened)
+  const facts = collectDocumentFacts(table)
   onFacts(facts)
   const built = performance.now()
   let bytes: Uint8Array | null = null
   let converted = built
   if (format === 'json') {
-    const message = engineDocumentOf(table)
+    const message = toEngineMessage(table)
     converted = performance.now()
     bytes = new TextEncoder().encode(JSON.stringify(message))
   } else if (!canReplayJournal(opened.journal)) {

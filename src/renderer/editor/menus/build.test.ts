@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { MenuEntry } from '../../design/index.ts'
 import { registerCommands } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { build, kept, type MenuSpec, withoutDisabled } from './build.ts'
+import { alwaysShowAll, buildMenu, type MenuSpec, removeDisabled } from './build.ts'
 
 const command = (id: string, on = true) => ({ id, label: id, run: () => {}, enabled: () => on })
 let forget = () => {}
@@ -36,7 +36,7 @@ const line = (entries: readonly MenuEntry[]): string =>
 
 const pruned = (specs: readonly MenuSpec[], exportBlocked = false) => {
   const ed = editor(exportBlocked)
-  return line(withoutDisabled(ed, build(ed, specs, 'x.')))
+  return line(removeDisabled(ed, buildMenu(ed, specs, 'x.')))
 }
 
 test.each<[string, MenuSpec[], string]>([
@@ -58,14 +58,15 @@ test.each<[string, MenuSpec[], string]>([
 })
 
 test('keeps marked submenus complete, and shows copy commands where exporting is forbidden', () => {
-  const whole: MenuSpec = (ed) => kept({ id: 'submenu:w', label: 'W', items: build(ed, ['d.off'], 'w.') })
+  const whole: MenuSpec = (ed) =>
+    alwaysShowAll({ id: 'submenu:w', label: 'W', items: buildMenu(ed, ['d.off'], 'w.') })
   expect(pruned([whole])).toBe('[d.off]')
   expect(pruned(['edit.copy-as-png'])).toBe('')
   expect(pruned(['edit.copy-as-png'], true)).toBe('edit.copy-as-png')
 })
 
 test('shows check marks only if the menu requests them', () => {
-  const checks = (shown: boolean) => build(editor(), ['c.checked'], 'x.', shown)[0]
+  const checks = (shown: boolean) => buildMenu(editor(), ['c.checked'], 'x.', shown)[0]
   expect(checks(true)).toMatchObject({ checked: true })
   expect(checks(false)).not.toHaveProperty('checked')
 })

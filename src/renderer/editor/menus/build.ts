@@ -1,8 +1,8 @@
 import { t } from '../../../shared/i18n/index.ts'
 import type { IconName, MenuEntry, MenuItem } from '../../design/index.ts'
-import { COMMAND_BY_ID, commandItem } from '../commands/index.ts'
+import { COMMANDS_BY_ID, createCommandItem } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { exportAllowed } from '../controller/permissions.ts'
+import { isExportAllowed } from '../controller/permissions.ts'
 
 /**
  * Describes an entry of a menu: "-" for a separator, a command's id, or an object with details. Commands that no
@@ -25,28 +25,28 @@ export interface SubmenuSpec {
   edgeBottom?: number
 }
 
-export function withoutCheck({ checked: _, ...item }: MenuItem): MenuItem {
+export function removeCheckMark({ checked: _, ...item }: MenuItem): MenuItem {
   return item
 }
 
 /** Creates the entries of a menu from their descriptions. `prefix` makes the ids of submenus unique. */
-export function build(
+export function buildMenu(
   ed: EditorController,
   specs: readonly MenuSpec[],
   prefix: string,
   checks = false,
 ): MenuEntry[] {
-  const mark = (item: MenuItem) => (checks ? item : withoutCheck(item))
+  const mark = (item: MenuItem) => (checks ? item : removeCheckMark(item))
   return specs.flatMap((spec, i): MenuEntry[] => {
     if (spec === '-') return ['-']
-    if (typeof spec === 'string') return COMMAND_BY_ID.has(spec) ? [mark(commandItem(ed, spec))] : []
+    if (typeof spec === 'string') return COMMANDS_BY_ID.has(spec) ? [mark(createCommandItem(ed, spec))] : []
     if (typeof spec === 'function') return [spec(ed) ?? []].flat()
     if ('id' in spec) {
-      if (!COMMAND_BY_ID.has(spec.id)) return []
+      if (!COMMANDS_BY_ID.has(spec.id)) return []
       const { id, label, icon, shortcut, badge } = spec
       return [
         {
-          ...mark(commandItem(ed, id, label)),
+          ...mark(createCommandItem(ed, id, label)),
           ...(icon ? { icon, inlineIcon: true } : {}),
           ...(shortcut ? { shortcut } : {}),
           ...(badge ? { badge: t(badge) } : {}),
@@ -54,7 +54,7 @@ export function build(
       ]
     }
     const { label, items, checks: marked, minWidth, width, edgeBottom } = spec
-    const entries = build(ed, items, `${prefix}${i}.`, marked)
+    const entries = buildMenu(ed, items, `${prefix}${i}.`, marked)
     if (entries.every((entry) => entry === '-')) return []
     return [
       {
@@ -72,7 +72,7 @@ export function build(
 const alwaysShownEntries = new WeakSet<object>()
 
 /** Marks a submenu that always shows all of its entries, even if none of them applies. */
-export function kept<T extends MenuEntry>(entry: T): T {
+export function alwaysShowAll<T extends MenuEntry>(entry: T): T {
   if (typeof entry === 'object') alwaysShownEntries.add(entry)
   return entry
 }
@@ -83,15 +83,15 @@ const SHOWN_WHEN_DISABLED = ['canvas.send-to-make', 'canvas.find-similar', 'vect
 const SHOWN_WHEN_COPYING_FORBIDDEN = ['edit.copy-as-svg', 'edit.copy-as-png']
 
 /** Removes disabled entries, and all separators that are no longer between two entries. */
-export function withoutDisabled(ed: EditorController, entries: readonly MenuEntry[]): MenuEntry[] {
-  const blocked = ed.store.selection.refs.length > 0 && !exportAllowed(ed)
+export function removeDisabled(ed: EditorController, entries: readonly MenuEntry[]): MenuEntry[] {
+  const blocked = ed.store.selection.refs.length > 0 && !isExportAllowed(ed)
   const left: MenuEntry[] = []
   for (const entry of entries) {
     if (entry === '-') {
       if (left.length > 0 && left.at(-1) !== '-') left.push(entry)
     } else if (!('id' in entry) || alwaysShownEntries.has(entry)) left.push(entry)
     else if (entry.items) {
-      const items = withoutDisabled(ed, entry.items)
+      const items = removeDisabled(ed, entry.items)
       if (!entry.disabled && items.length > 0) left.push({ ...entry, items })
     } else if (
       !entry.disabled ||

@@ -9,22 +9,35 @@ import {
 import { getLocale, t } from '../../../shared/i18n/index.ts'
 import { ANIMATION_STYLES } from '../../../shared/motion/styles.ts'
 import type { IconName, MenuEntry, MenuItem } from '../../design/index.ts'
-import { COMMAND_BY_ID, chosen, command, commandItem, isEnabled } from '../commands/index.ts'
-import { changedProperties, instanceChanges } from '../components/actions.ts'
+import {
+  COMMANDS_BY_ID,
+  createCommandItem,
+  isEnabled,
+  requireCommand,
+  selectedLayers,
+} from '../commands/index.ts'
+import { overriddenProperties, overrideKindsOf } from '../components/actions.ts'
 import { PROPERTY_ICON } from '../components/labels.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { isViewOnly, modeOf } from '../controller/modes.ts'
-import { isDivider } from '../controller/page-names.ts'
+import { isDividerPage } from '../controller/page-names.ts'
 import { canvasPluginsMenu } from '../plugins/menus.ts'
-import { postCanvasRows } from '../social/menu.ts'
-import { build, kept, type MenuSpec, type SubmenuSpec, withoutCheck, withoutDisabled } from './build.ts'
+import { postEntriesForCanvasMenu } from '../social/menu.ts'
+import {
+  alwaysShowAll,
+  buildMenu,
+  type MenuSpec,
+  removeCheckMark,
+  removeDisabled,
+  type SubmenuSpec,
+} from './build.ts'
 
 /**
  * Prefixes of the ids of entries that aren't commands. None may be the beginning of another one or of a command's id.
  */
-export const SELECT_LAYER = 'select-layer:'
-export const MOVE_TO_PAGE = 'move-to-page:'
-export const ADD_BUTTON = 'add-button:'
+export const SELECT_LAYER_PREFIX = 'select-layer:'
+export const MOVE_TO_PAGE_PREFIX = 'move-to-page:'
+export const ADD_BUTTON_PREFIX = 'add-button:'
 export const RESET_PREFIX = 'reset-changes:'
 export const RESET_PROPERTY_PREFIX = 'reset-property:'
 
@@ -42,7 +55,7 @@ function selectLayerSubmenu(ed: EditorController, layers: readonly LayerUnderPoi
     id: 'submenu:select-layer',
     label: t('Select layer'),
     items: layers.map(({ id, name, locked, icon }) => ({
-      id: `${SELECT_LAYER}${id}`,
+      id: `${SELECT_LAYER_PREFIX}${id}`,
       label: name || id,
       checked: selected.has(id),
       ...(icon ? { icon } : {}),
@@ -56,13 +69,16 @@ const isDevMode = (ed: EditorController) => ed.ui.get().mode === 'dev'
 
 function moveToPageSubmenu(ed: EditorController): MenuItem {
   const { pages, page } = ed.store
-  const others = pages.filter((each) => each.guid !== page && !isDivider(ed, each))
+  const others = pages.filter((each) => each.guid !== page && !isDividerPage(ed, each))
   return {
     id: 'submenu:move-to-page',
     label: t('Move to page'),
     disabled:
-      isViewOnly(ed) || isDevMode(ed) || others.length === 0 || chosen(ed).every(({ derived }) => derived),
-    items: others.map(({ guid, name }) => ({ id: `${MOVE_TO_PAGE}${guid}`, label: name })),
+      isViewOnly(ed) ||
+      isDevMode(ed) ||
+      others.length === 0 ||
+      selectedLayers(ed).every(({ derived }) => derived),
+    items: others.map(({ guid, name }) => ({ id: `${MOVE_TO_PAGE_PREFIX}${guid}`, label: name })),
   }
 }
 
@@ -90,8 +106,8 @@ const ADD_MOTION_ITEMS: readonly MenuSpec[] = [
  * of them.
  */
 function completeSubmenu(ed: EditorController, name: string, label: string, specs: readonly MenuSpec[]) {
-  const items = build(ed, specs, `${name}.`)
-  return items.length > 0 ? kept({ id: `submenu:${name}`, label: t(label), items }) : null
+  const items = buildMenu(ed, specs, `${name}.`)
+  return items.length > 0 ? alwaysShowAll({ id: `submenu:${name}`, label: t(label), items }) : null
 }
 
 const widgetsSubmenu = (ed: EditorController) =>
@@ -101,8 +117,8 @@ const buttonsSubmenu = (ed: EditorController) => ({
   label: t('Buttons'),
   disabled: isViewOnly(ed) || isDevMode(ed),
   items: [
-    { id: `${ADD_BUTTON}primary`, label: t('Primary button') },
-    { id: `${ADD_BUTTON}secondary`, label: t('Secondary button') },
+    { id: `${ADD_BUTTON_PREFIX}primary`, label: t('Primary button') },
+    { id: `${ADD_BUTTON_PREFIX}secondary`, label: t('Secondary button') },
   ],
 })
 
@@ -137,13 +153,14 @@ export const MAIN_ACTIONS: readonly string[] = [
  */
 const WITHOUT_OWN_ENTRY = ['PROPERTY_ASSIGNMENTS', 'LAYER']
 
-export const selectedInstance = (ed: EditorController): string | undefined => chosen(ed).find(isInstance)?.id
+export const selectedInstance = (ed: EditorController): string | undefined =>
+  selectedLayers(ed).find(isInstance)?.id
 
 /** Lists the changes to the selected instance, which can be reset all at once or separately. */
 export function resetSubmenu(ed: EditorController, label = 'Reset'): MenuItem | null {
   const instance = selectedInstance(ed)
   if (!instance) return null
-  const changes = instanceChanges(ed, instance)
+  const changes = overrideKindsOf(ed, instance)
   const reset = (prefix: string, id: string, what: string, icon?: IconName): MenuItem => ({
     id: `${prefix}${id}`,
     label: t('Reset {what}', { what }),
@@ -153,7 +170,7 @@ export function resetSubmenu(ed: EditorController, label = 'Reset'): MenuItem | 
     ...changes
       .filter(({ kind }) => !WITHOUT_OWN_ENTRY.includes(kind))
       .map(({ kind, label: group }) => reset(RESET_PREFIX, kind, t(group).toLocaleLowerCase(getLocale()))),
-    ...changedProperties(ed, instance).map(({ id, name, type }) =>
+    ...overriddenProperties(ed, instance).map(({ id, name, type }) =>
       reset(RESET_PROPERTY_PREFIX, id, name, PROPERTY_ICON[type]),
     ),
   ]
@@ -162,7 +179,7 @@ export function resetSubmenu(ed: EditorController, label = 'Reset'): MenuItem | 
     label: t(label),
     disabled: changes.length === 0,
     items: [
-      withoutCheck(commandItem(ed, 'object.reset-all-changes')),
+      removeCheckMark(createCommandItem(ed, 'object.reset-all-changes')),
       ...(parts.length > 0 ? ['-' as const] : []),
       ...parts,
     ],
@@ -170,10 +187,10 @@ export function resetSubmenu(ed: EditorController, label = 'Reset'): MenuItem | 
 }
 
 const isCommandEnabled = (ed: EditorController, id: string) =>
-  COMMAND_BY_ID.has(id) && isEnabled(ed, command(id))
+  COMMANDS_BY_ID.has(id) && isEnabled(ed, requireCommand(id))
 
 function mainComponentActions(ed: EditorController): MenuSpec[] {
-  const layers = chosen(ed)
+  const layers = selectedLayers(ed)
   const mains = layers.length > 0 && layers.every(isInstantiable)
   if (mains) return [() => completeSubmenu(ed, 'main-component', 'Main component', MAIN_ACTIONS)]
   const apply = MAIN_ACTIONS.filter((id) => id !== 'file.publish-library' && isCommandEnabled(ed, id))
@@ -181,7 +198,7 @@ function mainComponentActions(ed: EditorController): MenuSpec[] {
 }
 
 function componentEntries(ed: EditorController): MenuSpec[] {
-  const layers = chosen(ed)
+  const layers = selectedLayers(ed)
   if (layers.some(isInstance)) {
     return [
       'object.create-component',
@@ -215,13 +232,13 @@ const NOTHING_SELECTED: readonly MenuSpec[] = [
 ]
 
 /** Returns the entries of the canvas's context menu. `row` means that it was opened on a row in the list of layers. */
-export function canvasMenu(
+export function createCanvasMenu(
   ed: EditorController,
   layers: readonly LayerUnderPointer[] = [],
   { row = false } = {},
 ): MenuEntry[] {
-  const nodes = chosen(ed)
-  if (nodes.length === 0) return withoutDisabled(ed, build(ed, NOTHING_SELECTED, 'canvas.'))
+  const nodes = selectedLayers(ed)
+  if (nodes.length === 0) return removeDisabled(ed, buildMenu(ed, NOTHING_SELECTED, 'canvas.'))
   const single = nodes.length === 1 ? nodes[0] : undefined
   const multi = nodes.length > 1
   const topFrame = single !== undefined && isFrame(single) && single.parent === ed.store.page
@@ -298,7 +315,10 @@ export function canvasMenu(
     'object.flip-horizontal',
     'object.flip-vertical',
   ]
-  return [...(row ? [] : postCanvasRows(ed)), ...withoutDisabled(ed, build(ed, specs, 'canvas.'))]
+  return [
+    ...(row ? [] : postEntriesForCanvasMenu(ed)),
+    ...removeDisabled(ed, buildMenu(ed, specs, 'canvas.')),
+  ]
 }
 
 /** Returns the menu's width in px, or undefined for the usual width. */

@@ -1,11 +1,11 @@
 import { LOCALES } from '../../../shared/i18n/index.ts'
 import type { MenuEntry } from '../../design/index.ts'
-import { COMMAND_BY_ID, command, commandItem } from '../commands/index.ts'
+import { COMMANDS_BY_ID, createCommandItem, requireCommand } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { isViewOnly, modeOf } from '../controller/modes.ts'
 import { PREFERENCES } from '../controller/preferences.ts'
 import { pluginsMenu } from '../plugins/menus.ts'
-import { build, type MenuSpec, type SubmenuSpec } from './build.ts'
+import { buildMenu, type MenuSpec, type SubmenuSpec } from './build.ts'
 import { COPY_AS_CODE, MAIN_ACTIONS, MORE_LAYOUT } from './canvas-menu.ts'
 
 /** The width of the main menu in px. */
@@ -20,7 +20,7 @@ const BRANCH_IDS = [
   'file.main-file',
 ]
 export const BRANCH_COMMANDS: readonly MenuSpec[] = BRANCH_IDS.map((id) => (ed) => {
-  const item = COMMAND_BY_ID.has(id) ? commandItem(ed, id) : null
+  const item = COMMANDS_BY_ID.has(id) ? createCommandItem(ed, id) : null
   return item && !item.disabled ? item : null
 })
 
@@ -301,9 +301,9 @@ const EDITING_MENUS = ['Text', 'Arrange', 'Vector']
 const isSubmenu = (spec: MenuSpec): spec is SubmenuSpec => typeof spec === 'object' && 'items' in spec
 
 /** Returns the entries of the main menu. Commands that don't apply are shown disabled. */
-export function mainMenu(ed: EditorController): MenuEntry[] {
+export function createMainMenu(ed: EditorController): MenuEntry[] {
   const dev = modeOf(ed) === 'dev'
-  if (!dev && !isViewOnly(ed)) return build(ed, MAIN_MENU, 'main.')
+  if (!dev && !isViewOnly(ed)) return buildMenu(ed, MAIN_MENU, 'main.')
   const specs = MAIN_MENU.filter(
     (spec) => !isSubmenu(spec) || !(EDITING_MENUS.includes(spec.label) || (dev && spec.label === 'Object')),
   ).map((spec) =>
@@ -311,7 +311,7 @@ export function mainMenu(ed: EditorController): MenuEntry[] {
       ? { ...spec, items: dev ? EDIT_DEV_MODE : EDIT_VIEW_ONLY }
       : spec,
   )
-  return build(ed, specs, 'main.')
+  return buildMenu(ed, specs, 'main.')
 }
 
 /** A command that users can search for in the Actions menu. */
@@ -346,12 +346,12 @@ const TOOL_ACTIONS = [
 ].map((tool) => `tool.${tool}`)
 
 /** Returns all commands that can be searched for, without duplicates. */
-export function actionItems(ed: EditorController): ActionItem[] {
+export function listActions(ed: EditorController): ActionItem[] {
   const items = new Map<string, ActionItem>()
   const add = (id: string, section: string, label?: string) => {
-    if (items.has(id) || id === 'tool.actions' || !COMMAND_BY_ID.has(id)) return
-    const { shortcut, disabled, checked } = commandItem(ed, id)
-    items.set(id, { id, label: label ?? command(id).label, section, shortcut, disabled, checked })
+    if (items.has(id) || id === 'tool.actions' || !COMMANDS_BY_ID.has(id)) return
+    const { shortcut, disabled, checked } = createCommandItem(ed, id)
+    items.set(id, { id, label: label ?? requireCommand(id).label, section, shortcut, disabled, checked })
   }
   const addAll = (specs: readonly MenuSpec[], section: string) => {
     for (const spec of specs) {

@@ -1,18 +1,22 @@
 import { OK } from '../../../../engine/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { MenuEntry } from '../../design/index.ts'
-import { engineAllows } from '../commands/index.ts'
+import { isEngineCommandEnabled } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 
 /** Returns the context menu of a page in the list of pages. */
-export function pageMenu(ed: EditorController, page: string): MenuEntry[] {
+export function createPageMenu(ed: EditorController, page: string): MenuEntry[] {
   const { pages } = ed.store
   const at = pages.findIndex(({ guid }) => guid === page)
   return [
     { id: 'page:copy-link', label: t('Copy link to page'), disabled: true },
     '-',
     { id: 'page:rename', label: t('Rename page') },
-    { id: 'page:duplicate', label: t('Duplicate page'), disabled: !engineAllows(ed, 'DUPLICATE_PAGE') },
+    {
+      id: 'page:duplicate',
+      label: t('Duplicate page'),
+      disabled: !isEngineCommandEnabled(ed, 'DUPLICATE_PAGE'),
+    },
     '-',
     ...(at > 0 ? [{ id: 'page:move-up', label: t('Move up') }] : []),
     ...(at < pages.length - 1 ? [{ id: 'page:move-down', label: t('Move down') }] : []),
@@ -20,7 +24,7 @@ export function pageMenu(ed: EditorController, page: string): MenuEntry[] {
     {
       id: 'page:delete',
       label: t('Delete page'),
-      disabled: pages.length < 2 || !engineAllows(ed, 'DELETE_PAGE'),
+      disabled: pages.length < 2 || !isEngineCommandEnabled(ed, 'DELETE_PAGE'),
     },
   ]
 }

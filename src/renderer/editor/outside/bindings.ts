@@ -1,6 +1,6 @@
-import type { Bound } from './values.ts'
+import type { BoundVariables } from './values.ts'
 
-export interface Binding {
+export interface VariableBinding {
   variable: string
   /**
    * The property to which the variable is bound, as the engine names it: a field, a member of a list's item, or a
@@ -78,15 +78,18 @@ const PAINTS = { fillPaints: 'fills', strokePaints: 'strokes' } as const
 const ITEM_TARGET = /^(fillPaints|strokePaints|effects|layoutGrids)\[(\d+)\]\.(\w+)$/
 
 export interface Bindings {
-  node: Bound
+  node: BoundVariables
   /** Returns the variables of one item in a list, such as the second fill. */
-  item(list: 'fillPaints' | 'strokePaints' | 'effects' | 'layoutGrids', index: number): Bound | undefined
+  item(
+    list: 'fillPaints' | 'strokePaints' | 'effects' | 'layoutGrids',
+    index: number,
+  ): BoundVariables | undefined
 }
 
 /** Converts the variables of a layer to the structure that the REST API uses. */
-export function restBindings(bindings: readonly Binding[], aliasOf: AliasOf): Bindings {
-  const node: Bound = {}
-  const items = new Map<string, Bound>()
+export function toRestBindings(bindings: readonly VariableBinding[], aliasOf: AliasOf): Bindings {
+  const node: BoundVariables = {}
+  const items = new Map<string, BoundVariables>()
   const put = (name: string, key: string, alias: unknown) => {
     node[name] = { ...(node[name] as object), [key]: alias }
   }

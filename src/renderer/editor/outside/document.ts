@@ -9,13 +9,13 @@ import { isAutoLayoutMode, isComponentSet, isGroup, isText } from '../../../shar
 import { type ExportingEngine, exportWhenReady } from '../../../shared/export/pipeline.ts'
 import { IDENTITY_MATRIX, type Matrix, multiply } from '../../../shared/geometry/matrix.ts'
 import { idText } from '../../../shared/variables/values.ts'
-import { type Binding, restBindings } from './bindings.ts'
-import { restId } from './ids.ts'
-import { boxOf, ellipsePath, isFullEllipse, type OutlinePath, rectPath, svgPaths } from './shapes.ts'
-import { rounded, typeStyle } from './type-style.ts'
+import { toRestBindings, type VariableBinding } from './bindings.ts'
+import { restIdOf } from './ids.ts'
+import { boundingBoxOf, ellipsePath, isFullEllipse, type OutlinePath, rectPath, svgPaths } from './shapes.ts'
+import { restTextStyle, roundToThousandths } from './type-style.ts'
 import { restEffect, restGrid, restMatrix, restPaint } from './values.ts'
 
-export type OutsideEngine = ReadCalls & ExportingEngine
+export type RestEngine = ReadCalls & ExportingEngine
 
 export interface ReadParams {
   ids?: string[]
@@ -113,7 +113,7 @@ export class RestDocument {
   #known: Map<string, JsonObject> | null = null
 
   constructor(
-    private readonly engine: OutsideEngine,
+    private readonly engine: RestEngine,
     private readonly params: ReadParams,
   ) {}
 
@@ -140,7 +140,7 @@ export class RestDocument {
       const keep = wanted && withAncestors(nodes, wanted)
       if (!page || (keep && !keep.has(id))) continue
       const left = depth === undefined ? Number.POSITIVE_INFINITY : depth - 1
-      const made = this.convert(page, nodes, IDENTITY_MATRIX, null, left, keep, wanted)
+      const made = this.convertLayer(page, nodes, IDENTITY_MATRIX, null, left, keep, wanted)
       if (made) children.push(made)
     }
     return { ...out, children }
@@ -161,7 +161,7 @@ export class RestDocument {
       world = multiply(above.transform ?? IDENTITY_MATRIX, world)
       up = above.parentIndex?.guid
     }
-    return this.convert(node, nodes, world, parent, this.params.depth ?? Number.POSITIVE_INFINITY)
+    return this.convertLayer(node, nodes, world, parent, this.params.depth ?? Number.POSITIVE_INFINITY)
   }
 
   #read(id: string, alone: boolean): Map<string, NodeRecord> {
@@ -238,19 +238,19 @@ export class RestDocument {
     return style
   }
 
-  alias = (variable: string) => {
+  variableAlias = (variable: string) => {
     const known = this.#aliases.get(variable)
     if (known) return known
     const alias = {
       type: 'VARIABLE_ALIAS',
-      id: restId(this.engine.variable(variable) ?? { id: variable }),
+      id: restIdOf(this.engine.variable(variable) ?? { id: variable }),
     } as const
     this.#aliases.set(variable, alias)
     return alias
   }
 
   /** Converts a layer and its children. Returns null if the REST API doesn't have its type. */
-  convert(
+  convertLayer(
     node: NodeRecord,
     nodes: ReadonlyMap<string, NodeRecord>,
     parentWorld: Matrix,
@@ -272,7 +272,7 @@ export class RestDocument {
     const children = (node.childIds ?? []).flatMap((id) => {
       const child = nodes.get(id)
       if (!child || (below && !below.has(id))) return []
-      return this.convert(child, nodes, world, node, levelsLeft - 1, below, wanted) ?? []
+      return this.convertLayer(child, nodes, world, node, levelsLeft - 1, below, wanted) ?? []
     })
     if (children.length > 0 || type === 'CANVAS' || BOXES.slice(1).includes(type)) out.children = children
     return out
@@ -289,12 +289,15 @@ export class RestDocument {
 
   #layer(node: NodeRecord, type: string, world: Matrix, parent: NodeRecord | null, out: JsonObject): void {
     const { x: width, y: height } = node.size ?? { x: 0, y: 0 }
-    const bound = restBindings(this.engine.boundVariables(node.guid) as Binding[], this.alias)
+    const bound = toRestBindings(
+      this.engine.boundVariables(node.guid) as VariableBinding[],
+      this.variableAlias,
+    )
     const paints = (list: 'fillPaints' | 'strokePaints') =>
       (node[list] ?? []).map((paint, index) => restPaint(paint, bound.item(list, index)))
     Object.assign(out, {
       blendMode: node.blendMode ?? 'PASS_THROUGH',
-      absoluteBoundingBox: boxOf(world, width, height),
+      absoluteBoundingBox: boundingBoxOf(world, width, height),
       constraints: {
         horizontal: node.horizontalConstraint ?? 'MIN',
         vertical: node.verticalConstraint ?? 'MIN',
@@ -327,7 +330,7 @@ export class RestDocument {
     if (type === 'INSTANCE') this.#instance(node, out)
     if (this.params.geometry !== 'paths') return
     out.relativeTransform = restMatrix(node.transform ?? IDENTITY_MATRIX)
-    out.size = { x: rounded(width), y: rounded(height) }
+    out.size = { x: roundToThousandths(width), y: roundToThousandths(height) }
     if (type !== 'GROUP' && type !== 'SECTION' && type !== 'SLICE') this.#shapes.push({ out, node })
   }
 
@@ -336,10 +339,13 @@ export class RestDocument {
     const line = node.derivedTextData?.fontMetaData?.[0]?.fontLineHeight
     const size = node.fontSize ?? 12
     out.characters = characters
-    out.style = typeStyle(node, undefined, line === undefined ? undefined : line * size)
+    out.style = restTextStyle(node, undefined, line === undefined ? undefined : line * size)
     out.characterStyleOverrides = characterStyleIDs
     out.styleOverrideTable = objectFromEntries(
-      styleOverrideTable.map((style) => [String(style.styleID ?? 0), typeStyle(style as NodeRecord, node)]),
+      styleOverrideTable.map((style) => [
+        String(style.styleID ?? 0),
+        restTextStyle(style as NodeRecord, node),
+      ]),
     )
   }
 
@@ -360,7 +366,7 @@ export class RestDocument {
   }
 
   /** Adds the outlines of all layers to the response. Call this last, because some outlines must be rendered first. */
-  async finishGeometry(): Promise<void> {
+  async addOutlines(): Promise<void> {
     for (const { out, node } of this.#shapes) {
       out.fillGeometry = await this.#outline(node, String(out.type))
       out.strokeGeometry = []
@@ -379,7 +385,7 @@ export class RestDocument {
 }
 
 /** Renders a layer as SVG. Returns null if this isn't possible. */
-async function exportSvg(engine: OutsideEngine, id: string): Promise<string | null> {
+async function exportSvg(engine: RestEngine, id: string): Promise<string | null> {
   const answer = await exportWhenReady(engine, [id], OUTLINE)
   return answer.status === 'ok' && 'bytes' in answer ? new TextDecoder().decode(answer.bytes) : null
 }
@@ -471,19 +477,19 @@ const responseHeader = ({ name, lastModified, version }: Context) => ({
   version,
 })
 
-export async function fileJson(
-  engine: OutsideEngine,
+export async function createFileJson(
+  engine: RestEngine,
   params: ReadParams,
   context: Context,
 ): Promise<JsonObject> {
   const reading = new RestDocument(engine, params)
   const document = reading.document()
-  await reading.finishGeometry()
+  await reading.addOutlines()
   return { ...responseHeader(context), document, ...reading.lists }
 }
 
-export async function nodesJson(
-  engine: OutsideEngine,
+export async function createNodesJson(
+  engine: RestEngine,
   params: ReadParams,
   context: Context,
 ): Promise<JsonObject> {
@@ -493,7 +499,7 @@ export async function nodesJson(
     const reading = new RestDocument(engine, rest)
     try {
       const document = reading.subtree(id)
-      await reading.finishGeometry()
+      await reading.addOutlines()
       nodes.set(id, document && { document, ...reading.lists })
     } catch {
       // If one layer fails, still return the others.

@@ -5,11 +5,11 @@ import type { Setting } from '../../../shared/export/settings.ts'
 import { findImageFormat, IMAGE_FORMATS } from '../../../shared/export/stills.ts'
 import type { EngineMessage } from '../../../shared/schema/index.ts'
 import type { RestAnswer, RestAnswerPart, RestJobRequest } from '../../../shared/store/rest.ts'
-import { documentSide } from '../sides/side.ts'
-import { type Context, fileJson, nodesJson, type ReadParams } from './document.ts'
-import { discoveryText } from './texts.ts'
-import { variablesLocalJson } from './variables.ts'
-import { applyVariablesPost } from './variables-post.ts'
+import { viewDocument } from '../sides/side.ts'
+import { type Context, createFileJson, createNodesJson, type ReadParams } from './document.ts'
+import { listTexts } from './texts.ts'
+import { createVariablesJson } from './variables.ts'
+import { applyVariablesRequest } from './variables-post.ts'
 
 /** What an editor provides for processing requests of the REST API. */
 export interface RestHost {
@@ -100,7 +100,7 @@ export async function runRestJob(
     if (!host.openVersion) return { err: "400 This version can't be read here" }
     const document = await host.openVersion(version).catch(() => null)
     if (!document) return { err: '404 Version not found' }
-    const side = await documentSide(
+    const side = await viewDocument(
       async (hash) => (await host.images?.(hash)) ?? null,
       (engine) => engine.load(document),
     )
@@ -121,7 +121,7 @@ async function changeVariables(host: RestHost, body: unknown, ahead: (answer: Re
   }
   // The page may close at any moment. If the store has received the changes by then, it uses the response that it got
   // in advance.
-  const posted = await applyVariablesPost(host.engine, body, (made) => ahead(answerOf(made)))
+  const posted = await applyVariablesRequest(host.engine, body, (made) => ahead(answerOf(made)))
   if (!posted.ok) return { err: `${posted.status} ${posted.message}` }
   await host.flush()
   return answerOf(posted.answer)
@@ -131,15 +131,15 @@ async function processReadRequest(host: RestHost, { kind, params = {} }: RestJob
   const { engine } = host
   switch (kind) {
     case 'file':
-      return { parts: await createJsonPart(await fileJson(engine, params as ReadParams, context)) }
+      return { parts: await createJsonPart(await createFileJson(engine, params as ReadParams, context)) }
     case 'nodes':
-      return { parts: await createJsonPart(await nodesJson(engine, params as ReadParams, context)) }
+      return { parts: await createJsonPart(await createNodesJson(engine, params as ReadParams, context)) }
     case 'images':
       return { parts: await renderImages(engine, host.images, params as ImageParams) }
     case 'discovery_text':
-      return { parts: await createJsonPart(discoveryText(engine), true) }
+      return { parts: await createJsonPart(listTexts(engine), true) }
     case 'variables_local':
-      return { parts: await createJsonPart(variablesLocalJson(engine), true) }
+      return { parts: await createJsonPart(createVariablesJson(engine), true) }
     default:
       return { err: '400 Unknown job' }
   }

@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, page, type TestEngine, testEngine } from '../../../../engine/fixture.ts'
 import type { Engine } from '../../../../engine/index.ts'
-import { restBindings } from './bindings.ts'
-import { type OutsideEngine, type ReadParams, RestDocument } from './document.ts'
+import { toRestBindings } from './bindings.ts'
+import { type ReadParams, RestDocument, type RestEngine } from './document.ts'
 import { exportSettingsFor, renderImages, runRestJob } from './jobs.ts'
 import { startRestRunner } from './runner.ts'
 import { rectPath } from './shapes.ts'
-import { typeStyle } from './type-style.ts'
+import { restTextStyle } from './type-style.ts'
 import { restPaint } from './values.ts'
-import { variablesLocalJson } from './variables.ts'
-import { applyVariablesPost } from './variables-post.ts'
+import { createVariablesJson } from './variables.ts'
+import { applyVariablesRequest } from './variables-post.ts'
 
 const engineOf = () => {
   const frame = { type: 'FRAME', transform: { m00: 1, m01: 0, m02: 10, m10: 0, m11: 1, m12: 20 } }
@@ -26,7 +26,7 @@ const engineOf = () => {
       layer('1:3', '0:1', '"', { type: 'FRAME', resizeToFit: true }),
     ),
   )
-  return Object.assign(engine, { destroyed: false }) as unknown as Engine & OutsideEngine
+  return Object.assign(engine, { destroyed: false }) as unknown as Engine & RestEngine
 }
 
 interface Tree {
@@ -64,7 +64,7 @@ test('converts values to the form that the REST API uses', () => {
   expect(restPaint({ type: 'SOLID', opacity: 1, visible: false })).toMatchObject({ visible: false })
   expect(restPaint({ type: 'SOLID', opacity: 1 })).not.toHaveProperty('opacity')
   const percent = (value: number) => ({ value, units: 'PERCENT' as const })
-  expect(typeStyle({ fontSize: 10, lineHeight: percent(120), letterSpacing: percent(10) })).toEqual({
+  expect(restTextStyle({ fontSize: 10, lineHeight: percent(120), letterSpacing: percent(10) })).toEqual({
     fontSize: 10,
     letterSpacing: 1,
     lineHeightPx: 12,
@@ -79,7 +79,7 @@ test('converts values to the form that the REST API uses', () => {
   expect(scales).toEqual([4, 1, 1, 1])
   const id = { type: 'VARIABLE_ALIAS', id: 'v' } as const
   const targets = ['effects[0].radius', 'effects[0].x', 'WIDTH']
-  const bound = restBindings(
+  const bound = toRestBindings(
     targets.map((target) => ({ variable: 'v', target })),
     () => id,
   )
@@ -91,7 +91,7 @@ test('applies all changes to variables in a request, or none', async () => {
   const engine = engineOf()
   const testing = engine as unknown as TestEngine
   const names = () => {
-    const { variables } = variablesLocalJson(engine).meta as { variables: Record<string, { name: string }> }
+    const { variables } = createVariablesJson(engine).meta as { variables: Record<string, { name: string }> }
     return Object.values(variables).map(({ name }) => name)
   }
   const value = (variableId: string, given: unknown) => ({ variableId, modeId: 'day', value: given })
@@ -117,14 +117,14 @@ test('applies all changes to variables in a request, or none', async () => {
     [request(value('sun', blue)), 'There is no variable sun'],
   ]
   for (const [body, message] of refused) {
-    expect(await applyVariablesPost(engine, body)).toMatchObject({
+    expect(await applyVariablesRequest(engine, body)).toMatchObject({
       ok: false,
       status: 400,
       message: expect.stringContaining(message),
     })
     expect(names()).toEqual([])
   }
-  const done = await applyVariablesPost(engine, request(value('sky', blue), value('sea', alias('sky'))))
+  const done = await applyVariablesRequest(engine, request(value('sky', blue), value('sea', alias('sky'))))
   expect(done).toMatchObject({ ok: true, answer: { meta: { tempIdToRealId: { sky: expect.any(String) } } } })
   expect(names()).toEqual(['sky', 'sea'])
   engine.undo()

@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { type Box, boundsOfLayer, type Matrix } from '../../../shared/geometry/matrix.ts'
-import { rounded } from './type-style.ts'
+import { roundToThousandths } from './type-style.ts'
 
 export interface OutlinePath {
   path: string
@@ -10,12 +10,17 @@ export interface OutlinePath {
 /** The length of a Bézier curve's handles that approximate a quarter circle, relative to the circle's radius. */
 const ARC_HANDLE_LENGTH = 0.5522847498
 
-export function boxOf(transform: Matrix, width: number, height: number): Box {
+export function boundingBoxOf(transform: Matrix, width: number, height: number): Box {
   const box = boundsOfLayer(transform, { x: width, y: height })
-  return { x: rounded(box.x), y: rounded(box.y), width: rounded(box.width), height: rounded(box.height) }
+  return {
+    x: roundToThousandths(box.x),
+    y: roundToThousandths(box.y),
+    width: roundToThousandths(box.width),
+    height: roundToThousandths(box.height),
+  }
 }
 
-const formatPoints = (...numbers: number[]) => numbers.map(rounded).join(' ')
+const formatPoints = (...numbers: number[]) => numbers.map(roundToThousandths).join(' ')
 
 /** Returns a rectangle as an SVG path. `radii` are those of its corners, clockwise from the top left one. */
 export function rectPath(width: number, height: number, radii: readonly number[]): string {

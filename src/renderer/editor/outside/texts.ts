@@ -1,6 +1,6 @@
 import { annotationsOf } from '../../../shared/dev/notes.ts'
 import { isComponent, isComponentSet, isIdInsideInstance, isText } from '../../../shared/document/kinds.ts'
-import type { OutsideEngine } from './document.ts'
+import type { RestEngine } from './document.ts'
 
 interface TextEntry {
   nodeId: string
@@ -15,7 +15,7 @@ interface TextEntry {
 const FIELDS = ['textData', 'annotations', 'description', 'symbolLinks', 'isStateGroup']
 
 /** Returns all texts in a file: those of text layers and annotations, and the descriptions of components. */
-export function discoveryText(engine: OutsideEngine): TextEntry[] {
+export function listTexts(engine: RestEngine): TextEntry[] {
   const entries: TextEntry[] = []
   for (const page of engine.pages())
     for (const node of engine.readNodes([page.guid], { subtree: true, fields: FIELDS })) {

@@ -1,24 +1,24 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
-import { weightOf } from '../plugins/host/values/texts.ts'
+import { fontWeightOf } from '../plugins/host/values/texts.ts'
 import { restPaint } from './values.ts'
 
 /** The style of a text, or of a part of it. */
-export type Styled = Partial<NodeRecord>
+export type TextStyle = Partial<NodeRecord>
 
 const DEFAULT_FONT_SIZE = 12
 /** The line height, relative to the font size, if that of the font isn't known. */
 const DEFAULT_LINE_HEIGHT = 1.21
 
-export const rounded = (value: number): number => Math.round(value * 1000) / 1000
+export const roundToThousandths = (value: number): number => Math.round(value * 1000) / 1000
 const same = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
 
 /**
  * Converts a text style to the form that the REST API uses. With `base`, the result contains only the differences from
  * that style.
  */
-export function typeStyle(
-  style: Styled,
-  base?: Styled,
+export function restTextStyle(
+  style: TextStyle,
+  base?: TextStyle,
   intrinsicLineHeight?: number,
 ): Record<string, unknown> {
   const has = (field: keyof NodeRecord) => field in style && (!base || !same(style[field], base[field]))
@@ -31,14 +31,14 @@ export function typeStyle(
     if (postscript) out.fontPostScriptName = postscript
     out.fontStyle = name
     out.italic = /italic|oblique/i.test(name)
-    out.fontWeight = weightOf(name)
+    out.fontWeight = fontWeightOf(name)
   }
   if (has('fontSize')) out.fontSize = size
   if (!base && 'textAlignHorizontal' in style) out.textAlignHorizontal = style.textAlignHorizontal ?? 'LEFT'
   if (!base && 'textAlignVertical' in style) out.textAlignVertical = style.textAlignVertical ?? 'TOP'
   if (has('letterSpacing')) {
     const { value = 0, units = 'PERCENT' } = style.letterSpacing ?? {}
-    out.letterSpacing = rounded(units === 'PERCENT' ? (size * value) / 100 : value)
+    out.letterSpacing = roundToThousandths(units === 'PERCENT' ? (size * value) / 100 : value)
   }
   if (has('lineHeight'))
     Object.assign(
@@ -70,19 +70,23 @@ function restLineHeight(stored: NodeRecord['lineHeight'], size: number, intrinsi
   const { value = 100, units = 'PERCENT' } = stored ?? {}
   if (units === 'PIXELS')
     return {
-      lineHeightPx: rounded(value),
-      lineHeightPercent: rounded((value / intrinsic) * 100),
-      lineHeightPercentFontSize: rounded((value / size) * 100),
+      lineHeightPx: roundToThousandths(value),
+      lineHeightPercent: roundToThousandths((value / intrinsic) * 100),
+      lineHeightPercentFontSize: roundToThousandths((value / size) * 100),
       lineHeightUnit: 'PIXELS',
     }
   const percent = units === 'RAW' ? value * 100 : value
   if (units !== 'RAW' && (units !== 'PERCENT' || percent === 100))
-    return { lineHeightPx: rounded(intrinsic), lineHeightPercent: 100, lineHeightUnit: 'INTRINSIC_%' }
+    return {
+      lineHeightPx: roundToThousandths(intrinsic),
+      lineHeightPercent: 100,
+      lineHeightUnit: 'INTRINSIC_%',
+    }
   const px = (size * percent) / 100
   return {
-    lineHeightPx: rounded(px),
-    lineHeightPercent: rounded((px / intrinsic) * 100),
-    lineHeightPercentFontSize: rounded(percent),
+    lineHeightPx: roundToThousandths(px),
+    lineHeightPercent: roundToThousandths((px / intrinsic) * 100),
+    lineHeightPercentFontSize: roundToThousandths(percent),
     lineHeightUnit: 'FONT_SIZE_%',
   }
 }

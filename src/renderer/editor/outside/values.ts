@@ -7,7 +7,7 @@ export type Paint = NonNullable<NodeRecord['fillPaints']>[number]
 export type Effect = NonNullable<NodeRecord['effects']>[number]
 export type Grid = NonNullable<NodeRecord['layoutGrids']>[number]
 /** The variables to which a value's fields are bound, by the fields' names in the REST API. */
-export type Bound = Record<string, unknown>
+export type BoundVariables = Record<string, unknown>
 
 const BLACK: Color = { r: 0, g: 0, b: 0, a: 1 }
 const restColor = ({ r, g, b, a }: Color = BLACK) => ({ r, g, b, a: a ?? 1 })
@@ -16,7 +16,7 @@ export const restMatrix = ({ m00, m01, m02, m10, m11, m12 }: Matrix) => [
   [m10, m11, m12],
 ]
 
-const boundVariablesField = (bound: Bound | undefined) =>
+const boundVariablesField = (bound: BoundVariables | undefined) =>
   bound && Object.keys(bound).length > 0 ? { boundVariables: bound } : {}
 
 const IDENTITY: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
@@ -28,7 +28,7 @@ const SCALE_MODES: Readonly<Record<string, string>> = {
   STRETCH: 'STRETCH',
 }
 
-export function restPaint(paint: Paint, bound?: Bound): Record<string, unknown> {
+export function restPaint(paint: Paint, bound?: BoundVariables): Record<string, unknown> {
   const { type = 'SOLID', blendMode = 'NORMAL', opacity, transform = IDENTITY } = paint
   const common = {
     blendMode,
@@ -104,7 +104,7 @@ const EFFECTS: Readonly<Record<string, string>> = {
 }
 
 /** Converts an effect to the form that the REST API uses. Returns null if the API doesn't have this type of effect. */
-export function restEffect(effect: Effect, bound?: Bound): Record<string, unknown> | null {
+export function restEffect(effect: Effect, bound?: BoundVariables): Record<string, unknown> | null {
   const type = EFFECTS[effect.type ?? 'DROP_SHADOW']
   if (!type) return null
   const isShadow = type.endsWith('_SHADOW')
@@ -123,7 +123,7 @@ export function restEffect(effect: Effect, bound?: Bound): Record<string, unknow
   }
 }
 
-export function restGrid(grid: Grid, bound?: Bound): Record<string, unknown> {
+export function restGrid(grid: Grid, bound?: BoundVariables): Record<string, unknown> {
   const pattern = grid.pattern === 'GRID' ? 'GRID' : grid.axis === 'Y' ? 'ROWS' : 'COLUMNS'
   return {
     pattern,

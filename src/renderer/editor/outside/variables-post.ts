@@ -1,6 +1,6 @@
 import { E_READONLY, type Engine, OK } from '../../../../engine/index.ts'
 import { isObject } from '../../../shared/json.ts'
-import { restId } from './ids.ts'
+import { restIdOf } from './ids.ts'
 
 /**
  * The number under which the engine applies these changes. It keeps them apart from the edits of the user and of
@@ -36,11 +36,11 @@ interface VariableModel {
 }
 
 /** Returns the variables and collections in the document, against which a request is checked. */
-export function modelOf(engine: Engine): VariableModel {
+export function readVariableModel(engine: Engine): VariableModel {
   const variables = engine.variables(null, { includeRemote: true })
   const all = [...engine.variableCollections({ includeRemote: true }), ...variables]
   return {
-    ids: new Map(all.map((each) => [restId(each), each.id])),
+    ids: new Map(all.map((each) => [restIdOf(each), each.id])),
     remote: new Set(all.flatMap(({ id, remote }) => (remote === true ? [id] : []))),
     leads: new Map(
       variables.map(({ id, valuesByMode }) => [
@@ -108,9 +108,9 @@ const VALUE_CHECKS: Readonly<Record<string, (value: unknown) => boolean>> = {
  */
 class VariableWriter {
   /** The ids of created items, by the temporary ids in the request. */
-  readonly made = new Map<string, string>()
+  readonly createdIds = new Map<string, string>()
   /** The variables that have been changed to refer to another variable. */
-  readonly led = new Set<string>()
+  readonly aliasedVariables = new Set<string>()
   /** The ids of modes, by their temporary ids in the request. A new collection already has its first mode. */
   readonly #modes = new Map<string, string>()
 
@@ -121,7 +121,7 @@ class VariableWriter {
 
   id(given: unknown, what: string): string {
     const id = String(given ?? '')
-    return this.made.get(id) ?? this.model.ids.get(id) ?? refuse(`There is no ${what} ${id}`)
+    return this.createdIds.get(id) ?? this.model.ids.get(id) ?? refuse(`There is no ${what} ${id}`)
   }
 
   mode = (given: unknown) => this.#modes.get(String(given)) ?? String(given)
@@ -132,20 +132,23 @@ class VariableWriter {
     return created[0]
   }
 
-  note(change: Fields, id: string | undefined): string {
+  rememberCreated(change: Fields, id: string | undefined): string {
     if (!id) return refuse('Nothing was made')
-    if (typeof change.id === 'string') this.made.set(change.id, id)
+    if (typeof change.id === 'string') this.createdIds.set(change.id, id)
     return id
   }
 
   collection(change: Fields): void {
     const { action, name, initialModeId } = change
     if (action === 'CREATE') {
-      const id = this.note(change, this.run('CREATE_VARIABLE_COLLECTION', { name }, `The collection ${name}`))
+      const id = this.rememberCreated(
+        change,
+        this.run('CREATE_VARIABLE_COLLECTION', { name }, `The collection ${name}`),
+      )
       const [first] = this.engine.variableCollections().find((each) => each.id === id)?.modes ?? []
       if (first && typeof initialModeId === 'string') {
         this.#modes.set(initialModeId, first.modeId)
-        this.made.set(initialModeId, first.modeId)
+        this.createdIds.set(initialModeId, first.modeId)
       }
       return
     }
@@ -156,7 +159,7 @@ class VariableWriter {
       this.run('RENAME_VARIABLE_COLLECTION', { collection, name: String(name) }, `Renaming ${change.id}`)
   }
 
-  modeChange(change: Fields): void {
+  changeMode(change: Fields): void {
     const { action, name } = change
     const known = this.mode(change.id)
     const collection =
@@ -168,7 +171,7 @@ class VariableWriter {
     if (action === 'CREATE') {
       const mode = this.run('ADD_VARIABLE_MODE', { collection, name }, `The mode ${name}`)
       if (mode && typeof change.id === 'string') this.#modes.set(change.id, mode)
-      this.note(change, mode)
+      this.rememberCreated(change, mode)
     } else if (action === 'DELETE')
       this.run('DELETE_VARIABLE_MODE', { collection, mode: known }, `Deleting ${change.id}`)
     else if (name !== undefined)
@@ -185,7 +188,10 @@ class VariableWriter {
       if (!TYPES.includes(type as string)) refuse(`The type of ${name} is one of ${TYPES.join(', ')}`)
       const collection = this.id(change.variableCollectionId, 'collection')
       this.describe(
-        this.note(change, this.run('CREATE_VARIABLE', { collection, type, name }, `The variable ${name}`)),
+        this.rememberCreated(
+          change,
+          this.run('CREATE_VARIABLE', { collection, type, name }, `The variable ${name}`),
+        ),
         change,
       )
       return
@@ -220,16 +226,16 @@ class VariableWriter {
     if (given !== null && !alias && !VALUE_CHECKS[type]?.(given))
       refuse(`The value for ${variableId} isn’t a ${type}`)
     const value = alias ? { alias } : isObject(given) ? { a: 1, ...given } : given
-    if (alias) this.led.add(variable)
+    if (alias) this.aliasedVariables.add(variable)
     const mode = this.mode(modeId)
     this.run('SET_VARIABLE_VALUE', { variable, mode, value }, `The value of ${variableId}`)
   }
 }
 
 /** Refuses the request if a variable would refer back to itself, because it would then have no value. */
-function refuseCycles({ engine, led }: VariableWriter): void {
-  const { leads } = modelOf(engine)
-  for (const start of led) {
+function refuseCycles({ engine, aliasedVariables }: VariableWriter): void {
+  const { leads } = readVariableModel(engine)
+  for (const start of aliasedVariables) {
     const seen = new Set<string>()
     const open = [...(leads.get(start) ?? [])]
     for (let id = open.pop(); id !== undefined; id = open.pop()) {
@@ -245,7 +251,7 @@ function refuseCycles({ engine, led }: VariableWriter): void {
  * Changes variables as a REST API request demands. Either all changes are made, as one undo step, or none. `ahead`
  * receives the response just before the changes take effect.
  */
-export async function applyVariablesPost(
+export async function applyVariablesRequest(
   engine: Engine,
   given: unknown,
   ahead: (answer: Fields) => void = () => {},
@@ -267,13 +273,17 @@ export async function applyVariablesPost(
   if (status !== OK) return fail(503, 'The file is busy. Try again.')
   let isDone = false
   try {
-    const writer = new VariableWriter(engine, modelOf(engine))
+    const writer = new VariableWriter(engine, readVariableModel(engine))
     for (const change of body.variableCollections) writer.collection(change)
-    for (const change of body.variableModes) writer.modeChange(change)
+    for (const change of body.variableModes) writer.changeMode(change)
     for (const change of body.variables) writer.variable(change)
     for (const change of body.variableModeValues) writer.value(change)
     refuseCycles(writer)
-    const answer = { status: 200, error: false, meta: { tempIdToRealId: Object.fromEntries(writer.made) } }
+    const answer = {
+      status: 200,
+      error: false,
+      meta: { tempIdToRealId: Object.fromEntries(writer.createdIds) },
+    }
     ahead(answer)
     isDone = true
     return { ok: true, answer }

@@ -1,7 +1,7 @@
 import type { VariableCollectionInfo, VariableInfo } from '../../../../engine/index.ts'
 import { isObject } from '../../../shared/json.ts'
-import type { OutsideEngine } from './document.ts'
-import { restId } from './ids.ts'
+import type { RestEngine } from './document.ts'
+import { restIdOf } from './ids.ts'
 
 type Out = Record<string, unknown>
 
@@ -24,10 +24,10 @@ function restVariableValue(value: unknown, idOf: (variable: string) => string | 
   return { r, g, b, a: (a as number) * opacity }
 }
 
-export function variablesLocalJson(engine: OutsideEngine): Out {
+export function createVariablesJson(engine: RestEngine): Out {
   const collections = engine.variableCollections({ includeRemote: true })
   const variables = engine.variables(null, { includeRemote: true })
-  const ids = new Map([...collections, ...variables].map((each) => [each.id, restId(each)]))
+  const ids = new Map([...collections, ...variables].map((each) => [each.id, restIdOf(each)]))
   const idOf = (id: unknown) => ids.get(text(id)) ?? null
   const known = new Map(collections.map((each) => [each.id, each]))
   const valueOf = (value: unknown) => restVariableValue(value, idOf)

@@ -3,19 +3,26 @@ import { DEFAULT_STORED_PAGE_COLOR, pageColorToShow } from '../../../shared/desi
 import type { GridAxis } from '../../../shared/geometry/grid-tracks.ts'
 import type { Box } from '../../../shared/geometry/matrix.ts'
 import { finishScrubs, useTheme } from '../../design/index.ts'
-import { keyOf, useCurrentPage, useEditor, useEngineSelection, useNodes, useUi } from '../controller/hooks.ts'
-import { panelPart } from '../registry.ts'
-import { PartBoundary } from '../shell/PartBoundary.tsx'
-import { FollowSelection } from './FollowSelection.tsx'
+import {
+  idsKey,
+  useCurrentPage,
+  useEditor,
+  useEngineSelection,
+  useNodes,
+  useUi,
+} from '../controller/hooks.ts'
+import { sectionOfSlot } from '../registry.ts'
+import { SlotErrorBoundary } from '../shell/PartBoundary.tsx'
+import { DelayedSelection } from './FollowSelection.tsx'
 import { endGestures } from './handlers.ts'
-import { useMultiEditVariants } from './header/multi-edit.ts'
+import { useMultiEditSelection } from './header/multi-edit.ts'
 import { useWithoutGroups } from './hooks.ts'
-import { GridPanel } from './layout/GridPanel.tsx'
-import { refsOf } from './mixed.ts'
-import { PageView } from './PageView.tsx'
+import { GridSettingsPanel } from './layout/GridPanel.tsx'
+import { idsOf } from './mixed.ts'
+import { PageSettings } from './PageView.tsx'
 import type { PickerProps, PickTarget } from './places.ts'
-import { Selected } from './Selected.tsx'
-import { type SectionLayers, useLayersOf, useSectionLayers, WHICH_LAYERS } from './section-layers.ts'
+import { SelectionSections } from './Selected.tsx'
+import { ONLY_WHICH_LAYERS, type SectionLayers, useLayersOf, useSectionLayers } from './section-layers.ts'
 import './panel.css'
 
 declare module '../controller/ui-state.ts' {
@@ -34,7 +41,7 @@ const NONE: string[] = []
 export function DesignPanel() {
   const ed = useEditor()
   const layers = useSectionLayers(useEngineSelection(ed.store).refs)
-  const nodes = useLayersOf(layers, WHICH_LAYERS)
+  const nodes = useLayersOf(layers, ONLY_WHICH_LAYERS)
   const targets = useWithoutGroups(nodes)
   const inside = useSectionLayers(targets ?? NONE)
   const paintLayers = targets ? inside : layers
@@ -43,10 +50,10 @@ export function DesignPanel() {
   const theme = useTheme().resolved
   const tracks = useUi((ui) => ui.gridTracks)
   const settings = useUi((ui) => ui.gridSettings)
-  useMultiEditVariants()
+  useMultiEditSelection()
   useEndGesturesWithSelection()
 
-  const key = nodes.length > 0 ? keyOf(refsOf(nodes)) : page
+  const key = nodes.length > 0 ? idsKey(idsOf(nodes)) : page
   const [picked, setPicked] = useState<{ target: PickTarget; key: string } | null>(null)
   // Close the picker before rendering, so that it never shows values of another selection.
   if (picked && picked.key !== key) setPicked(null)
@@ -64,21 +71,21 @@ export function DesignPanel() {
     if (settings && !settingsShown) ed.ui.set({ gridSettings: null })
   }, [ed, settings, settingsShown])
   const grid = only && tracks?.tracks.length && tracks.frame === only ? only : settingsShown ? settings : null
-  if (grid) return <GridPanel frame={grid} />
+  if (grid) return <GridSettingsPanel frame={grid} />
 
   const stored = { ...DEFAULT_STORED_PAGE_COLOR, ...pageNode?.backgroundColor }
-  const Picker = panelPart('picker')
+  const Picker = sectionOfSlot('picker')
   return (
     <>
-      <FollowSelection>
+      <DelayedSelection>
         {nodes.length > 0 ? (
-          <Selected layers={layers} paintLayers={paintLayers} onPick={onPick} />
+          <SelectionSections layers={layers} paintLayers={paintLayers} onPick={onPick} />
         ) : (
-          <PageView page={page} node={pageNode} onPick={onPick} />
+          <PageSettings page={page} node={pageNode} onPick={onPick} />
         )}
-      </FollowSelection>
+      </DelayedSelection>
       {open && Picker && (
-        <PartBoundary name="panel picker">
+        <SlotErrorBoundary name="panel picker">
           <OpenPicker
             is={Picker}
             layers={paintLayers}
@@ -86,7 +93,7 @@ export function DesignPanel() {
             canvasColor={pageColorToShow(stored, theme)}
             onClose={() => onPick(null)}
           />
-        </PartBoundary>
+        </SlotErrorBoundary>
       )}
     </>
   )

@@ -8,7 +8,7 @@ import { ShownSelection, useEditor, useEngineSelection } from '../controller/hoo
  * switches completely: if it showed parts of both, users could change the wrong layer. Changes to the selected layers
  * appear at once.
  */
-export function FollowSelection({ children }: { children: ReactNode }) {
+export function DelayedSelection({ children }: { children: ReactNode }) {
   const { store, frameQueue } = useEditor()
   const selection = useEngineSelection(store)
   const wanted = useMemo(() => ({ isPast: () => store.selection !== selection }), [store, selection])

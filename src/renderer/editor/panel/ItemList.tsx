@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react'
 import { IconButton, type IconName, tooltipProps, useT } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
-import { moved, useReorder } from './reorder.ts'
-import { type RowsOf, useRowSelection } from './selected-rows.ts'
+import { moveItem, useReorder } from './reorder.ts'
+import { type SelectableList, useRowSelection } from './selected-rows.ts'
 import './form.css'
 
 interface Item {
@@ -23,7 +23,7 @@ interface ItemRowsProps<Each> {
   /** Content below the rows. */
   children?: ReactNode
   /** The section to which the rows belong. Without it, rows can't be selected. */
-  section?: RowsOf
+  section?: SelectableList
   'data-paints'?: string
 }
 
@@ -113,7 +113,7 @@ export function ItemList<Each extends Item>({
         )
       }
       onRemove={(_, row) => onWrite(items.toSpliced(indexOf(row), 1), `Remove ${noun}`)}
-      onMove={(from, to) => onWrite(moved(items, indexOf(from), indexOf(to)), `Reorder ${noun}s`)}
+      onMove={(from, to) => onWrite(moveItem(items, indexOf(from), indexOf(to)), `Reorder ${noun}s`)}
     />
   )
 }

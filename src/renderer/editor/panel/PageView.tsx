@@ -15,30 +15,30 @@ import {
   useTheme,
 } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
-import { panelPart } from '../registry.ts'
-import { PartBoundary } from '../shell/PartBoundary.tsx'
-import { ForEditors } from './ForEditors.tsx'
+import { sectionOfSlot } from '../registry.ts'
+import { SlotErrorBoundary } from '../shell/PartBoundary.tsx'
+import { EditorOnlyControls } from './ForEditors.tsx'
 import type { PageSectionProps, PanelParts } from './places.ts'
 
 type PagePlace = Extract<keyof PanelParts, `page.${string}`>
 
 /** The Design tab if no layer is selected. It contains settings of the page and of the file. */
-export function PageView(props: PageSectionProps) {
+export function PageSettings(props: PageSectionProps) {
   const t = useT()
   const put = (name: PagePlace) => {
-    const Found = panelPart(name)
+    const Found = sectionOfSlot(name)
     return (
       Found && (
-        <PartBoundary key={name} name={`panel ${name}`}>
+        <SlotErrorBoundary key={name} name={`panel ${name}`}>
           <Found {...props} />
-        </PartBoundary>
+        </SlotErrorBoundary>
       )
     )
   }
   return (
     <>
       {put('page.relaunch')}
-      <ForEditors>
+      <EditorOnlyControls>
         <PanelSection title={t('Page')} actions={put('page.mode-button')}>
           <PropertyGrid>
             <PageColorRow {...props} />
@@ -46,7 +46,7 @@ export function PageView(props: PageSectionProps) {
           </PropertyGrid>
         </PanelSection>
         {put('page.styles')}
-      </ForEditors>
+      </EditorOnlyControls>
       {props.node && put('page.export')}
       {put('page.mcp')}
     </>

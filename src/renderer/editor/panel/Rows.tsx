@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, use } from 'react'
-import type { Shows } from './looks.ts'
+import type { ShownFields } from './looks.ts'
 import { type Layers, type SectionLayers, useLayersOf } from './section-layers.ts'
 
 /** Passes the layers that a section shows to the components inside it. */
@@ -7,7 +7,7 @@ export const ShownLayers = createContext<SectionLayers | null>(null)
 
 interface RowsProps {
   layers: SectionLayers
-  shows: Shows
+  shows: ShownFields
   children: (nodes: Layers) => ReactNode
 }
 
@@ -17,7 +17,7 @@ const RowsOfLayers = ({ layers, shows, children }: RowsProps) => children(useLay
  * Rows that get the section's layers independently of it. When a field changes that only these rows show, the rest of
  * the section doesn't render.
  */
-export function Rows(props: Omit<RowsProps, 'layers'>) {
+export function SectionRows(props: Omit<RowsProps, 'layers'>) {
   const layers = use(ShownLayers)
   return layers && <RowsOfLayers layers={layers} {...props} />
 }

@@ -2,22 +2,22 @@ import { type ComponentType, memo, type ReactNode, useMemo } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { useEditor, useUi } from '../controller/hooks.ts'
 import { isTimelineEdited } from '../controller/ui-state.ts'
-import { panelPart } from '../registry.ts'
-import { PartBoundary } from '../shell/PartBoundary.tsx'
+import { sectionOfSlot } from '../registry.ts'
+import { SlotErrorBoundary } from '../shell/PartBoundary.tsx'
 import { AppearanceSection } from './appearance/AppearanceSection.tsx'
 import { ButtonSection } from './button/ButtonSection.tsx'
-import { ForEditors } from './ForEditors.tsx'
-import { componentSelection } from './header/context.ts'
-import { TypeHeader } from './header/TypeHeader.tsx'
+import { EditorOnlyControls } from './ForEditors.tsx'
+import { selectedComponent } from './header/context.ts'
+import { SelectionHeader } from './header/TypeHeader.tsx'
 import { LayoutSection } from './layout/LayoutSection.tsx'
-import type { Shows } from './looks.ts'
+import type { ShownFields } from './looks.ts'
 import { MaskSection } from './mask/MaskSection.tsx'
-import { MotionFieldStates } from './motion/MotionField.tsx'
+import { MotionStatesProvider } from './motion/MotionField.tsx'
 import type { PanelMode, PanelParts, SectionProps } from './places.ts'
 import { PositionSection } from './position/PositionSection.tsx'
 import { ShownLayers } from './Rows.tsx'
-import { type SectionLayers, useLayersOf, WHICH_LAYERS } from './section-layers.ts'
-import { designSections, isInstanceLayer, isTextNode, type SectionId } from './sections.ts'
+import { ONLY_WHICH_LAYERS, type SectionLayers, useLayersOf } from './section-layers.ts'
+import { isInsideInstance, isTextNode, listSections, type SectionId } from './sections.ts'
 import { VectorOperationNote } from './VectorOperationNote.tsx'
 import { useVectorEditing } from './vector-editing.ts'
 
@@ -34,7 +34,7 @@ interface SelectedProps extends Pick<SectionProps, 'onPick'> {
 
 interface SectionWrapperProps extends SelectedProps, Pick<SectionProps, 'mode'> {
   name: string
-  is: ComponentType<SectionProps & { children?: ReactNode }> & { shows?: Shows }
+  is: ComponentType<SectionProps & { children?: ReactNode }> & { shows?: ShownFields }
   /** Whether the section shows a layer. By default, it shows all selected layers. */
   only?: (node: NodeRecord) => boolean
   children?: ReactNode
@@ -45,45 +45,45 @@ const Section = memo(({ name, is: Found, layers, paintLayers, only, ...props }: 
   const painted = useLayersOf(paintLayers, Found.shows)
   const nodes = useMemo(() => (only ? all.filter(only) : all), [all, only])
   return (
-    <PartBoundary name={`panel ${name}`}>
+    <SlotErrorBoundary name={`panel ${name}`}>
       <ShownLayers value={layers}>
         <Found {...props} nodes={nodes} paintNodes={painted === all ? nodes : painted} />
       </ShownLayers>
-    </PartBoundary>
+    </SlotErrorBoundary>
   )
 })
 
 /** The sections of the Design tab for the selected layers. */
-export function Selected(given: SelectedProps) {
+export function SelectionSections(given: SelectedProps) {
   const ed = useEditor()
   const mode = useUi((ui) => panelMode(ui.mode))
   // Boards of social media posts have no motion mode, but their videos have sound.
   const hasSound = useUi(isTimelineEdited)
-  const nodes = useLayersOf(given.layers, WHICH_LAYERS)
+  const nodes = useLayersOf(given.layers, ONLY_WHICH_LAYERS)
   const editing = useVectorEditing()
 
   const draw = (name: string, is: SectionWrapperProps['is'], only?: SectionWrapperProps['only']) => (
     <Section key={name} {...given} mode={mode} name={name} is={is} only={only} />
   )
   const put = (name: SectionPlace, only?: SectionWrapperProps['only']) => {
-    const Found = panelPart(name)
+    const Found = sectionOfSlot(name)
     return Found && draw(name, Found, only)
   }
   const paints = [put('fill'), put('stroke')]
   if (editing && nodes.length === 1 && nodes[0]?.guid === editing)
-    return <ForEditors>{[put('vector-edit'), ...paints]}</ForEditors>
+    return <EditorOnlyControls>{[put('vector-edit'), ...paints]}</EditorOnlyControls>
 
-  const component = componentSelection(ed, nodes)
-  const inInstance = nodes.every(isInstanceLayer)
+  const component = selectedComponent(ed, nodes)
+  const inInstance = nodes.every(isInsideInstance)
   const header =
     (component?.kind === 'instance' && put('header.instance')) ||
     (component && component.kind !== 'instance' && mode !== 'draw' && put('header.component')) ||
-    (!inInstance && draw('header', TypeHeader))
-  const shown = new Set<SectionId>(designSections(mode, nodes))
+    (!inInstance && draw('header', SelectionHeader))
+  const shown = new Set<SectionId>(listSections(mode, nodes))
   const motion = mode === 'motion'
   const list = (
     <>
-      <ForEditors>
+      <EditorOnlyControls>
         {header}
         {nodes.length === 1 && inInstance && put('instance-text')}
         {put('relaunch')}
@@ -103,12 +103,12 @@ export function Selected(given: SelectedProps) {
         {shown.has('selectionColors') && put('selection-colors')}
         {shown.has('layoutGuide') && put('layout-guide')}
         {hasSound && put('motion.audio')}
-      </ForEditors>
+      </EditorOnlyControls>
       {put('export')}
     </>
   )
-  const whole = motion ? <MotionFieldStates nodes={nodes}>{list}</MotionFieldStates> : list
-  const Easing = panelPart('easing')
+  const whole = motion ? <MotionStatesProvider nodes={nodes}>{list}</MotionStatesProvider> : list
+  const Easing = sectionOfSlot('easing')
   if (!Easing) return whole
   return (
     <Section {...given} mode={mode} name="easing" is={Easing as SectionWrapperProps['is']}>

@@ -3,11 +3,11 @@ import type { VariableField as FieldName } from '../../../shared/schema/index.ts
 import { BINDING_SPECS, bindingWarning } from '../../../shared/variables/fields.ts'
 import { cx } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
-import { refsOf } from './mixed.ts'
-import { Bindable, type BindableLook } from './variables/Bindable.tsx'
-import { bindFields, isCorner, sharedBinding } from './variables/bind.ts'
+import { idsOf } from './mixed.ts'
+import { BindableField, type BindableOptions } from './variables/Bindable.tsx'
+import { bindFields, commonBinding, isCorner } from './variables/bind.ts'
 
-export interface VariableFieldProps extends BindableLook {
+export interface VariableFieldProps extends BindableOptions {
   nodes: readonly NodeRecord[]
   /** The fields to which a variable is bound when the user chooses it here. */
   fields: readonly FieldName[]
@@ -27,16 +27,16 @@ export function VariableField({ nodes, fields, disabled, ...look }: VariableFiel
       </span>
     )
   return (
-    <Bindable
+    <BindableField
       {...look}
       target={fields.join()}
       label={spec.label}
-      bound={sharedBinding(nodes, fields)}
+      bound={commonBinding(nodes, fields)}
       types={spec.also ? [spec.type, spec.also] : [spec.type]}
       scope={spec.scope}
       consumer={first.guid}
       warningOf={(value) => bindingWarning(fields[0] as string, value as never, first as never)}
-      onBind={(id) => bindFields(ed, refsOf(nodes), fields, id)}
+      onBind={(id) => bindFields(ed, idsOf(nodes), fields, id)}
     />
   )
 }

@@ -1,8 +1,8 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { Button, useT } from '../../design/index.ts'
-import { engineAllows, runEditorCommand } from '../commands/index.ts'
+import { isEngineCommandEnabled, runEditorCommand } from '../commands/index.ts'
 import { useEditor, useTopics } from '../controller/hooks.ts'
-import type { Shows } from './looks.ts'
+import type { ShownFields } from './looks.ts'
 
 /** Offers to update boolean groups from older files. Until the user does so, they keep their old appearance. */
 export function VectorOperationNote({ nodes }: { nodes: readonly NodeRecord[] }) {
@@ -10,7 +10,7 @@ export function VectorOperationNote({ nodes }: { nodes: readonly NodeRecord[] })
   const ed = useEditor()
   useTopics(ed.store, 'selection', 'undo')
   const some = nodes.some(({ type }) => type === 'BOOLEAN_OPERATION')
-  if (!some || !engineAllows(ed, 'UPGRADE_VECTOR_OPERATION')) return null
+  if (!some || !isEngineCommandEnabled(ed, 'UPGRADE_VECTOR_OPERATION')) return null
   return (
     <div className="design-note">
       <p>
@@ -22,4 +22,4 @@ export function VectorOperationNote({ nodes }: { nodes: readonly NodeRecord[] })
     </div>
   )
 }
-VectorOperationNote.shows = {} satisfies Shows
+VectorOperationNote.shows = {} satisfies ShownFields

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { EntryIds } from '../../../shared/document/index.ts'
-import { keyOf } from '../controller/hooks.ts'
+import { idsKey } from '../controller/hooks.ts'
 
 /**
  * Keeps track of the entries in a layer's lists, such as its fills. Colleagues, agents and undo may change a list while
@@ -14,7 +14,7 @@ import { keyOf } from '../controller/hooks.ts'
  */
 export function useEntryNames(list: readonly object[], layers: readonly string[] = []): readonly number[] {
   const [names] = useState(() => new EntryIds())
-  return names.idsFor(list, keyOf(layers))
+  return names.idsFor(list, idsKey(layers))
 }
 
 interface OpenItem<Anchor> {
@@ -34,7 +34,7 @@ export function useOpenItem<Anchor = Element>(
   setOpen: (item: OpenItem<Anchor> | null) => void,
   names: readonly number[],
 ] {
-  const key = keyOf(refs)
+  const key = idsKey(refs)
   const names = useEntryNames(items, refs)
   const [chosen, setChosen] = useState<{ name?: number; anchor: Anchor; key: string } | null>(null)
   const index = chosen?.key === key && chosen.name !== undefined ? names.indexOf(chosen.name) : -1

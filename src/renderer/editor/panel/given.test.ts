@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { testEngine } from '../../../../engine/fixture.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { VARIABLES_DOCUMENT } from '../samples/variables.ts'
-import { sharedPaints, writePaints } from './paints/edit.ts'
+import { commonPaints, writePaints } from './paints/edit.ts'
 
 test('keeps each layer’s colour from a variable when layers in two modes get the same paint', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
@@ -16,7 +16,7 @@ test('keeps each layer’s colour from a variable when layers in two modes get t
   } as unknown as EditorController
   const reds = () => read().map(({ fillPaints: [paint] = [] }) => Math.round(paint!.color!.r * 255))
   expect(reds()).toEqual([0xf5, 0x1e])
-  const [paint] = sharedPaints(read(), 'fillPaints')!
+  const [paint] = commonPaints(read(), 'fillPaints')!
   writePaints(ed, refs, 'fillPaints', [{ ...paint, opacity: 0.5 }], 'Fill')
   expect(reds()).toEqual([0xf5, 0x1e])
   const paints = read().map(({ fillPaints }) => fillPaints![0]!)

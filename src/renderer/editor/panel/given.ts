@@ -1,7 +1,7 @@
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
-import { sameData } from '../controller/canvas-facades.ts'
+import { isSameEngineValue } from '../controller/canvas-facades.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { writeEach } from './handlers.ts'
+import { writeLayers } from './handlers.ts'
 
 /**
  * Writing paints and effects to several layers if their values come from variables. Each layer shows the variables'
@@ -41,9 +41,9 @@ function replaceVariableValues<T extends Item>(item: T, given: ValueOfVariable):
 const removeVariableValues = <T extends Item>(item: T): T => replaceVariableValues(item, () => null)
 
 /** Whether two lists differ at most in the current values of their variables. */
-export const sameBound = <T extends Item>(a: readonly T[], b: readonly T[]): boolean =>
-  sameData(a, b) ||
-  (a.length === b.length && sameData(a.map(removeVariableValues), b.map(removeVariableValues)))
+export const isSameExceptVariableValues = <T extends Item>(a: readonly T[], b: readonly T[]): boolean =>
+  isSameEngineValue(a, b) ||
+  (a.length === b.length && isSameEngineValue(a.map(removeVariableValues), b.map(removeVariableValues)))
 
 function variableValuesIn(list: readonly Item[]): Parameters<ValueOfVariable>[] {
   const found: Parameters<ValueOfVariable>[] = []
@@ -55,7 +55,7 @@ function variableValuesIn(list: readonly Item[]): Parameters<ValueOfVariable>[] 
  * Writes a list of paints or effects to several layers. Each layer gets the variables' values in its own mode. The
  * engine would take any other value for a typed one, and would remove the variable.
  */
-export function setBoundList(
+export function writeListInEachMode(
   ed: EditorController,
   refs: readonly string[],
   field: ListField,
@@ -63,10 +63,10 @@ export function setBoundList(
 ): void {
   if (refs.length < 2 || variableValuesIn(list).length === 0)
     return void ed.engine.setProps(refs, { [field]: list })
-  writeEach(ed, refs, (node) => {
+  writeLayers(ed, refs, (node) => {
     const known = variableValuesIn(node[field] ?? [])
     const own: ValueOfVariable = (member, variable, now) => {
-      const found = known.find(([theirs, other]) => theirs === member && sameData(other, variable))
+      const found = known.find(([theirs, other]) => theirs === member && isSameEngineValue(other, variable))
       return found ? found[2] : now
     }
     return { [field]: list.map((item) => replaceVariableValues(item, own)) }

@@ -4,7 +4,7 @@ import { readField } from '../../../shared/document/index.ts'
 import type { NumericInputProps } from '../../design/index.ts'
 import { applyScrubOffset } from '../../design/numbers/stepping.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { keyOf } from '../controller/hooks.ts'
+import { idsKey } from '../controller/hooks.ts'
 
 /**
  * How the panel's fields change the selected layers. All sections use these functions:
@@ -34,7 +34,7 @@ export type FieldHandlers = Required<
   Pick<NumericInputProps, 'onChange' | 'onStep' | 'onExpression' | 'onScrubBy' | 'onCancel' | 'onExit'>
 >
 
-export const FINAL = (source: ChangeInfo['source']): ChangeInfo => ({ final: true, source })
+export const finalChange = (source: ChangeInfo['source']): ChangeInfo => ({ final: true, source })
 
 /** Returns the current records of layers, without those that no longer exist. */
 export const readLayers = (ed: EditorController, refs: readonly string[]): NodeRecord[] =>
@@ -43,7 +43,7 @@ export const readLayers = (ed: EditorController, refs: readonly string[]): NodeR
 /**
  * Calls `write` for each layer and writes the fields that it returns. Layers with the same values are written together.
  */
-export function writeEach(
+export function writeLayers(
   ed: EditorController,
   refs: readonly string[],
   write: WriteLayer,
@@ -96,13 +96,13 @@ interface Gesture {
 const gestures = new WeakMap<EditorController, Gesture>()
 
 /** Returns the layers as they were when the gesture began, or undefined if it consists of a single value. */
-export function startsOf(
+export function layersAtGestureStart(
   ed: EditorController,
   label: string,
   info: Pick<ChangeInfo, 'final'>,
   refs: readonly string[],
 ): Gesture['starts'] | undefined {
-  const layers = keyOf(refs)
+  const layers = idsKey(refs)
   let gesture = gestures.get(ed)
   if (gesture && (gesture.label !== label || gesture.layers !== layers)) {
     ed.finishEdit()
@@ -116,15 +116,15 @@ export function startsOf(
   return gesture?.starts
 }
 
-export function editEach(
+export function editLayers(
   ed: EditorController,
   label: string,
   info: Pick<ChangeInfo, 'final'>,
   refs: readonly string[],
   write: WriteLayer,
 ): boolean {
-  const starts = startsOf(ed, label, info, refs)
-  return ed.edit(label, info, () => writeEach(ed, refs, write, starts))
+  const starts = layersAtGestureStart(ed, label, info, refs)
+  return ed.edit(label, info, () => writeLayers(ed, refs, write, starts))
 }
 
 export const cancelScrub = (ed: EditorController): void => {
@@ -155,7 +155,7 @@ export const exitToCanvas =
  * Returns all handlers of a field that stands for several numbers of each layer, such as its corner radii. `write`
  * applies `next` to each number, as it was when the gesture began.
  */
-export const perNumber = (
+export const handlersForEachNumber = (
   ed: EditorController,
   label: string,
   refs: readonly string[],
@@ -163,7 +163,7 @@ export const perNumber = (
 ): FieldHandlers =>
   handlersFromRule(
     ed,
-    (info, next) => void editEach(ed, label, info, refs, (node, start) => write(node, start, next)),
+    (info, next) => void editLayers(ed, label, info, refs, (node, start) => write(node, start, next)),
   )
 
 const handlersFromRule = (
@@ -171,7 +171,7 @@ const handlersFromRule = (
   each: (info: ChangeInfo, next: (value: number) => number) => void,
 ): FieldHandlers => ({
   onChange: (value, info) => each(info, () => value),
-  onStep: (delta) => each(FINAL('step'), (value) => value + delta),
+  onStep: (delta) => each(finalChange('step'), (value) => value + delta),
   onExpression: (rule, info) => each(info, rule),
   onScrubBy: (offset, info) => each(info, (value) => applyScrubOffset(value, offset)),
   onCancel: () => cancelScrub(ed),
@@ -197,7 +197,7 @@ function readNumbersAtStart(starts: Gesture['starts'], get: (node: NodeRecord) =
  * Returns all handlers of a number field for several layers. The comment at the top of this file explains how they
  * work.
  */
-export function perLayer(
+export function handlersForLayers(
   ed: EditorController,
   label: string,
   refs: readonly string[],
@@ -207,12 +207,13 @@ export function perLayer(
 ): FieldHandlers {
   return {
     ...handlersFromRule(ed, (info, next) => {
-      const starts = startsOf(ed, label, info, refs)
+      const starts = layersAtGestureStart(ed, label, info, refs)
       const numbers = starts && readNumbersAtStart(starts, get)
       const write: WriteLayer = (node, start) =>
         set(node, clamp(next(numbers?.get(node.guid) ?? get(start))), start)
-      ed.edit(label, info, () => writeEach(ed, refs, write, starts))
+      ed.edit(label, info, () => writeLayers(ed, refs, write, starts))
     }),
-    onChange: (value, info) => void editEach(ed, label, info, refs, (node, start) => set(node, value, start)),
+    onChange: (value, info) =>
+      void editLayers(ed, label, info, refs, (node, start) => set(node, value, start)),
   }
 }

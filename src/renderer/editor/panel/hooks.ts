@@ -2,7 +2,7 @@ import { useMemo, useSyncExternalStore } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { isGroup, isLayer } from '../../../shared/document/kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { still, topicsSource, useEditor, useNodes, useUi } from '../controller/hooks.ts'
+import { NEVER_CHANGES, topicsVersionSource, useEditor, useNodes, useUi } from '../controller/hooks.ts'
 
 /** Returns whether the panel shows captions for its rows. Pass it to `PropertyGrid`. */
 export const usePropertyLabels = (): boolean => useUi((ui) => ui.propertyLabels)
@@ -22,7 +22,7 @@ export function useParents(nodes: readonly NodeRecord[]): (NodeRecord | null)[] 
   }, [nodes, parents])
 }
 
-export function parentOf(ed: EditorController, node: NodeRecord): NodeRecord | null {
+export function parentLayerOf(ed: EditorController, node: NodeRecord): NodeRecord | null {
   const parent = node.parentIndex?.guid ? ed.store.readNode(node.parentIndex.guid) : null
   return parent && isLayer(parent.type) ? parent : null
 }
@@ -64,6 +64,9 @@ export function useWithoutGroups(
 }
 
 function useStructureVersion(ed: EditorController, follow: boolean): number {
-  const source = useMemo(() => (follow ? topicsSource(ed.store, ['structure']) : still), [ed, follow])
+  const source = useMemo(
+    () => (follow ? topicsVersionSource(ed.store, ['structure']) : NEVER_CHANGES),
+    [ed, follow],
+  )
   return useSyncExternalStore(source.subscribe, source.get)
 }

@@ -14,24 +14,24 @@ import { commonNumber } from './mixed.ts'
  * If a section begins to show another one of these fields, add it to the list. Changes to any other field render all
  * sections. A section without a list renders after every change.
  */
-export type Shows = { readonly [Field in FrequentField]?: readonly Look[] }
+export type ShownFields = { readonly [Field in FrequentField]?: readonly DisplayedValue[] }
 
 /**
  * Returns what a row displays for several layers, as a value that can be compared. UNKNOWN if the layers' records don't
  * say.
  */
-export type Look = (layers: readonly NodeRecord[], ed: EditorController) => unknown
+export type DisplayedValue = (layers: readonly NodeRecord[], ed: EditorController) => unknown
 export const UNKNOWN = Symbol('unknown')
 
 /** For fields whose display can't be compared. The section then renders each time the field changes. */
-export const EACH_CHANGE: readonly Look[] = [() => UNKNOWN]
+export const ALWAYS_CHANGED: readonly DisplayedValue[] = [() => UNKNOWN]
 
 /**
  * Returns the number that a field displays for several layers. If they have different values, the field shows "Mixed"
  * and doesn't render during a drag.
  */
-export const numberLook =
-  (read: (node: NodeRecord) => number): Look =>
+export const displayedNumber =
+  (read: (node: NodeRecord) => number): DisplayedValue =>
   (layers) =>
     commonNumber(layers, read)
 
@@ -53,7 +53,7 @@ type FrequentField = (typeof SHOWN_IN_SECTIONS)[number]
  * Fields that change often and don't need to render all sections. `editInfo` changes with each edit of a frame. Names
  * and locks are shown only in the list of layers.
  */
-export const LIVELY: ReadonlySet<string> = new Set([
+export const FREQUENT_FIELDS: ReadonlySet<string> = new Set([
   'editInfo',
   'name',
   'autoRename',

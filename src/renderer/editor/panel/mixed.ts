@@ -5,17 +5,17 @@ import { MIXED, type Mixed } from '../../../shared/design/interaction.ts'
  * Returns what a control shows for several layers: the value that they share, MIXED if their values differ, or null if
  * there are no layers.
  */
-export const mixed = <Value>(
+export const mixedValue = <Value>(
   values: readonly Value[],
   equal?: (a: Value, b: Value) => boolean,
-): Value | Mixed | null => common(values, (value) => value, equal)
+): Value | Mixed | null => commonValue(values, (value) => value, equal)
 
 /** Like `mixed`, but for numbers. Differences that are too small to be visible in a field don't count. */
 export const mixedNumber = (values: readonly number[], tolerance = 0.005): number | Mixed | null =>
-  mixed(values, (a, b) => Math.abs(a - b) <= tolerance)
+  mixedValue(values, (a, b) => Math.abs(a - b) <= tolerance)
 
 /** Like `mixed`, but reads the value of each item with `read`, and stops at the first difference. */
-export function common<Item, Value>(
+export function commonValue<Item, Value>(
   items: readonly Item[],
   read: (item: Item, at: number) => Value,
   equal: (a: Value, b: Value) => boolean = Object.is,
@@ -32,10 +32,10 @@ const isNearlyEqual = (a: Shown, b: Shown) =>
 
 /** Like `common`, but for numbers. `read` returns MIXED for a layer that has several values itself. */
 export const commonNumber = <Item>(items: readonly Item[], read: (item: Item, at: number) => Shown): Shown =>
-  common(items, read, isNearlyEqual)
+  commonValue(items, read, isNearlyEqual)
 
 /** Rounds a size or position to hundredths, as the panel shows it. Never returns -0. */
-export const roundPanel = (value: number): number => Math.round(value * 100) / 100 + 0
+export const roundForPanel = (value: number): number => Math.round(value * 100) / 100 + 0
 
 const refs = new WeakMap<readonly NodeRecord[], readonly string[]>()
 let latestRefs: readonly string[] = []
@@ -44,7 +44,7 @@ let latestRefs: readonly string[] = []
  * Returns the ids of layers. While the same layers stay selected, this returns the same array, so that components don't
  * render again.
  */
-export function refsOf(nodes: readonly NodeRecord[]): readonly string[] {
+export function idsOf(nodes: readonly NodeRecord[]): readonly string[] {
   let known = refs.get(nodes)
   if (known) return known
   const same = latestRefs.length === nodes.length && nodes.every(({ guid }, at) => guid === latestRefs[at])

@@ -1,6 +1,6 @@
 import type { ComponentType, ReactNode } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
-import type { Shows } from './looks.ts'
+import type { ShownFields } from './looks.ts'
 
 /**
  * The slots of the Design tab. A feature fills a slot by its name:
@@ -64,7 +64,7 @@ interface Rgba {
   a: number
 }
 
-type Section = ComponentType<SectionProps> & { shows?: Shows }
+type Section = ComponentType<SectionProps> & { shows?: ShownFields }
 type PageSection = ComponentType<PageSectionProps>
 /**
  * A section that replaces all others while something that it edits is selected. Otherwise it shows its children, which

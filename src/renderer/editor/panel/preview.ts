@@ -5,7 +5,7 @@ import type { Fields } from './handlers.ts'
  * Returns an `onPreview` handler for a select. While the user highlights an option, the layers show it, but no undo
  * step is created.
  */
-export const previewProps =
+export const previewFields =
   <Value>(ed: EditorController, refs: readonly string[], label: string, fieldsOf: (value: Value) => Fields) =>
   (value: Value | null): void => {
     ed.cancelEdit()
@@ -13,7 +13,7 @@ export const previewProps =
   }
 
 /** Applies the option that the user has chosen, as one undo step. Any preview is reverted first. */
-export function pickProps(
+export function applyPickedFields(
   ed: EditorController,
   refs: readonly string[],
   label: string,

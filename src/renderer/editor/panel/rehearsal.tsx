@@ -3,10 +3,10 @@ import { createRoot } from 'react-dom/client'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { OverlayWindow } from '../../design/index.ts'
 import { EditorContext, type EditorController } from '../controller/controller.ts'
-import { panelPart } from '../registry.ts'
-import { whenSharp, whenShown } from '../session/idle.ts'
-import { Selected } from './Selected.tsx'
-import { type Layers, SectionLayers, WHICH_LAYERS } from './section-layers.ts'
+import { sectionOfSlot } from '../registry.ts'
+import { whenPageVisible, whenViewPainted } from '../session/idle.ts'
+import { SelectionSections } from './Selected.tsx'
+import { type Layers, ONLY_WHICH_LAYERS, SectionLayers } from './section-layers.ts'
 
 /** Rendering the Design tab in advance begins this long after a file was opened. In ms. */
 const START_DELAY_MS = 1500
@@ -75,11 +75,11 @@ const nothing = () => {}
  * would otherwise delay the user's first selection. The tree is hidden, so React renders it in short slices while
  * nothing else needs to be done, and runs none of its effects. Returns a function that ends this.
  */
-export function rehearsePanel(ed: EditorController): () => void {
+export function prerenderPanel(ed: EditorController): () => void {
   const root = createRoot(document.createElement('div'))
   // The colour picker is an overlay, so render it into a document that is never shown.
   const elsewhere = { document: document.implementation.createHTMLDocument() } as unknown as Window
-  const Picker = panelPart('picker')
+  const Picker = sectionOfSlot('picker')
   const fill = { kind: 'paint', field: 'fillPaints', index: 0, anchor: new DOMRect() } as const
   let timer: ReturnType<typeof setTimeout> | undefined
   let now: Layers = []
@@ -94,7 +94,7 @@ export function rehearsePanel(ed: EditorController): () => void {
     // Pass all steps of the drag to the sections. The last step differs from that of the previous turn, so they render.
     for (let step = 0; step < STEPS; step++) {
       now = all[(turn + step) % STEPS] as Layers
-      moving.of(WHICH_LAYERS)
+      moving.layersFor(ONLY_WHICH_LAYERS)
     }
     return moving
   }
@@ -107,7 +107,7 @@ export function rehearsePanel(ed: EditorController): () => void {
     root.render(
       <EditorContext value={ed}>
         <Activity mode="hidden" key={Math.floor(turn / RENDERINGS_PER_ROUND)}>
-          <Selected layers={layers} paintLayers={layers} onPick={() => {}} />
+          <SelectionSections layers={layers} paintLayers={layers} onPick={() => {}} />
           <AfterRendering key={turn} run={drawn} />
         </Activity>
         {Picker && (
@@ -123,8 +123,8 @@ export function rehearsePanel(ed: EditorController): () => void {
     )
   }
   const closed = new AbortController()
-  whenShown(() => {
-    timer = setTimeout(whenSharp, START_DELAY_MS, ed.engine, () => show(0), closed.signal)
+  whenPageVisible(() => {
+    timer = setTimeout(whenViewPainted, START_DELAY_MS, ed.engine, () => show(0), closed.signal)
   }, closed.signal)
   return () => {
     closed.abort()

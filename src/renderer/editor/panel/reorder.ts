@@ -1,6 +1,6 @@
 import { type PointerEvent, useRef, useState } from 'react'
 import { dropIndexAt } from '../../design/index.ts'
-import { type EdgeScroll, edgeScrollAround } from '../layers/edge-scroll.ts'
+import { createEdgeScroll, type EdgeScroll } from '../layers/edge-scroll.ts'
 
 /** The height of a row in px. */
 const ROW_HEIGHT = 32
@@ -45,7 +45,7 @@ export function useReorder(onMove: (from: number, to: number) => void) {
         if (event.button !== 0) return
         event.preventDefault()
         event.currentTarget.setPointerCapture(event.pointerId)
-        scroll.current = edgeScrollAround(event.currentTarget, ROW_HEIGHT, look)
+        scroll.current = createEdgeScroll(event.currentTarget, ROW_HEIGHT, look)
         setDrag({ from: index, to: index, line: null })
         addEventListener('pointerup', end, { once: true })
       },
@@ -65,7 +65,7 @@ export function useReorder(onMove: (from: number, to: number) => void) {
 }
 
 /** Returns a copy of the list in which one item has moved to another index. */
-export function moved<T>(list: readonly T[], from: number, to: number): T[] {
+export function moveItem<T>(list: readonly T[], from: number, to: number): T[] {
   const rest = list.toSpliced(from, 1)
   return rest.toSpliced(to, 0, list[from] as T)
 }

@@ -1,18 +1,18 @@
 import { useCallback, useMemo } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { readField } from '../../../shared/document/index.ts'
-import { sameData } from '../controller/canvas-facades.ts'
+import { isSameEngineValue } from '../controller/canvas-facades.ts'
 import type { EditorController } from '../controller/controller.ts'
 import type { EngineStore } from '../controller/engine-store.ts'
-import { type External, keyOf, nodesSource, useEditor, useExternal } from '../controller/hooks.ts'
-import { LIVELY, type Look, type Shows, UNKNOWN } from './looks.ts'
-import { isInstanceLayer } from './sections.ts'
+import { type ExternalSource, idsKey, nodesSource, useEditor, useExternal } from '../controller/hooks.ts'
+import { type DisplayedValue, FREQUENT_FIELDS, type ShownFields, UNKNOWN } from './looks.ts'
+import { isInsideInstance } from './sections.ts'
 
 /**
  * For components that need a new list only if layers are added or removed, or if a field changes that drags don't
  * change.
  */
-export const WHICH_LAYERS: Shows = {}
+export const ONLY_WHICH_LAYERS: ShownFields = {}
 
 export type Layers = readonly NodeRecord[]
 
@@ -24,15 +24,15 @@ export class SectionLayers {
   #layers: Layers = []
   /** The store's counter at the last update, to ask which fields have changed since. */
   #read = 0
-  readonly #given = new Map<Shows | undefined, NodeRecord[]>()
-  readonly #looks = new Map<Look, { layers: Layers; value: unknown }>()
+  readonly #given = new Map<ShownFields | undefined, NodeRecord[]>()
+  readonly #looks = new Map<DisplayedValue, { layers: Layers; value: unknown }>()
   readonly #listeners = new Set<() => void>()
   #off: (() => void) | null = null
 
   /** `store` is the store from which the layers come, if it can say which of their fields have changed. */
   constructor(
     private readonly ed: EditorController,
-    private readonly source: External<Layers>,
+    private readonly source: ExternalSource<Layers>,
     private readonly store?: EngineStore,
   ) {}
 
@@ -54,7 +54,7 @@ export class SectionLayers {
    * Returns the layers for a section. `shows` lists what it displays of them. Without this list, the section gets a new
    * array after every change.
    */
-  of(shows?: Shows): Layers {
+  layersFor(shows?: ShownFields): Layers {
     this.#follow()
     let given = this.#given.get(shows)
     if (!given) this.#given.set(shows, (given = [...this.#layers]))
@@ -65,19 +65,19 @@ export class SectionLayers {
     const [before, after] = [this.#layers, this.source.get()]
     if (before === after) return
     this.#layers = after
-    const since = this.store?.changedSince(this.#read)
+    const since = this.store?.changedFieldsSince(this.#read)
     if (since) this.#read = since.read
     const changed = frequentChanges(before, after, since?.fields ?? null)
     // A field that is bound to a variable shows the variable's value in the first layer. Comparing what is displayed
     // doesn't notice when this changes.
     const several = after.length > 1 && !after.some((node) => node.parameterConsumptionMap)
-    const same = (look: Look) => {
+    const same = (look: DisplayedValue) => {
       const was = this.#look(look, before)
       return was !== UNKNOWN && Object.is(was, this.#look(look, after))
     }
-    const looksSame = (shows: Shows) => {
+    const looksSame = (shows: ShownFields) => {
       for (const field in shows)
-        if (changed?.has(field) && !(several && shows[field as keyof Shows]?.every(same))) return false
+        if (changed?.has(field) && !(several && shows[field as keyof ShownFields]?.every(same))) return false
       return true
     }
     for (const [shows, given] of this.#given)
@@ -86,7 +86,7 @@ export class SectionLayers {
       else this.#given.delete(shows)
   }
 
-  #look(look: Look, layers: Layers): unknown {
+  #look(look: DisplayedValue, layers: Layers): unknown {
     const known = this.#looks.get(look)
     if (known?.layers === layers) return known.value
     const value = look(layers, this.ed)
@@ -108,12 +108,12 @@ export function useSectionLayers(ids: readonly string[]): SectionLayers {
       return (found = now.includes(null) ? now.filter((node) => node !== null) : (now as NodeRecord[]))
     }
     return new SectionLayers(ed, { subscribe, get: layers }, ed.store)
-  }, [ed, keyOf(ids)])
+  }, [ed, idsKey(ids)])
 }
 
 /** Returns the layers for one section, which renders again when something changes that it shows. */
-export function useLayersOf(layers: SectionLayers, shows?: Shows): Layers {
-  const get = useCallback(() => layers.of(shows), [layers, shows])
+export function useLayersOf(layers: SectionLayers, shows?: ShownFields): Layers {
+  const get = useCallback(() => layers.layersFor(shows), [layers, shows])
   return useExternal(useMemo(() => ({ subscribe: layers.subscribe, get }), [layers, get]))
 }
 
@@ -132,13 +132,13 @@ function frequentChanges(
   /** Records a changed field. Returns false if it isn't one that changes frequently. */
   const note = (field: string, old: unknown, value: unknown, now: NodeRecord) => {
     if (value === old || fields.has(field)) return true
-    if (sameData(value, old)) {
+    if (isSameEngineValue(value, old)) {
       // Layers in instances get new values with each change, even if these are the same as before.
-      rewritten ||= !isInstanceLayer(now)
+      rewritten ||= !isInsideInstance(now)
       return true
     }
     fields.add(field)
-    return LIVELY.has(field)
+    return FREQUENT_FIELDS.has(field)
   }
   const noteAll = (was: NodeRecord, now: NodeRecord) => {
     let count = 0

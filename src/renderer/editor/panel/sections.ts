@@ -18,15 +18,15 @@ export type SectionId =
 
 export const isTextNode = ({ type }: NodeRecord): boolean => isText(type)
 /** Whether a layer is inside an instance. */
-export const isInstanceLayer = ({ guid }: NodeRecord): boolean => isIdInsideInstance(guid)
+export const isInsideInstance = ({ guid }: NodeRecord): boolean => isIdInsideInstance(guid)
 
 const UNREPEATABLE = new Set(['SECTION', 'SLICE'])
 /** Whether the selected layers can be repeated. */
 const canRepeat = (nodes: readonly NodeRecord[]): boolean =>
   nodes.length > 0 &&
-  nodes.every((node) => isLayer(node.type) && !UNREPEATABLE.has(node.type) && !isInstanceLayer(node))
+  nodes.every((node) => isLayer(node.type) && !UNREPEATABLE.has(node.type) && !isInsideInstance(node))
 
-export function designSections(mode: PanelMode, nodes: readonly NodeRecord[]): SectionId[] {
+export function listSections(mode: PanelMode, nodes: readonly NodeRecord[]): SectionId[] {
   const transform =
     mode === 'draw' ? canRepeat(nodes) : nodes.length > 0 && nodes.every(({ type }) => type === 'TRANSFORM')
   const section = nodes.some(({ type }) => type === 'SECTION')

@@ -2,10 +2,10 @@ import type { PointerEvent } from 'react'
 import { useEditor, useUi } from '../controller/hooks.ts'
 
 /** The lists in the Design tab whose rows can be selected. */
-export type RowsOf = 'fill' | 'stroke' | 'effect'
+export type SelectableList = 'fill' | 'stroke' | 'effect'
 
 export interface SelectedRows {
-  section: RowsOf
+  section: SelectableList
   /**
    * The indices of the selected items in the layer's list, in ascending order. The panel shows this list from its end.
    */
@@ -24,9 +24,9 @@ declare module '../controller/ui-state.ts' {
  * Returns the new selection after a click on a row. With Shift, it contains all rows from the anchor to this one,
  * otherwise only this row.
  */
-export function clickRow(
+export function selectRowByClick(
   current: SelectedRows | null | undefined,
-  section: RowsOf,
+  section: SelectableList,
   row: number,
   count: number,
   shift: boolean,
@@ -43,7 +43,7 @@ export function clickRow(
  * Returns a function with the attributes that make a section's rows selectable. They are empty if `section` is
  * undefined.
  */
-export function useRowSelection(section: RowsOf | undefined, count: number) {
+export function useRowSelection(section: SelectableList | undefined, count: number) {
   const ed = useEditor()
   const selected = useUi((ui) => (section && ui.propertyRows?.section === section ? ui.propertyRows : null))
   return (row: number) => {
@@ -57,7 +57,7 @@ export function useRowSelection(section: RowsOf | undefined, count: number) {
         const { button, target, currentTarget, shiftKey } = event
         const control = (target as Element).closest('button, input, a, [role=combobox]')
         if (button !== 0 || (control && currentTarget.contains(control))) return
-        ed.ui.set({ propertyRows: clickRow(ed.ui.get().propertyRows, section, row, count, shiftKey) })
+        ed.ui.set({ propertyRows: selectRowByClick(ed.ui.get().propertyRows, section, row, count, shiftKey) })
         currentTarget.focus({ preventScroll: true })
         // Otherwise, pressing a row would select the panel's text.
         event.preventDefault()

@@ -8,7 +8,7 @@ import { isTextNode } from './sections.ts'
  * Returns a text layer with the fills and styles of the text that is selected in it. Parts of a text can have their
  * own, and changes apply only to the selected part. `differ` says whether the selected text has several fills.
  */
-export function selectedWords(
+export function withSelectedTextStyle(
   { engine }: EditorController,
   node: NodeRecord,
 ): { node: NodeRecord; differ: boolean } {
@@ -29,7 +29,7 @@ export function selectedWords(
  * Replaces each text layer in a list with the fills and styles of the text that is selected in it. `differ` says
  * whether one of them has several fills.
  */
-export function useSelectedWords(nodes: readonly NodeRecord[]): {
+export function useSelectedTextStyles(nodes: readonly NodeRecord[]): {
   nodes: readonly NodeRecord[]
   differ: boolean
 } {
@@ -43,7 +43,7 @@ export function useSelectedWords(nodes: readonly NodeRecord[]): {
   )
   return useMemo(() => {
     if (!texts || edits < 0) return { nodes, differ: false }
-    const found = nodes.map((node) => selectedWords(ed, node))
+    const found = nodes.map((node) => withSelectedTextStyle(ed, node))
     return { nodes: found.map(({ node }) => node), differ: found.some(({ differ }) => differ) }
   }, [ed, nodes, texts, edits])
 }

@@ -5,7 +5,7 @@ import { focusableElements } from '../../design/index.ts'
  * Attribute for sections whose number fields belong together. Tab goes from one of these fields to the next, even into
  * the next section.
  */
-export const NUMBERS = { 'data-numbers': '' }
+export const NUMBERS_ATTRIBUTE = { 'data-numbers': '' }
 
 interface Stop {
   /** What the element belongs to: its section, the block of sections with numbers, or only itself. */
@@ -14,7 +14,7 @@ interface Stop {
 }
 
 /** Returns the elements in the order in which Tab reaches them. In each group, the fields come before the buttons. */
-export function tabOrder<S extends Stop>(stops: readonly S[]): S[] {
+export function sortByTabOrder<S extends Stop>(stops: readonly S[]): S[] {
   const groups = new Map<unknown, S[]>()
   for (const stop of stops) {
     const group = groups.get(stop.group)
@@ -59,7 +59,7 @@ function handleTab(event: KeyboardEvent, panel: HTMLElement): void {
   // In a date field, Tab moves between its parts.
   if (target instanceof HTMLInputElement && target.type === 'datetime-local') return
   const inPanel = focusableElements(panel)
-  const order = tabOrder(inPanel.map(describeStop))
+  const order = sortByTabOrder(inPanel.map(describeStop))
   const at = order.findIndex(({ element }) => element === target)
   if (at < 0) return
   let next = order[at + (shiftKey ? -1 : 1)]?.element

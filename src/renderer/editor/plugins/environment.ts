@@ -10,15 +10,15 @@ import {
 import { currentTheme, dismissToast, showToast } from '../../design/index.ts'
 import { WorkerVm } from '../../machine/worker-vm.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { absoluteMatrix, PLACED } from './host/accessors.ts'
+import { POSITION_FIELDS, transformOnPage } from './host/accessors.ts'
 import { type PluginContext, refuse } from './host/context.ts'
-import { ancestors, handleAt, isPage, mustNode, readNode } from './host/nodes.ts'
-import { documentOps } from './host/ops.ts'
+import { ancestors, findHandle, isPage, readNode, requireNode } from './host/nodes.ts'
+import { createDocumentOps } from './host/ops.ts'
 import { followDocument } from './run/events.ts'
-import { runNotices } from './run/notices.ts'
+import { createNoticeOps } from './run/notices.ts'
 import type { Ops, PluginRun, RunEnvironment, RunSpec } from './run/run.ts'
-import { memoryStorage } from './run/storage.ts'
-import { runWindow } from './windows/run-window.ts'
+import { createMemoryStorage } from './run/storage.ts'
+import { createWindowOps } from './windows/run-window.ts'
 import type { PluginUiStore, Point } from './windows/ui-store.ts'
 
 /** Returns the application's theme and its colours, for use in the windows of plugins. */
@@ -37,7 +37,7 @@ const errorToasts = new Map<string, number>()
 const truncateMessage = (text: string) => text.slice(0, 1000)
 
 function createStorageOps(desktop: PluginCalls | null, pluginId: string): Ops {
-  if (!desktop) return memoryStorage(pluginId)
+  if (!desktop) return createMemoryStorage(pluginId)
   const call = (op: 'get' | 'set' | 'delete' | 'keys') => (key?: string, value?: unknown) =>
     desktop.storage({ pluginId, op, key, value })
   return {
@@ -52,7 +52,7 @@ function createStorageOps(desktop: PluginCalls | null, pluginId: string): Ops {
  * Connects a run of a plugin with the editor: with the document, windows, messages to the user, storage and the
  * network.
  */
-export function pluginEnvironment(
+export function createPluginEnvironment(
   ed: EditorController,
   desktop: PluginCalls | null,
   ui: PluginUiStore,
@@ -94,8 +94,8 @@ export function pluginEnvironment(
   }
   // hide the last error when the plugin starts again
   dismissError()
-  let notices: ReturnType<typeof runNotices>
-  let window: ReturnType<typeof runWindow>
+  let notices: ReturnType<typeof createNoticeOps>
+  let window: ReturnType<typeof createWindowOps>
 
   return {
     engine,
@@ -115,8 +115,8 @@ export function pluginEnvironment(
     },
     ops(run) {
       const context = contextOf(run)
-      notices = runNotices(run)
-      window = runWindow(
+      notices = createNoticeOps(run)
+      window = createWindowOps(
         run,
         { runId: run.id, pluginId, name, docked: spec.mode === 'inspect' },
         {
@@ -129,10 +129,10 @@ export function pluginEnvironment(
               view.x - corner().x,
               view.y - corner().y,
             )
-            const node = mustNode(context, top, PLACED)
+            const node = requireNode(context, top, POSITION_FIELDS)
             const { x, y } = toCanvas(view)
-            const own = isPage(node) ? IDENTITY_MATRIX : invert(absoluteMatrix(context, node))
-            return { node: handleAt(context, top)!, within: transformPoint(own, x, y) }
+            const own = isPage(node) ? IDENTITY_MATRIX : invert(transformOnPage(context, node))
+            return { node: findHandle(context, top)!, within: transformPoint(own, x, y) }
           },
           theme: pluginTheme,
           policy: pluginWindowCsp(domains),
@@ -141,7 +141,7 @@ export function pluginEnvironment(
         },
       )
       return {
-        ...documentOps(context),
+        ...createDocumentOps(context),
         ...notices.ops,
         ...window.ops,
         ...createStorageOps(desktop, pluginId),
@@ -155,7 +155,7 @@ export function pluginEnvironment(
     follow(run) {
       const reader = contextOf(run)
       return followDocument(run, engine, {
-        handleAt: (id) => handleAt(reader, id),
+        handleAt: (id) => findHandle(reader, id),
         pageOf(id) {
           const node = readNode(reader, id, ['parentIndex'])
           const top = node && [node, ...ancestors(reader, node)].at(-1)

@@ -1,6 +1,6 @@
 import type { PluginCommands, PluginLists, PluginReference, PluginRun, PluginService } from './service.ts'
 
-export const plugin = (
+export const testPluginRef = (
   id: string,
   name: string,
   type: 'development' | 'private' = 'private',
@@ -13,7 +13,7 @@ export const plugin = (
 })
 
 /** Returns a plugin service for tests. Instead of running plugins, it records in `ran` which ones were started. */
-export function pluginService(
+export function testPluginService(
   lists: Partial<PluginLists>,
   manifests: Readonly<Record<string, PluginCommands>> = {},
   run: PluginRun | null = null,

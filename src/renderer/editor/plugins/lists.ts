@@ -9,7 +9,7 @@ import { readDeviceObject, writeDeviceObject } from '../../kept.ts'
 const PREFS_KEY = 'quorix-plugins'
 const LISTS_KEY = 'quorix-plugin-lists'
 
-export const isKept = (key: string | null): boolean => key === PREFS_KEY || key === LISTS_KEY
+export const isPluginStorageKey = (key: string | null): boolean => key === PREFS_KEY || key === LISTS_KEY
 
 export interface LastRun {
   ref: PluginReference
@@ -23,7 +23,7 @@ export interface PluginPrefs {
   last: LastRun | null
 }
 
-export function readPrefs(): PluginPrefs {
+export function readPluginPreferences(): PluginPrefs {
   const { hotReload, developerVm, last } = readDeviceObject(PREFS_KEY)
   const { ref, command } = (last ?? {}) as Partial<LastRun>
   const known = parsePluginReference(ref)
@@ -33,12 +33,12 @@ export function readPrefs(): PluginPrefs {
     last: typeof known === 'string' ? null : { ref: known, command: String(command ?? '') },
   }
 }
-export const keepPrefs = ({ hotReload, developerVm, last }: PluginPrefs) =>
+export const savePluginPreferences = ({ hotReload, developerVm, last }: PluginPrefs) =>
   writeDeviceObject(PREFS_KEY, { hotReload, developerVm, last })
 
-export function readLists(): PersonalLists {
+export function readPluginLists(): PersonalLists {
   const { saved, recents } = readDeviceObject(LISTS_KEY)
   return { saved: parsePluginReferences(saved), recents: parsePluginReferences(recents) }
 }
-export const keepLists = ({ saved, recents }: PersonalLists) =>
+export const savePluginLists = ({ saved, recents }: PersonalLists) =>
   writeDeviceObject(LISTS_KEY, { saved, recents })

@@ -2,7 +2,7 @@ import { afterEach, expect, test } from 'vitest'
 import type { MenuEntry } from '../../design/index.ts'
 import { registerCommands } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { plugin, pluginService } from './fixture.ts'
+import { testPluginRef, testPluginService } from './fixture.ts'
 import { canvasPluginsMenu, pluginEntry, pluginsMenu, runPluginMenuItem } from './menus.ts'
 import { providePlugins } from './service.ts'
 
@@ -33,11 +33,11 @@ test('the menu lists plugins by their origin', () => {
   const names = ['run-last', 'none', 'manage', 'manage-development', 'new', 'import']
   const command = (name: string) => ({ id: `plugins.${name}`, label: name, run() {} })
   ends.push(registerCommands(names.map(command)))
-  const service = pluginService({
-    development: [{ ref: plugin('d', 'Mine', 'development'), disabled: 'Needs a newer version' }],
-    organization: [{ ref: plugin('o', 'Ours'), disabled: null }],
+  const service = testPluginService({
+    development: [{ ref: testPluginRef('d', 'Mine', 'development'), disabled: 'Needs a newer version' }],
+    organization: [{ ref: testPluginRef('o', 'Ours'), disabled: null }],
     orgName: 'Acme',
-    recents: [plugin('o', 'Ours')],
+    recents: [testPluginRef('o', 'Ours')],
   })
   ends.push(providePlugins(() => service))
   expect(shape(pluginsMenu(ed)!.items!)).toEqual([
@@ -50,13 +50,13 @@ test('the menu lists plugins by their origin', () => {
 })
 
 test('a plugin’s own menu runs its commands, even if their names contain special characters', () => {
-  const ref = plugin('a:b', 'Fill')
+  const ref = testPluginRef('a:b', 'Fill')
   const menu = [
     { name: 'Texts', command: 'x:y z' },
     { separator: true as const },
     { name: 'More', menu: [{ name: 'Deep', command: 'deep' }] },
   ]
-  const service = pluginService({ saved: [ref] }, { 'a:b': { menu } })
+  const service = testPluginService({ saved: [ref] }, { 'a:b': { menu } })
   ends.push(providePlugins(() => service))
   const entry = pluginEntry(service, ref)
   expect(shape([entry])).toEqual([['Fill', 'Texts', '-', ['More', 'Deep']]])

@@ -1,7 +1,7 @@
 import { IS_MAC } from '../../../shared/design/keys.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { MenuEntry, MenuItem } from '../../design/index.ts'
-import { COMMAND_BY_ID, commandItem } from '../commands/index.ts'
+import { COMMANDS_BY_ID, createCommandItem } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import {
   type PluginEntry,
@@ -97,8 +97,8 @@ function createPluginsMenu(ed: EditorController, id: string, checks: boolean): M
   const service = pluginsOf(ed)
   if (!service) return null
   const line: CommandLine = (command) => {
-    if (!COMMAND_BY_ID.has(command)) return []
-    const { checked, ...item } = commandItem(ed, command)
+    if (!COMMANDS_BY_ID.has(command)) return []
+    const { checked, ...item } = createCommandItem(ed, command)
     return [checks && checked !== undefined ? { ...item, checked } : item]
   }
   return {

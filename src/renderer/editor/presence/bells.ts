@@ -1,13 +1,13 @@
 import { t, tp } from '../../../shared/i18n/index.ts'
 import type { PresencePerson } from './people.ts'
 import type { PresenceState } from './presence.ts'
-import { SPOTLIGHT_SWITCH_MS, SPOTLIGHT_WAIT_MS } from './watching.ts'
+import { AUTO_FOLLOW_DELAY_MS, NEXT_PRESENTER_DELAY_MS } from './watching.ts'
 
 /** How long presenters without followers see "Waiting for followers", in ms. */
-export const SPOTLIGHT_WAITING_MS = 15_000
+export const WAITING_FOR_FOLLOWERS_MS = 15_000
 
 /** A notice over the canvas about following or presenting. `person` is the person it is about, whose colour it has. */
-export interface Bell {
+export interface FollowNotice {
   kind: 'following' | 'offer' | 'presenting' | 'ask'
   person: PresencePerson | null
   text: string
@@ -21,23 +21,23 @@ type FollowNoticeState = Pick<
 >
 
 /** Returns the notices to show now, for example whom the user follows and who offers to present. */
-export function bellsOf(state: FollowNoticeState, now: number): Bell[] {
+export function followNotices(state: FollowNoticeState, now: number): FollowNotice[] {
   const { following, offer, spotlightSince, followers, askedBy } = state
   if (following) {
     const { name, presence } = following
     const text = presence?.spotlight ? t('{name} is spotlighting', { name }) : t('Following {name}', { name })
     return [{ kind: 'following', person: following, text, countdown: null }]
   }
-  const notices: Bell[] = []
+  const notices: FollowNotice[] = []
   if (offer) {
     const { person, switching, at } = offer
     const { name } = person
     const text = switching ? t('Switching to {name}', { name }) : t('{name} is spotlighting', { name })
-    const of = switching ? SPOTLIGHT_SWITCH_MS : SPOTLIGHT_WAIT_MS
+    const of = switching ? NEXT_PRESENTER_DELAY_MS : AUTO_FOLLOW_DELAY_MS
     notices.push({ kind: 'offer', person, text, countdown: at === null ? null : { until: at, of } })
   }
   if (spotlightSince !== null) {
-    const until = spotlightSince + SPOTLIGHT_WAITING_MS
+    const until = spotlightSince + WAITING_FOR_FOLLOWERS_MS
     const presenting = { kind: 'presenting', person: null } as const
     if (followers > 0)
       notices.push({ ...presenting, text: tp(followers, '{n} follower', '{n} followers'), countdown: null })
@@ -45,7 +45,7 @@ export function bellsOf(state: FollowNoticeState, now: number): Bell[] {
       notices.push({
         ...presenting,
         text: t('Waiting for followers'),
-        countdown: { until, of: SPOTLIGHT_WAITING_MS },
+        countdown: { until, of: WAITING_FOR_FOLLOWERS_MS },
       })
   }
   if (askedBy && !offer) {

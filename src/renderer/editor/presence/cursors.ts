@@ -28,7 +28,7 @@ interface TrackedCursor {
 }
 
 /** What the user has open and wants to see of other people. */
-export interface Scene {
+export interface CursorOptions {
   page: string
   /** The person whom the user follows, as `who` in `PresencePerson`. Their pointer isn't hidden when it rests. */
   followed: string | null
@@ -40,13 +40,13 @@ export interface Scene {
  * Calculates where to draw other people's pointers. Their positions arrive only now and then, so pointers glide towards
  * the latest one.
  */
-export class Cursors {
+export class PeerCursors {
   #seen = new Map<string, TrackedCursor>()
   /** When a pointer or chat next changes without new data, in ms since the epoch. Infinity if none does. */
-  due = Number.POSITIVE_INFINITY
+  nextFrameAt = Number.POSITIVE_INFINITY
 
   /** Stores the latest pointer and chat of each person, and removes people who left. */
-  hear(people: readonly PresencePerson[], now: number): void {
+  updatePeople(people: readonly PresencePerson[], now: number): void {
     const next = new Map<string, TrackedCursor>()
     for (const { who, presence } of people) {
       const old = this.#seen.get(who)
@@ -65,7 +65,7 @@ export class Cursors {
   }
 
   /** Moves all pointers by one frame, and returns the pointers, selections and chats to draw. */
-  draw(people: readonly PresencePerson[], scene: Scene, now: number): Peer[] {
+  advanceFrame(people: readonly PresencePerson[], scene: CursorOptions, now: number): Peer[] {
     const peers: Peer[] = []
     const moments: number[] = []
     for (const { id, who, name, color, presence } of people) {
@@ -90,7 +90,7 @@ export class Cursors {
         ...(opacity > 0 && opacity < 1 && { chatOpacity: Math.round(opacity * 100) / 100 }),
       })
     }
-    this.due = Math.min(...moments)
+    this.nextFrameAt = Math.min(...moments)
     return peers
   }
 }

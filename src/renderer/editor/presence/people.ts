@@ -1,6 +1,6 @@
 import type { RoomPeer, RoomRole } from '../../../shared/cloud/room.ts'
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
-import { type PresenceData, readPresence } from './data.ts'
+import { type PresenceData, parsePresence } from './data.ts'
 
 /** Another person who has the file open. */
 export interface PresencePerson {
@@ -20,7 +20,7 @@ export interface PresencePerson {
  * Removes outdated sessions. After a brief disconnection the same client can have two sessions, of which only the newer
  * one counts.
  */
-export function dedupePeers(peers: readonly RoomPeer[]): RoomPeer[] {
+export function removeOutdatedSessions(peers: readonly RoomPeer[]): RoomPeer[] {
   const newest = new Map<string, number>()
   for (const peer of peers)
     if (peer.client)
@@ -44,11 +44,11 @@ export const personOf = (peer: RoomPeer): PresencePerson => ({
   anonymous: !peer.name,
   role: peer.role,
   color: colorOf(peer),
-  presence: readPresence(peer.presence),
+  presence: parsePresence(peer.presence),
 })
 
 /** Who comes first in the row of avatars. Numbers are session numbers. */
-export interface FaceOrder {
+export interface AvatarOrder {
   presenter?: number | null
   followed?: number | null
   speaker?: number | null
@@ -59,7 +59,7 @@ export interface FaceOrder {
  * Sorts people for the row of avatars: the presenter, the followed person, the file's creator and the speaker come
  * first, then all others by name, and anonymous people last.
  */
-export function sortFaces(people: readonly PresencePerson[], order: FaceOrder): PresencePerson[] {
+export function sortAvatars(people: readonly PresencePerson[], order: AvatarOrder): PresencePerson[] {
   const rank = (person: PresencePerson) => {
     if (person.anonymous) return 6
     if (person.id === order.presenter) return 1

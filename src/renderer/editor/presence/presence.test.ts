@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Peer } from '../../../../engine/index.ts'
 import type { RoomPeer } from '../../../shared/cloud/room.ts'
-import { bellsOf, SPOTLIGHT_WAITING_MS } from './bells.ts'
-import { chatText, NEW_CHAT, sendChat, typeChat } from './chat.ts'
+import { followNotices, WAITING_FOR_FOLLOWERS_MS } from './bells.ts'
+import { chatText, NEW_CHAT, sendTypedLine, setTypedLine } from './chat.ts'
 import { CURSOR_IDLE_MS, chatOpacity } from './cursors.ts'
-import { cleanChat, type PresenceData, readPresence } from './data.ts'
-import { dedupePeers, personOf, sortFaces } from './people.ts'
+import { cleanChatText, type PresenceData, parsePresence } from './data.ts'
+import { personOf, removeOutdatedSessions, sortAvatars } from './people.ts'
 import { Presence, type RoomState, SEND_EVERY_MS } from './presence.ts'
 import { PresenceSink } from './sink.ts'
-import { SPOTLIGHT_SWITCH_MS, SPOTLIGHT_WAIT_MS } from './watching.ts'
+import { AUTO_FOLLOW_DELAY_MS, NEXT_PRESENTER_DELAY_MS } from './watching.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -53,7 +53,7 @@ async function openWithPresence(first: RoomPeer[] = []) {
         tell = listener
         return () => {}
       },
-      presence: async (data) => sent.push(data),
+      sendPresence: async (data) => sent.push(data),
       signal: async () => {},
     },
     {
@@ -61,7 +61,7 @@ async function openWithPresence(first: RoomPeer[] = []) {
       selection: () => selection,
       view: () => ({ x: 10.123, y: 0, zoom: 1.234567 }),
       show: (page, view) => shown.push([page, view]),
-      draw(people) {
+      drawPeople(people) {
         drawn = people
         draws++
       },
@@ -84,7 +84,7 @@ async function openWithPresence(first: RoomPeer[] = []) {
     tell({ state, signal })
   }
   const frames = (count = 1) => {
-    for (let frame = 0; frame < count; frame++) presence.draw()
+    for (let frame = 0; frame < count; frame++) presence.drawFrame()
     return drawn
   }
   const select = (ids: string[]) => {
@@ -101,8 +101,8 @@ async function openWithPresence(first: RoomPeer[] = []) {
 test('sends many changes as one message with the newest values', async () => {
   const { presence, sent, select, hear } = await openWithPresence()
   expect(sent).toMatchObject([{ cursor: null, view: { x: 10.12, zoom: 1.23457 } }])
-  presence.pointAt({ x: 1.006, y: 2 })
-  presence.pointAt({ x: 3.456, y: 2 })
+  presence.setPointer({ x: 1.006, y: 2 })
+  presence.setPointer({ x: 3.456, y: 2 })
   select(Array.from({ length: 500 }, (_, at) => `1:${at}`))
   await vi.advanceTimersByTimeAsync(SEND_EVERY_MS)
   expect(sent).toHaveLength(2)
@@ -121,7 +121,7 @@ test('offers to follow a presenter, and not again until they present anew', asyn
   const leading = peer(2, 'Ann', { spotlight: true })
   hear({ peers: [leading] })
   expect(summary()).toEqual([null, 'Ann', false])
-  await vi.advanceTimersByTimeAsync(SPOTLIGHT_WAIT_MS)
+  await vi.advanceTimersByTimeAsync(AUTO_FOLLOW_DELAY_MS)
   expect([summary(), shown]).toEqual([['Ann', null, false], [['0:1', VIEW]]])
   presence.stopFollowing()
   hear({ peers: [leading] })
@@ -144,7 +144,7 @@ test('offers the next presenter with a shorter countdown', async () => {
   expect(summary()).toEqual(['Ann', null, false])
   hear({ peers: [peer(2, 'Ann'), peer(3, 'Bo', { spotlight: true })] })
   expect([summary(), presence.get().offer?.switching]).toEqual([[null, 'Bo', false], true])
-  await vi.advanceTimersByTimeAsync(SPOTLIGHT_SWITCH_MS)
+  await vi.advanceTimersByTimeAsync(NEXT_PRESENTER_DELAY_MS)
   expect(summary()).toEqual(['Bo', null, false])
 })
 
@@ -213,12 +213,12 @@ test('moves pointers smoothly, hides resting ones and draws only what changed', 
 test('requests frames while a pointer moves or a chat fades, and one to hide a resting pointer', async () => {
   const { presence, hear } = await openWithPresence([peer(2, 'Ann', { chat: 'Hi' })])
   let asked = 0
-  presence.draw()
-  presence.moved.on(() => asked++)
+  presence.drawFrame()
+  presence.needsRedraw.on(() => asked++)
   hear({ peers: [peer(2, 'Ann', { chat: 'Hi', cursor: { x: 100, y: 0 } })] })
-  expect([asked, presence.draw()]).toEqual([1, 0])
+  expect([asked, presence.drawFrame()]).toEqual([1, 0])
   const waits: number[] = []
-  for (let wait = 0; wait < Number.POSITIVE_INFINITY; wait = presence.draw()) {
+  for (let wait = 0; wait < Number.POSITIVE_INFINITY; wait = presence.drawFrame()) {
     if (wait > 0) waits.push(wait)
     await vi.advanceTimersByTimeAsync(wait || 16)
   }
@@ -267,16 +267,19 @@ test('keeps the old objects for rules that haven’t changed', async () => {
 test('shows notices about presenters and followers, with their countdowns', async () => {
   const { presence, hear } = await openWithPresence()
   const shown = (later = 0) =>
-    bellsOf(presence.get(), Date.now() + later).map(({ text, countdown }) => [text, countdown?.of ?? null])
+    followNotices(presence.get(), Date.now() + later).map(({ text, countdown }) => [
+      text,
+      countdown?.of ?? null,
+    ])
   hear({ peers: [peer(2, 'Ann', { spotlight: true })] })
-  expect(shown()).toEqual([['Ann is spotlighting', SPOTLIGHT_WAIT_MS]])
+  expect(shown()).toEqual([['Ann is spotlighting', AUTO_FOLLOW_DELAY_MS]])
   presence.follow(2)
   expect(shown()).toEqual([['Ann is spotlighting', null]])
   presence.spotlight(true)
-  expect(shown()).toEqual([['Waiting for followers', SPOTLIGHT_WAITING_MS]])
-  expect(shown(SPOTLIGHT_WAITING_MS)).toEqual([])
+  expect(shown()).toEqual([['Waiting for followers', WAITING_FOR_FOLLOWERS_MS]])
+  expect(shown(WAITING_FOR_FOLLOWERS_MS)).toEqual([])
   hear({ peers: [peer(2, 'Ann', { observing: 1 })] })
-  expect(shown(SPOTLIGHT_WAITING_MS)).toEqual([['1 follower', null]])
+  expect(shown(WAITING_FOR_FOLLOWERS_MS)).toEqual([['1 follower', null]])
 })
 
 test('shows one avatar for each client, presenters and followed people first', () => {
@@ -287,10 +290,10 @@ test('shows one avatar for each client, presenters and followed people first', (
     peer(4, 'Ann', {}, ''),
     peer(6, '', {}, 'x'),
   ]
-  const people = dedupePeers(peers).map(personOf)
+  const people = removeOutdatedSessions(peers).map(personOf)
   expect(people.map(({ id }) => id)).toEqual([5, 3, 4, 6])
-  expect(sortFaces(people, {}).map(({ id }) => id)).toEqual([3, 4, 5, 6])
-  expect(sortFaces(people, { presenter: 6, followed: 5 }).map(({ id }) => id)).toEqual([5, 3, 4, 6])
+  expect(sortAvatars(people, {}).map(({ id }) => id)).toEqual([3, 4, 5, 6])
+  expect(sortAvatars(people, { presenter: 6, followed: 5 }).map(({ id }) => id)).toEqual([5, 3, 4, 6])
 })
 
 test('leaves out invalid fields that other clients send', () => {
@@ -301,16 +304,16 @@ test('leaves out invalid fields that other clients send', () => {
     view: { x: 1, y: 1, zoom: 0 },
     chat: 4,
   }
-  expect(readPresence(odd)).toEqual({ page: '0:1', cursor: null, selection: ['1:2'], view: null })
-  expect([readPresence(null), readPresence({ page: 4 })]).toEqual([null, null])
-  expect(cleanChat(`${'😀'.repeat(300)}\u0007`)).toBe('😀'.repeat(100))
+  expect(parsePresence(odd)).toEqual({ page: '0:1', cursor: null, selection: ['1:2'], view: null })
+  expect([parsePresence(null), parsePresence({ page: 4 })]).toEqual([null, null])
+  expect(cleanChatText(`${'😀'.repeat(300)}\u0007`)).toBe('😀'.repeat(100))
 })
 
 test('shows the line of a chat that was sent and the one being typed', () => {
-  const first = sendChat(typeChat(NEW_CHAT, 'Look'))!
+  const first = sendTypedLine(setTypedLine(NEW_CHAT, 'Look'))!
   expect(chatText(first)).toBe('Look\n')
-  expect(chatText(sendChat(typeChat(first, 'here'))!)).toBe('here\n')
-  expect(sendChat(first)).toBeNull()
+  expect(chatText(sendTypedLine(setTypedLine(first, 'here'))!)).toBe('here\n')
+  expect(sendTypedLine(first)).toBeNull()
   expect([chatOpacity(0), chatOpacity(1e9)]).toEqual([1, 0])
 })
 

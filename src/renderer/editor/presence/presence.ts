@@ -6,20 +6,20 @@ import { Emitter } from '../../../shared/store/emitter.ts'
 import type { ReplacementReason } from '../../../shared/store/index.ts'
 import { Store } from '../controller/store.ts'
 import { AudioCall, type AudioDevices, type AudioState } from './audio-call.ts'
-import { Cursors } from './cursors.ts'
-import { cleanChat, type PresenceData, tidyPresence, type ViewPoint } from './data.ts'
-import { dedupePeers, type PresencePerson, personOf } from './people.ts'
+import { PeerCursors } from './cursors.ts'
+import { cleanChatText, type PresenceData, shortenPresence, type ViewPoint } from './data.ts'
+import { type PresencePerson, personOf, removeOutdatedSessions } from './people.ts'
 import {
-  asked,
   declineOffer,
-  FREE,
-  follow,
-  nextMoment,
-  peopleChanged,
-  spotlight,
+  endCountdowns,
+  type FollowState,
+  followStateForPeople,
+  NOT_FOLLOWING,
+  nextDeadline,
+  notePresentRequest,
+  setPresenting,
+  startFollowing,
   stopFollowing,
-  timePassed,
-  type Watching,
 } from './watching.ts'
 
 /** The state of a file's room, which is its live session at the service, as far as presence needs it. */
@@ -56,20 +56,20 @@ export interface RoomEvent {
 }
 
 /** The open file's connection to its room. The store process maintains it. */
-export interface RoomLine {
+export interface RoomConnection {
   fileState(): Promise<RoomState>
   watch(listener: (event: RoomEvent) => void): () => void
-  presence(data: PresenceData): Promise<unknown>
+  sendPresence(data: PresenceData): Promise<unknown>
   signal(to: number, data: unknown): Promise<unknown>
 }
 
 /** The user's own canvas, and which parts of presence they want to see on it. */
-export interface PresenceScreen {
+export interface PresenceCanvas {
   page(): string
   selection(): readonly string[]
   view(): ViewPoint | null
   show(page: string, view: ViewPoint | null): void
-  draw(people: Peer[]): void
+  drawPeople(people: Peer[]): void
   showsCursors(): boolean
   /** Whether the user follows presenters automatically, after a countdown. */
   followsSpotlight(): boolean
@@ -123,9 +123,9 @@ const RECONNECT_GRACE_MS = 5000
 export class Presence {
   readonly audio: AudioCall
   readonly #state: Store<PresenceState>
-  readonly #cursors = new Cursors()
+  readonly #cursors = new PeerCursors()
   #room: RoomState | null = null
-  #watching: Watching = FREE
+  #watching: FollowState = NOT_FOLLOWING
   /**
    * Everybody who is shown as in the file, and until when, in ms since the epoch. Infinity for people who are
    * connected.
@@ -141,8 +141,8 @@ export class Presence {
   #unwatch: (() => void) | null = null
 
   constructor(
-    private readonly room: RoomLine,
-    private readonly screen: PresenceScreen,
+    private readonly room: RoomConnection,
+    private readonly screen: PresenceCanvas,
     devices: AudioDevices,
   ) {
     this.audio = new AudioCall(devices, (to, data) => void room.signal(to, data).catch(() => {}))
@@ -157,7 +157,7 @@ export class Presence {
   readonly get = (): PresenceState => this.#state.get()
   readonly subscribe = (listener: () => void): (() => void) => this.#state.subscribe(listener)
   /** Emits when other people's pointers or selections may have to be redrawn. */
-  readonly moved = new Emitter<void>()
+  readonly needsRedraw = new Emitter<void>()
 
   start(): void {
     if (this.#unwatch) return
@@ -185,7 +185,7 @@ export class Presence {
     this.#sending = undefined
     this.#sent = ''
     this.#room = null
-    this.#watching = FREE
+    this.#watching = NOT_FOLLOWING
     this.#kept.clear()
     this.#chat = null
     this.#state.set(INITIAL_STATE)
@@ -195,7 +195,7 @@ export class Presence {
   // ---------------------------------------------------------------- sending what this user does
 
   /** Tells the others where this user's pointer is, in page units, or null if it has left the canvas. */
-  pointAt(point: Point | null): void {
+  setPointer(point: Point | null): void {
     this.#pointer = point
     this.changed()
   }
@@ -214,13 +214,13 @@ export class Presence {
       if (text === this.#sent) return
       this.#sent = text
       this.#sentAt = Date.now()
-      this.room.presence(data).catch(() => {})
+      this.room.sendPresence(data).catch(() => {})
     }, wait)
   }
 
   #snapshot(): PresenceData {
     const { following, spotlightSince, audio } = this.get()
-    return tidyPresence({
+    return shortenPresence({
       cursor: this.#pointer,
       page: this.screen.page(),
       selection: [...this.screen.selection()],
@@ -239,7 +239,7 @@ export class Presence {
   /** Sets the text of this user's cursor chat. An empty text opens the chat, null closes it. */
   setChat(text: string | null): void {
     if (text !== null && !this.chatAllowed) return
-    this.#chat = text === null ? null : cleanChat(text)
+    this.#chat = text === null ? null : cleanChatText(text)
     this.changed()
   }
 
@@ -266,7 +266,7 @@ export class Presence {
 
   follow(id: number): void {
     const person = this.get().peers.find((each) => each.id === id)
-    if (person) this.#watch(follow(this.#watching, person.who, this.get().peers))
+    if (person) this.#watch(startFollowing(this.#watching, person.who, this.get().peers))
   }
 
   /** Stops following a person. Called by the button, and when the user clicks or scrolls on the canvas. */
@@ -279,26 +279,26 @@ export class Presence {
   }
 
   spotlight(on: boolean): void {
-    this.#watch(spotlight(this.#watching, on, Date.now()))
+    this.#watch(setPresenting(this.#watching, on, Date.now()))
     // another user may be presenting already, whom this user can follow now
     if (!on) this.#refreshPeople()
   }
 
-  askToSpotlight(id: number): void {
+  askToPresent(id: number): void {
     this.room.signal(id, { kind: 'ask-spotlight' }).catch(() => {})
   }
 
-  dismissAsk(): void {
+  dismissPresentRequest(): void {
     this.#watch({ ...this.#watching, ask: null })
   }
 
   /** Moves the canvas to the page and view that the followed person sees. */
-  followNow(): void {
+  showFollowedView(): void {
     const { page, view } = this.get().following?.presence ?? {}
     if (page !== undefined) this.screen.show(page, view ?? null)
   }
 
-  zoomDiffers(): boolean {
+  hasOtherZoom(): boolean {
     const theirs = this.get().following?.presence?.view
     const own = this.screen.view()
     return !!theirs && !!own && Math.abs(theirs.zoom - own.zoom) > 0.001
@@ -310,7 +310,8 @@ export class Presence {
     const kind = (data as { kind?: unknown } | null)?.kind
     if (kind === 'rtc' && (this.audioAllowed || this.get().audio.inCall)) this.audio.signal(from, data)
     const person = this.get().peers.find(({ id }) => id === from)
-    if (person && kind === 'ask-spotlight') this.#watch(asked(this.#watching, person.who, Date.now()))
+    if (person && kind === 'ask-spotlight')
+      this.#watch(notePresentRequest(this.#watching, person.who, Date.now()))
   }
 
   #take(room: RoomState): void {
@@ -328,7 +329,7 @@ export class Presence {
   #refreshPeople(): void {
     if (!this.#room) return
     const now = Date.now()
-    const here = dedupePeers(this.#room.peers).filter(hasFileOpen).map(personOf)
+    const here = removeOutdatedSessions(this.#room.peers).filter(hasFileOpen).map(personOf)
     const kept = new Map(here.map((person) => [person.who, { person, until: Number.POSITIVE_INFINITY }]))
     for (const [who, { person, until }] of this.#kept) {
       const end = Math.min(until, now + RECONNECT_GRACE_MS)
@@ -336,9 +337,9 @@ export class Presence {
     }
     this.#kept = kept
     const people = [...kept.values()].map(({ person }) => person)
-    this.#cursors.hear(people, now)
+    this.#cursors.updatePeople(people, now)
     const peers = this.#withoutPointers(people)
-    this.#watch(peopleChanged(this.#watching, peers, now, this.screen.followsSpotlight()), peers)
+    this.#watch(followStateForPeople(this.#watching, peers, now, this.screen.followsSpotlight()), peers)
     this.#connect()
   }
 
@@ -355,7 +356,7 @@ export class Presence {
     return peers.length === before.length && peers.every((person, i) => person === before[i]) ? before : peers
   }
 
-  #watch(watching: Watching, peers = this.get().peers): void {
+  #watch(watching: FollowState, peers = this.get().peers): void {
     const before = this.get().following
     this.#watching = watching
     const find = (who: string | null | undefined) => peers.find((person) => person.who === who) ?? null
@@ -384,9 +385,10 @@ export class Presence {
     })
     this.#scheduleRefresh()
     this.changed()
-    this.moved.emit()
+    this.needsRedraw.emit()
     const { following } = this.get()
-    if (following && (following.who !== before?.who || hasMovedView(following, before))) this.followNow()
+    if (following && (following.who !== before?.who || hasMovedView(following, before)))
+      this.showFollowedView()
   }
 
   /**
@@ -396,11 +398,11 @@ export class Presence {
   #scheduleRefresh(): void {
     clearTimeout(this.#waking)
     const ends = [...this.#kept.values()].map(({ until }) => until)
-    const at = Math.min(nextMoment(this.#watching) ?? Number.POSITIVE_INFINITY, ...ends)
+    const at = Math.min(nextDeadline(this.#watching) ?? Number.POSITIVE_INFINITY, ...ends)
     if (at === Number.POSITIVE_INFINITY) return
     this.#waking = setTimeout(
       () => {
-        this.#watching = timePassed(this.#watching, this.get().peers, Date.now())
+        this.#watching = endCountdowns(this.#watching, this.get().peers, Date.now())
         this.#refreshPeople()
       },
       Math.max(0, at - Date.now()),
@@ -411,7 +413,7 @@ export class Presence {
    * Draws one frame of other people's pointers. Returns after how many ms the next frame is needed: at once while a
    * pointer moves, and Infinity if nothing will change by itself.
    */
-  draw(): number {
+  drawFrame(): number {
     const scene = {
       page: this.screen.page(),
       followed: this.#watching.following,
@@ -419,14 +421,14 @@ export class Presence {
       showsChat: this.chatAllowed,
     }
     const now = Date.now()
-    this.#drawPeople(this.#cursors.draw(this.get().peers, scene, now))
-    return this.#cursors.due - now
+    this.#drawPeople(this.#cursors.advanceFrame(this.get().peers, scene, now))
+    return this.#cursors.nextFrameAt - now
   }
 
   #drawPeople(people: Peer[]): void {
     if (sameValue(people, this.#drawn)) return
     this.#drawn = people
-    this.screen.draw(people)
+    this.screen.drawPeople(people)
   }
 }
 

@@ -1,10 +1,10 @@
 import type { MultiplayerEvent } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { pref } from '../controller/preferences.ts'
-import { perFile } from '../per-file.ts'
-import { browserAudio } from './audio-devices.ts'
-import { Presence, type RoomEvent, type RoomLine } from './presence.ts'
+import { preferenceValue } from '../controller/preferences.ts'
+import { perFileService } from '../per-file.ts'
+import { browserAudioDevices } from './audio-devices.ts'
+import { Presence, type RoomConnection, type RoomEvent } from './presence.ts'
 import { PresenceSink } from './sink.ts'
 
 declare module '../controller/ui-state.ts' {
@@ -21,7 +21,7 @@ export function watchFile(fileKey: string, listener: (event: MultiplayerEvent) =
   })
 }
 
-function roomConnectionOf(fileKey: string): RoomLine {
+function roomConnectionOf(fileKey: string): RoomConnection {
   const { multiplayer } = getStoreClient()
   return {
     fileState: () => multiplayer.fileState(fileKey),
@@ -30,12 +30,12 @@ function roomConnectionOf(fileKey: string): RoomLine {
         const signal = message?.t === 'signal' && { signal: { from: message.from, data: message.data } }
         listener({ state, ...signal } satisfies RoomEvent)
       }),
-    presence: (data) => multiplayer.presence(fileKey, data),
+    sendPresence: (data) => multiplayer.presence(fileKey, data),
     signal: (to, data) => multiplayer.signal(fileKey, to, data),
   }
 }
 
-export const presenceSink = perFile(
+export const presenceSinkOf = perFileService(
   ({ engine }: Pick<EditorController, 'engine'>) => new PresenceSink(engine),
 )
 
@@ -56,15 +56,15 @@ function createPresence(ed: EditorController, fileKey: string): Presence {
         if (page !== store.page) engine.setCurrentPage(page)
         if (view) engine.centerOn(view.x, view.y, view.zoom)
       },
-      draw: (people) => presenceSink(ed).set('people', people),
+      drawPeople: (people) => presenceSinkOf(ed).set('people', people),
       showsCursors: () => ui.get().multiplayerCursors !== false,
-      followsSpotlight: () => pref(ui.get(), 'spotlightAutoFollow'),
+      followsSpotlight: () => preferenceValue(ui.get(), 'spotlightAutoFollow'),
     },
-    browserAudio(),
+    browserAudioDevices(),
   )
 }
 
-const presenceHolderOf = perFile((ed: EditorController) => {
+const presenceHolderOf = perFileService((ed: EditorController) => {
   const { fileKey } = ed.source
   const presence = fileKey ? createPresence(ed, fileKey) : null
   return { presence, dispose: () => presence?.stop() }

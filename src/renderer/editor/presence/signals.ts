@@ -15,7 +15,7 @@ const infoMessage = (message: string): ConnectionMessage => ({ message, error: f
  * Returns the message to show when the room reports a problem or change of the user's connection. `hasUnsavedChanges` says that
  * the user has changes that the service doesn't have yet. Returns null for other signals.
  */
-export function signalToast(signal: string, hasUnsavedChanges: boolean): ConnectionMessage | null {
+export function connectionMessage(signal: string, hasUnsavedChanges: boolean): ConnectionMessage | null {
   switch (signal) {
     case 'too-many-connections':
       return errorMessage(

@@ -2,17 +2,17 @@ import { useEffect } from 'react'
 import { createErrorResult } from '../../../shared/agents/tool-call.ts'
 import type { AccessRejection } from '../../../shared/store/index.ts'
 import { FileBlocked } from '../../account/FileBlocked.tsx'
-import { agentsBackend } from '../agents/chats/api.ts'
+import { getAgentsApi } from '../agents/chats/api.ts'
 import { editorBridge } from './adoption.ts'
-import { mark } from './marks.ts'
+import { noteOpeningStep } from './marks.ts'
 
 /** Shown instead of the editor while the user isn't allowed to open the file. */
 export function ClosedFile(props: AccessRejection & { fileKey: string }) {
   useEffect(() => {
-    mark('ready')
+    noteOpeningStep('ready')
     editorBridge()?.tab.report({ status: 'ready' })
     // without this response, agents would wait for the document until their tool call times out
-    return agentsBackend()?.onToolCall(() =>
+    return getAgentsApi()?.onToolCall(() =>
       createErrorResult('This file is closed to its owner for now: nothing in it can be read or changed.'),
     )
   }, [])

@@ -15,33 +15,33 @@ import { runEditorCommand } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { EditorApp } from '../shell/EditorApp.tsx'
 import type { DocumentSource } from '../source/contract.ts'
-import { type Adoption, awaitAdoption, editorBridge, prewarm } from './adoption.ts'
-import { memorySource } from './built-in.ts'
+import { type AssignedFile, editorBridge, prepareSparePage, waitForAssignedFile } from './adoption.ts'
+import { builtInDocumentSource } from './built-in.ts'
 import { ClosedFile } from './ClosedFile.tsx'
-import { mark } from './marks.ts'
+import { noteOpeningStep } from './marks.ts'
 import { NotOpened } from './NotOpened.tsx'
 import { OpenElsewhere } from './OpenElsewhere.tsx'
-import { acquire, openAhead, release } from './open-documents.ts'
+import { acquireDocument, openDocumentAhead, releaseDocument } from './open-documents.ts'
 import { PrototypeOnly, usePrototypeOnly } from './PrototypeOnly.tsx'
-import { downloadProgress, setOpenProgress } from './progress.ts'
-import { Rescue } from './Rescue.tsx'
-import { shownBefore, useSharedAddress } from './shared-address.ts'
+import { setDownloadProgress, setOpenProgress } from './progress.ts'
+import { RecoverFile } from './Rescue.tsx'
+import { fileKeyInHistory, useSharedUrl } from './shared-address.ts'
 
 /**
  * Returns the file that the desktop application assigns to a spare page. Such pages are loaded ahead, without a file,
  * so that the next file opens faster.
  */
-function useAssignedFile(isSparePage: boolean): Adoption | null {
-  const [adopted, setAdopted] = useState<Adoption | null>(null)
+function useAssignedFile(isSparePage: boolean): AssignedFile | null {
+  const [adopted, setAdopted] = useState<AssignedFile | null>(null)
   useEffect(() => {
     const bridge = isSparePage ? editorBridge() : null
     if (!bridge) return
     let wanted = true
-    prewarm()
-    void awaitAdoption(bridge).then((adoption) => {
+    prepareSparePage()
+    void waitForAssignedFile(bridge).then((adoption) => {
       if (!wanted) return
-      mark('attached')
-      void openAhead(adoption.fileKey, adoption.tabId)
+      noteOpeningStep('attached')
+      void openDocumentAhead(adoption.fileKey, adoption.tabId)
       setAdopted(adoption)
     })
     return () => {
@@ -85,7 +85,7 @@ function showDownloadProgress(fileKey: string): () => void {
     const { opening } = event
     if (event.fileKey !== fileKey || !opening || 'error' in opening) return
     if ('done' in opening || opening.reading) setOpenProgress(0.72, 0.78)
-    else if (opening.received) downloadProgress(opening.received, opening.total)
+    else if (opening.received) setDownloadProgress(opening.received, opening.total)
   })
 }
 
@@ -97,11 +97,11 @@ function useStoreSource(fileKey: string | null, tabId: string | null): Omit<Open
     let wanted = true
     setOpenProgress(0.05, 0.3)
     const stopFollowing = showDownloadProgress(fileKey)
-    acquire(fileKey, tabId).then(
+    acquireDocument(fileKey, tabId).then(
       (source) => {
         stopFollowing()
         if (!wanted) return
-        mark('sourceOpened')
+        noteOpeningStep('sourceOpened')
         setOpenProgress(0.8, 0.86)
         // render at once, because the editor's set-up begins with this render
         flushSync(() => setResult({ fileKey, source, error: null }))
@@ -118,13 +118,13 @@ function useStoreSource(fileKey: string | null, tabId: string | null): Omit<Open
     return () => {
       wanted = false
       stopFollowing()
-      release(fileKey)
+      releaseDocument(fileKey)
     }
   }, [fileKey, tabId])
   return result?.fileKey === fileKey ? result : { source: null, error: null }
 }
 
-const markFirstFrame = () => mark('firstFrame')
+const markFirstFrame = () => noteOpeningStep('firstFrame')
 
 /**
  * Goes from the editor to the file browser, in a plain browser. Stays here if the service can't be reached. If changes
@@ -146,7 +146,7 @@ async function backToFiles(): Promise<void> {
  * if the service can't be reached.
  */
 async function localKeyOfUrl(linked: string): Promise<string> {
-  const before = shownBefore()
+  const before = fileKeyInHistory()
   const file =
     before &&
     (await getStoreClient()
@@ -189,15 +189,15 @@ export function EditorRoute() {
 
   const stored = useStoreSource(fileKey, tabId)
   const isStored = linked !== null || fileKey !== null || spare
-  const builtIn = useMemo(() => (isStored ? null : memorySource(doc)), [isStored, doc])
+  const builtIn = useMemo(() => (isStored ? null : builtInDocumentSource(doc)), [isStored, doc])
   const prototypeOnly = usePrototypeOnly(fileKey)
   const closed = useFileBlock(fileKey)
-  useSharedAddress(fileKey)
+  useSharedUrl(fileKey)
   const source = prototypeOnly === null || closed === undefined ? null : (builtIn ?? stored.source)
 
   const onReady = useCallback((ed: EditorController) => {
     window.__quorixEditor = ed
-    mark('ready')
+    noteOpeningStep('ready')
     if (ed.source.recovery) showRecoveryMessage(ed, ed.source.recovery)
     if (query.get('rulers') === '1') ed.ui.set({ rulers: true })
   }, [])
@@ -216,7 +216,7 @@ export function EditorRoute() {
   if (error)
     return (
       <NotOpened error={error} canRetry={!stored.lost}>
-        {stored.lost && fileKey && editorBridge() && <Rescue fileKey={fileKey} />}
+        {stored.lost && fileKey && editorBridge() && <RecoverFile fileKey={fileKey} />}
       </NotOpened>
     )
   if (prototypeOnly && fileKey) return <PrototypeOnly fileKey={fileKey} />

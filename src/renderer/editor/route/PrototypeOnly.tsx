@@ -9,10 +9,10 @@ import { PresentationView } from '../../present/PresentationView.tsx'
 import { SharePrototypeDialog } from '../../present/SharePrototypeDialog.tsx'
 import { useAccessMessages } from '../../present/shared-news.ts'
 import { storePresentationSource } from '../../present/store-source.ts'
-import { agentsBackend } from '../agents/chats/api.ts'
+import { getAgentsApi } from '../agents/chats/api.ts'
 import { fonts } from '../fonts/index.ts'
 import { editorBridge } from './adoption.ts'
-import { mark } from './marks.ts'
+import { noteOpeningStep } from './marks.ts'
 
 /**
  * Returns whether the user may only play the file's prototype, and keeps this up to date. Null while the rights of a
@@ -86,11 +86,11 @@ export function PrototypeOnly({ fileKey }: { fileKey: string }) {
   const screen = useLinkedScreen(fileKey)
   useAccessMessages(fileKey)
   const [shared, setShared] = useState<{ screen: string | null } | null>(null)
-  useEffect(() => mark('ready'), [])
+  useEffect(() => noteOpeningStep('ready'), [])
   // without this response, agents would wait for the document until their tool calls time out
   useEffect(
     () =>
-      agentsBackend()?.onToolCall(() =>
+      getAgentsApi()?.onToolCall(() =>
         createErrorResult(
           "The owner may only play this file's prototype: nothing in it can be read or changed.",
         ),

@@ -6,7 +6,7 @@ import { errorMessageOf } from '../../reads.ts'
 import { openFile } from '../links/open-file.ts'
 
 /** Offers to save the readable part of a damaged file as a copy. */
-export function Rescue({ fileKey }: { fileKey: string }) {
+export function RecoverFile({ fileKey }: { fileKey: string }) {
   const t = useT()
   const [state, setState] = useState<'offered' | 'working' | 'done' | { failure: string }>('offered')
   const rescue = async () => {

@@ -2,10 +2,10 @@ import type { EditorBridge } from '../../../shared/bridge.ts'
 import { prepareMemoryReserve } from '../../../shared/reserve.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { fonts } from '../fonts/index.ts'
-import { prepareStage } from '../shell/stage.ts'
-import { practise } from './practice.ts'
+import { prepareCanvas } from '../shell/stage.ts'
+import { warmUpEngine } from './practice.ts'
 
-export interface Adoption {
+export interface AssignedFile {
   fileKey: string
   tabId: string
 }
@@ -20,9 +20,9 @@ export function editorBridge(): EditorBridge | null {
  * Loads what every file needs while this spare page waits for one: the engine, the connection to the store, memory and
  * fonts.
  */
-export function prewarm(): void {
-  prepareStage()
-    .then((stage) => practise(stage, () => hasFile))
+export function prepareSparePage(): void {
+  prepareCanvas()
+    .then((stage) => warmUpEngine(stage, () => hasFile))
     .catch((error: unknown) => console.warn('[spare] the engine could not be loaded ahead:', error))
   try {
     getStoreClient()
@@ -34,12 +34,12 @@ export function prewarm(): void {
 }
 
 let hasFile = false
-let assignment: Promise<Adoption> | undefined
+let assignment: Promise<AssignedFile> | undefined
 
 /** Waits until the desktop application assigns a file and a tab to this spare page. */
-export function awaitAdoption(bridge: Pick<EditorBridge, 'init' | 'tab'>): Promise<Adoption> {
+export function waitForAssignedFile(bridge: Pick<EditorBridge, 'init' | 'tab'>): Promise<AssignedFile> {
   assignment ??= new Promise((resolve) => {
-    const take = (given: Adoption) => {
+    const take = (given: AssignedFile) => {
       hasFile = true
       resolve(given)
     }

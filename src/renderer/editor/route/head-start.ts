@@ -4,17 +4,17 @@
  */
 import { prepareDocumentIndex } from '../../../../engine/index.ts'
 import { canReplayJournal } from '../load/table.ts'
-import { prepareStage } from '../shell/stage.ts'
-import { mark } from './marks.ts'
-import { openAhead } from './open-documents.ts'
+import { prepareCanvas } from '../shell/stage.ts'
+import { noteOpeningStep } from './marks.ts'
+import { openDocumentAhead } from './open-documents.ts'
 
 const query = new URLSearchParams(location.search)
 const fileKey = query.get('file')
 if (fileKey) {
-  mark('attached')
-  const stage = prepareStage().catch(() => null)
+  noteOpeningStep('attached')
+  const stage = prepareCanvas().catch(() => null)
   // the document usually arrives before the engine, so use the time to index it
-  void Promise.race([stage.then(() => null), openAhead(fileKey, query.get('tab'))]).then((source) => {
+  void Promise.race([stage.then(() => null), openDocumentAhead(fileKey, query.get('tab'))]).then((source) => {
     const raw = source?.prepare?.('kiwi').raw
     if (raw && canReplayJournal(raw.frames.map((message) => ({ message }))))
       prepareDocumentIndex(raw.snapshot)

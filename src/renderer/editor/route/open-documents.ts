@@ -3,11 +3,11 @@ import { isStoreError } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { isWebApp } from '../../boot/web.ts'
 import type { DocumentSource } from '../source/contract.ts'
-import { storeImages } from '../source/image-store.ts'
-import { openStoreDocument, type Source } from '../source/store-source.ts'
+import { createImageStore } from '../source/image-store.ts'
+import { openStoreDocument, type StoreSource } from '../source/store-source.ts'
 
 interface OpenDocument {
-  source: Promise<Source>
+  source: Promise<StoreSource>
   users: number
   closing: ReturnType<typeof setTimeout> | undefined
 }
@@ -30,7 +30,7 @@ const openDocuments = new Map<string, OpenDocument>()
  * Returns the page's document source of a file, and opens it if necessary. Every call needs a `release` when the file
  * is no longer used.
  */
-export function acquire(fileKey: string, tabId: string | null): Promise<DocumentSource> {
+export function acquireDocument(fileKey: string, tabId: string | null): Promise<DocumentSource> {
   const document = openDocument(fileKey, tabId)
   clearTimeout(document.closing)
   document.users++
@@ -41,7 +41,7 @@ export function acquire(fileKey: string, tabId: string | null): Promise<Document
  * Starts to open a file before `acquire` is called for it. Returns null if that fails; `acquire` then reports the
  * error.
  */
-export function openAhead(fileKey: string, tabId: string | null): Promise<DocumentSource | null> {
+export function openDocumentAhead(fileKey: string, tabId: string | null): Promise<DocumentSource | null> {
   return openDocument(fileKey, tabId).source.catch(() => null)
 }
 
@@ -58,7 +58,7 @@ function openDocument(fileKey: string, tabId: string | null): OpenDocument {
         onError: (error) => console.warn('document source:', error),
       })
     const source = openWhenUnused(openOnce).then((document) => {
-      document.images = storeImages(store)
+      document.images = createImageStore(store)
       return document
     })
     opened = { source, users: 0, closing: undefined }
@@ -68,7 +68,7 @@ function openDocument(fileKey: string, tabId: string | null): OpenDocument {
 }
 
 /** Opens a file, and tries again while another editor still has it open. */
-async function openWhenUnused(openOnce: () => Promise<Source>): Promise<Source> {
+async function openWhenUnused(openOnce: () => Promise<StoreSource>): Promise<StoreSource> {
   for (let tries = isWebApp() ? 1 : RETRIES_WHILE_IN_USE.tries; ; tries--)
     try {
       return await openOnce()
@@ -78,7 +78,7 @@ async function openWhenUnused(openOnce: () => Promise<Source>): Promise<Source> 
     }
 }
 
-export function release(fileKey: string): void {
+export function releaseDocument(fileKey: string): void {
   const document = openDocuments.get(fileKey)
   if (!document || --document.users > 0) return
   document.closing = setTimeout(() => {

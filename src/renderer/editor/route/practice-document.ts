@@ -5,7 +5,7 @@ import {
   type NodeChange,
   type Paint,
 } from '../../../shared/schema/index.ts'
-import { sampleNamed } from '../samples/index.ts'
+import { builtInSample } from '../samples/index.ts'
 
 /** Minimum number of layers in the practice document. The engine treats documents of this size as large ones. */
 const LAYER_COUNT = 6000
@@ -20,10 +20,10 @@ const solid = (level: number): Paint[] => [{ type: 'SOLID', color: grey(level), 
  * Returns an encoded document like a typical large file: rows of screens, and below them many copies of the sample
  * documents.
  */
-export function largeDocument(): Uint8Array {
-  const nodeChanges: NodeChange[] = messageToKiwi(sampleNamed('empty').document).nodeChanges ?? []
+export function createLargeDocument(): Uint8Array {
+  const nodeChanges: NodeChange[] = messageToKiwi(builtInSample('empty').document).nodeChanges ?? []
   for (let i = 0; i < SCREEN_COUNT; i++) nodeChanges.push(...createScreen(i))
-  const samples = ['sample', 'types', 'text'].map((name) => messageToKiwi(sampleNamed(name).document))
+  const samples = ['sample', 'types', 'text'].map((name) => messageToKiwi(builtInSample(name).document))
   for (let copy = 0; nodeChanges.length < LAYER_COUNT; copy++)
     nodeChanges.push(...copySample(samples[copy % samples.length]?.nodeChanges ?? [], copy))
   return encodeMessage({ type: 'NODE_CHANGES', nodeChanges, blobs: [{ bytes: new Uint8Array(16) }] })

@@ -1,9 +1,9 @@
 import { encodeMessage, messageToKiwi } from '../../../shared/schema/index.ts'
 import { inflateRaw } from '../../../store/page/index.ts'
 import { fonts } from '../fonts/index.ts'
-import { sampleNamed } from '../samples/index.ts'
-import type { Stage } from '../shell/stage.ts'
-import { largeDocument } from './practice-document.ts'
+import { builtInSample } from '../samples/index.ts'
+import type { PreparedCanvas } from '../shell/stage.ts'
+import { createLargeDocument } from './practice-document.ts'
 
 const SAMPLES = ['components', 'text', 'paints', 'variables', 'types', 'sample']
 const LARGE_ROUNDS = 5
@@ -24,7 +24,7 @@ const START_DELAY_MS = 1000
  * browser has optimised it, and without practice the user's first file would be delayed by that. Also loads the fonts
  * that most texts use.
  */
-export function practise(stage: Stage, hasFile: () => boolean): void {
+export function warmUpEngine(stage: PreparedCanvas, hasFile: () => boolean): void {
   for (const style of ['Semi Bold', 'Bold', 'Italic']) fonts.request('Inter', style)
   const steps = warmUpSteps(stage)
   let left = BUDGET_MS
@@ -42,9 +42,9 @@ export function practise(stage: Stage, hasFile: () => boolean): void {
   setTimeout(go, START_DELAY_MS)
 }
 
-const encodeSample = (name: string) => encodeMessage(messageToKiwi(sampleNamed(name).document))
+const encodeSample = (name: string) => encodeMessage(messageToKiwi(builtInSample(name).document))
 
-function* warmUpSteps({ engine }: Stage): Generator<void> {
+function* warmUpSteps({ engine }: PreparedCanvas): Generator<void> {
   const ratio = devicePixelRatio
   engine.setViewport(
     innerWidth,
@@ -66,7 +66,7 @@ function* warmUpSteps({ engine }: Stage): Generator<void> {
     yield
   }
   for (const name of SAMPLES) yield* open(encodeSample(name), 1)
-  const large = largeDocument()
+  const large = createLargeDocument()
   void warmUpDecompression(large).catch(() => {})
   yield
   for (let round = 0; round < LARGE_ROUNDS; round++) yield* open(large, FRAMES)

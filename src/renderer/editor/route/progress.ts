@@ -27,7 +27,7 @@ export function setOpenProgress(next: number, nextStep: number): void {
 
 const [FROM, TO] = [0.3, 0.7]
 /** Sets the progress while a shared file is being downloaded. */
-export function downloadProgress(received: number, total: number | null): void {
+export function setDownloadProgress(received: number, total: number | null): void {
   // if the size is unknown, the bar grows ever more slowly and reaches the middle after 4 MB
   const part = total ? Math.min(1, received / total) : received / (received + 4_000_000)
   setOpenProgress(FROM + part * (TO - FROM), TO)

@@ -14,19 +14,19 @@ interface HistoryState {
 const historyState = (): HistoryState => history.state ?? {}
 
 /** Returns the local key of the shared file that this tab showed before it was reloaded, or null. */
-export const shownBefore = (): string | null => historyState().fileKey ?? null
+export const fileKeyInHistory = (): string | null => historyState().fileKey ?? null
 
 /**
  * Whether to show the layer or comment that the URL names. This happens only once, because a reloaded tab stays where
  * the user was.
  */
-export const followsAddress = (): boolean => !historyState().followed
+export const shouldFollowUrl = (): boolean => !historyState().followed
 
 /**
  * Notes that the layer or comment in the URL has been shown. Not for visitors without an account: nothing stores their
  * position, so every reload follows the URL.
  */
-export function noteFollowed(): void {
+export function noteUrlFollowed(): void {
   if (!isWebVisitor()) history.replaceState({ ...historyState(), followed: true }, '')
 }
 
@@ -38,7 +38,7 @@ const replaceFileKey = (search: string, fileKey: string): string =>
  * Shows the file's shared key in the address bar, so that the URL works for everybody to whom the user sends it. The
  * file's local key is kept in the tab's history, so that a reload finds the same local copy.
  */
-export function useSharedAddress(fileKey: string | null): void {
+export function useSharedUrl(fileKey: string | null): void {
   useEffect(() => {
     if (fileKey === null || !isWebApp()) return
     const show = ({ key }: SharedFileState) => {

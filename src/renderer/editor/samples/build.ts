@@ -10,7 +10,7 @@ export interface Rgba {
 }
 
 /** Converts a colour from 0xRRGGBB. */
-export const hex = (rgb: number, a = 1): Rgba => ({
+export const colorFromHex = (rgb: number, a = 1): Rgba => ({
   r: ((rgb >> 16) & 255) / 255,
   g: ((rgb >> 8) & 255) / 255,
   b: (rgb & 255) / 255,
@@ -18,31 +18,31 @@ export const hex = (rgb: number, a = 1): Rgba => ({
 })
 
 /** Returns the position of a parent's child number `i`, as the schema stores it: strings that sort in this order. */
-export const position = (i: number): string => String.fromCharCode(33 + i)
+export const sortKeyAt = (i: number): string => String.fromCharCode(33 + i)
 
 /** Returns a transform that moves a layer to a position. */
-export const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
+export const translateTo = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
 
-export const node = (fields: object): EngineNodeChange =>
+export const createNode = (fields: object): EngineNodeChange =>
   ({ ...fields, phase: 'CREATED' }) as EngineNodeChange
 
 export const solidFill = (rgb: number) => [
-  { type: 'SOLID' as const, color: hex(rgb), opacity: 1, visible: true },
+  { type: 'SOLID' as const, color: colorFromHex(rgb), opacity: 1, visible: true },
 ]
 
-export const page = (guid: string, name: string, i: number, background = 0xf5f5f5): EngineNodeChange =>
-  node({
+export const createPage = (guid: string, name: string, i: number, background = 0xf5f5f5): EngineNodeChange =>
+  createNode({
     guid,
     type: 'CANVAS',
     name,
-    parentIndex: { guid: '0:0', position: position(i) },
-    backgroundColor: hex(background),
+    parentIndex: { guid: '0:0', position: sortKeyAt(i) },
+    backgroundColor: colorFromHex(background),
     backgroundEnabled: true,
   })
 
 /** Returns the hidden page that contains variables and styles. */
-export const internalCanvas = (): EngineNodeChange =>
-  node({
+export const createInternalPage = (): EngineNodeChange =>
+  createNode({
     guid: '0:2',
     type: 'CANVAS',
     name: 'Internal Only Canvas',
@@ -51,9 +51,10 @@ export const internalCanvas = (): EngineNodeChange =>
     visible: false,
   })
 
-export const documentNode = (): EngineNodeChange => node({ guid: '0:0', type: 'DOCUMENT', name: 'Document' })
+export const createRoot = (): EngineNodeChange =>
+  createNode({ guid: '0:0', type: 'DOCUMENT', name: 'Document' })
 
-export const message = (nodeChanges: EngineNodeChange[], blobs?: string[]): EngineMessage => ({
+export const documentMessage = (nodeChanges: EngineNodeChange[], blobs?: string[]): EngineMessage => ({
   type: 'NODE_CHANGES',
   sessionID: 0,
   nodeChanges,

@@ -1,7 +1,16 @@
 import { setTrackCount, setTrackSizing } from '../../../shared/geometry/grid-tracks.ts'
 import { encodeNetwork } from '../../../shared/look/network.ts'
 import { bytesToBase64, type EngineMessage, type EngineNodeChange } from '../../../shared/schema/index.ts'
-import { at, documentNode, internalCanvas, message, node, page, position, solidFill } from './build.ts'
+import {
+  createInternalPage,
+  createNode,
+  createPage,
+  createRoot,
+  documentMessage,
+  solidFill,
+  sortKeyAt,
+  translateTo,
+} from './build.ts'
 
 /** Creates a white frame on the page. */
 const whiteFrame = (
@@ -12,12 +21,12 @@ const whiteFrame = (
   y: number,
   more: object = {},
 ): EngineNodeChange =>
-  node({
+  createNode({
     guid,
     type: 'FRAME',
     name,
-    parentIndex: { guid: '0:1', position: position(i) },
-    transform: at(x, y),
+    parentIndex: { guid: '0:1', position: sortKeyAt(i) },
+    transform: translateTo(x, y),
     fillPaints: solidFill(0xffffff),
     frameMaskDisabled: false,
     ...('stackMode' in more && { bordersTakeSpace: true }),
@@ -33,12 +42,12 @@ const rectangle = (
   rgb: number,
   more: object = {},
 ): EngineNodeChange =>
-  node({
+  createNode({
     guid,
     type: 'ROUNDED_RECTANGLE',
     name,
-    parentIndex: { guid: parent, position: position(i) },
-    transform: at(x, y),
+    parentIndex: { guid: parent, position: sortKeyAt(i) },
+    transform: translateTo(x, y),
     size: { x: w, y: h },
     fillPaints: solidFill(rgb),
     ...more,
@@ -77,7 +86,7 @@ export const CAPTURE_VECTOR_POINTS: readonly [number, number][] = [
 ]
 
 /** Encodes a closed and filled polygon as a vector network, in base64. */
-export function polygonNetwork(points: readonly (readonly [number, number])[]): string {
+export function encodePolygon(points: readonly (readonly [number, number])[]): string {
   return bytesToBase64(
     encodeNetwork({
       vertices: points.map(([x, y]) => ({ x, y, style: 0 })),
@@ -96,11 +105,11 @@ export function polygonNetwork(points: readonly (readonly [number, number])[]): 
 }
 
 /** Frames with auto layout and grid layout, and a vector shape, for screenshots of the editor. */
-export const CAPTURE_DOCUMENT: EngineMessage = message(
+export const CAPTURE_DOCUMENT: EngineMessage = documentMessage(
   [
-    documentNode(),
-    page('0:1', 'Page 1', 0),
-    internalCanvas(),
+    createRoot(),
+    createPage('0:1', 'Page 1', 0),
+    createInternalPage(),
     whiteFrame('1:1', 'Row', 0, 0, 0, {
       size: { x: 320, y: 96 },
       stackMode: 'HORIZONTAL',
@@ -131,16 +140,16 @@ export const CAPTURE_DOCUMENT: EngineMessage = message(
       gridRowGap: 10,
       ...paddingFields(10),
     }),
-    node({
+    createNode({
       guid: '1:30',
       type: 'VECTOR',
       name: 'Triangle',
-      parentIndex: { guid: '0:1', position: position(3) },
-      transform: at(400, 270),
+      parentIndex: { guid: '0:1', position: sortKeyAt(3) },
+      transform: translateTo(400, 270),
       size: { x: 80, y: 90 },
       vectorData: { vectorNetworkBlob: 0, normalizedSize: { x: 80, y: 90 } },
       fillPaints: solidFill(0xffc700),
     }),
   ],
-  [polygonNetwork(CAPTURE_VECTOR_POINTS)],
+  [encodePolygon(CAPTURE_VECTOR_POINTS)],
 )

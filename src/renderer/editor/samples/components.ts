@@ -1,5 +1,14 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
-import { at, documentNode, internalCanvas, message, node, page, position, solidFill } from './build.ts'
+import {
+  createInternalPage,
+  createNode,
+  createPage,
+  createRoot,
+  documentMessage,
+  solidFill,
+  sortKeyAt,
+  translateTo,
+} from './build.ts'
 
 const propertyId = (local: number) => `1:${0x7fffff00 + local}`
 const textValue = (characters: string) => ({ characters })
@@ -14,7 +23,7 @@ const ICON = propertyId(2)
 const SIZE = propertyId(3)
 
 const createChild = (guid: string, parent: string, i: number, fields: object): EngineNodeChange =>
-  node({ guid, parentIndex: { guid: parent, position: position(i) }, ...fields })
+  createNode({ guid, parentIndex: { guid: parent, position: sortKeyAt(i) }, ...fields })
 
 const createLabel = (
   guid: string,
@@ -27,7 +36,7 @@ const createLabel = (
   createChild(guid, parent, i, {
     type: 'TEXT',
     name: 'Label',
-    transform: at(16, 12),
+    transform: translateTo(16, 12),
     size: { x: 50, y: 17 },
     textData: textValue(characters),
     textAutoResize: 'WIDTH_AND_HEIGHT',
@@ -61,7 +70,7 @@ const createChipVariant = (
   createChild(guid, '2:10', i, {
     type: 'SYMBOL',
     name: `Size=${name}`,
-    transform: at(x, 20),
+    transform: translateTo(x, 20),
     size: { x: w, y: h },
     fillPaints: solidFill(0xe5f4ff),
     cornerRadius: h / 2,
@@ -86,21 +95,21 @@ const createInstance = (
   createChild(guid, '0:1', i, {
     type: 'INSTANCE',
     name: 'Instance',
-    transform: at(x, y),
+    transform: translateTo(x, y),
     size: { x: size[0], y: size[1] },
     symbolData: { symbolID },
     ...more,
   })
 
 /** A document with a component that has properties, a set of variants, and instances that override them. */
-export const COMPONENTS_DOCUMENT: EngineMessage = message([
-  documentNode(),
-  page('0:1', 'Page 1', 0),
-  internalCanvas(),
+export const COMPONENTS_DOCUMENT: EngineMessage = documentMessage([
+  createRoot(),
+  createPage('0:1', 'Page 1', 0),
+  createInternalPage(),
   createChild('2:1', '0:1', 0, {
     type: 'SYMBOL',
     name: 'Button',
-    transform: at(0, 0),
+    transform: translateTo(0, 0),
     ...BUTTON,
     componentPropDefs: [
       {
@@ -116,7 +125,7 @@ export const COMPONENTS_DOCUMENT: EngineMessage = message([
   createChild('2:2', '2:1', 0, {
     type: 'ELLIPSE',
     name: 'Icon',
-    transform: at(16, 12),
+    transform: translateTo(16, 12),
     size: { x: 16, y: 16 },
     fillPaints: solidFill(0xffffff),
     parameterConsumptionMap: { entries: [propertyReference('VISIBLE', 'BOOLEAN', ICON)] },
@@ -128,7 +137,7 @@ export const COMPONENTS_DOCUMENT: EngineMessage = message([
     type: 'FRAME',
     name: 'Chip',
     isStateGroup: true,
-    transform: at(0, 100),
+    transform: translateTo(0, 100),
     size: { x: 264, y: 76 },
     strokePaints: solidFill(PURPLE),
     strokeWeight: 1,

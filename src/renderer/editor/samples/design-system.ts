@@ -1,5 +1,5 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
-import { at, node, position, solidFill } from './build.ts'
+import { createNode, solidFill, sortKeyAt, translateTo } from './build.ts'
 import { COMPONENTS_DOCUMENT } from './components.ts'
 import { VARIABLES_DOCUMENT } from './variables.ts'
 
@@ -25,12 +25,12 @@ export function designSystemDocument(): EngineMessage {
         : change,
     )
   const swatches = SWATCHES.map((rgb, i) =>
-    node({
+    createNode({
       guid: `4:${i + 1}`,
       type: 'ROUNDED_RECTANGLE',
       name: `Swatch ${i + 1}`,
-      parentIndex: { guid: '0:1', position: `x${position(i)}` },
-      transform: at(i * 88, 480),
+      parentIndex: { guid: '0:1', position: `x${sortKeyAt(i)}` },
+      transform: translateTo(i * 88, 480),
       size: { x: 72, y: 72 },
       cornerRadius: 12,
       fillPaints: solidFill(rgb),

@@ -22,7 +22,7 @@ const CAPTURE_UI_STATE: NonNullable<MemoryOptions['uiState']> = { currentPageId:
 const SAMPLE: Sample = { document: SAMPLE_DOCUMENT, fileName: 'Sample file' }
 
 /** Returns a built-in document by its name in the URL. Unknown names return the sample file. */
-export function sampleNamed(name: string | null): Sample {
+export function builtInSample(name: string | null): Sample {
   switch (name) {
     case 'reference':
       return { document: REFERENCE_DOCUMENT, fileName: 'Portfolio', versions: true }

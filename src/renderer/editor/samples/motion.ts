@@ -1,5 +1,14 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
-import { at, documentNode, internalCanvas, message, node, page, position, solidFill } from './build.ts'
+import {
+  createInternalPage,
+  createNode,
+  createPage,
+  createRoot,
+  documentMessage,
+  solidFill,
+  sortKeyAt,
+  translateTo,
+} from './build.ts'
 
 /** An animated logo: three bars rise one after another, and a dot lands on them. */
 
@@ -28,20 +37,20 @@ function animateField(
   const session = layer.split(':')[0]
   const id = `${session}:${nextTrack++}`
   return [
-    node({
+    createNode({
       guid: id,
       type: 'KEYFRAME_TRACK',
       name: field,
-      parentIndex: { guid: layer, position: position(i) },
+      parentIndex: { guid: layer, position: sortKeyAt(i) },
       timelineDefId: TIMELINE,
       keyframeBindingLocation: { topLevelField: 'NODE_FIELD', parameterFieldValue: field },
     }),
     ...keyframes.map(({ time, value, easingType = 'OUT_CUBIC' }, k) =>
-      node({
+      createNode({
         guid: `${session}:${nextTrack++}`,
         type: 'KEYFRAME',
         name: 'Keyframe',
-        parentIndex: { guid: id, position: position(k) },
+        parentIndex: { guid: id, position: sortKeyAt(k) },
         keyframeTimeUs: time * 1000,
         keyframeValue: { value: { floatValue: value }, valueType: 'FLOAT' },
         easingData: { easingType },
@@ -54,12 +63,12 @@ function animatedBar(i: number, height: number, rgb: number): EngineNodeChange[]
   const guid = `1:${i + 2}`
   const start = 200 * i
   return [
-    node({
+    createNode({
       guid,
       type: 'ROUNDED_RECTANGLE',
       name: `Bar ${i + 1}`,
-      parentIndex: { guid: LOGO, position: position(i) },
-      transform: at(96 + i * 72, 240 - height),
+      parentIndex: { guid: LOGO, position: sortKeyAt(i) },
+      transform: translateTo(96 + i * 72, 240 - height),
       size: { x: 48, y: height },
       cornerRadius: 24,
       fillPaints: solidFill(rgb),
@@ -75,16 +84,16 @@ function animatedBar(i: number, height: number, rgb: number): EngineNodeChange[]
   ]
 }
 
-export const MOTION_LOGO_DOCUMENT: EngineMessage = message([
-  documentNode(),
-  page('0:1', 'Page 1', 0, 0x1e1e1e),
-  internalCanvas(),
-  node({
+export const MOTION_LOGO_DOCUMENT: EngineMessage = documentMessage([
+  createRoot(),
+  createPage('0:1', 'Page 1', 0, 0x1e1e1e),
+  createInternalPage(),
+  createNode({
     guid: LOGO,
     type: 'FRAME',
     name: 'Logo',
     parentIndex: { guid: '0:1', position: '!' },
-    transform: at(0, 0),
+    transform: translateTo(0, 0),
     size: { x: 384, y: 320 },
     fillPaints: solidFill(0xffffff),
     frameMaskDisabled: false,
@@ -100,12 +109,12 @@ export const MOTION_LOGO_DOCUMENT: EngineMessage = message([
   ...animatedBar(0, 80, 0x9747ff),
   ...animatedBar(1, 112, 0x0d99ff),
   ...animatedBar(2, 144, 0x14ae5c),
-  node({
+  createNode({
     guid: '1:5',
     type: 'ELLIPSE',
     name: 'Dot',
-    parentIndex: { guid: LOGO, position: position(3) },
-    transform: at(96, 96),
+    parentIndex: { guid: LOGO, position: sortKeyAt(3) },
+    transform: translateTo(96, 96),
     size: { x: 48, y: 48 },
     fillPaints: solidFill(0xff7262),
   }),

@@ -1,9 +1,19 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
-import { at, documentNode, hex, internalCanvas, message, node, page, position, solidFill } from './build.ts'
+import {
+  colorFromHex,
+  createInternalPage,
+  createNode,
+  createPage,
+  createRoot,
+  documentMessage,
+  solidFill,
+  sortKeyAt,
+  translateTo,
+} from './build.ts'
 
 const stops = (a: number, b: number) => [
-  { color: hex(a), position: 0 },
-  { color: hex(b), position: 1 },
+  { color: colorFromHex(a), position: 0 },
+  { color: colorFromHex(b), position: 1 },
 ]
 
 const gradient = (type: string, a: number, b: number) => ({
@@ -11,12 +21,13 @@ const gradient = (type: string, a: number, b: number) => ({
   stops: stops(a, b),
   opacity: 1,
   visible: true,
-  transform: type === 'GRADIENT_LINEAR' ? { m00: 0, m01: 1, m02: 0, m10: -1, m11: 0, m12: 1 } : at(0, 0),
+  transform:
+    type === 'GRADIENT_LINEAR' ? { m00: 0, m01: 1, m02: 0, m10: -1, m11: 0, m12: 1 } : translateTo(0, 0),
 })
 
 const shadow = (type: string, y = 4, blur = 4) => ({
   type,
-  color: hex(0, 0.25),
+  color: colorFromHex(0, 0.25),
   offset: { x: 0, y },
   radius: blur,
   spread: 0,
@@ -85,38 +96,38 @@ const SIDE = 120
 const STEP = 152
 
 /** A document with all kinds of paint, the usual effects and blend modes, side by side. */
-export const PAINTS_DOCUMENT: EngineMessage = message([
-  documentNode(),
-  page('0:1', 'Page 1', 0),
-  internalCanvas(),
-  node({
+export const PAINTS_DOCUMENT: EngineMessage = documentMessage([
+  createRoot(),
+  createPage('0:1', 'Page 1', 0),
+  createInternalPage(),
+  createNode({
     guid: '3:1',
     type: 'FRAME',
     name: 'Paints and effects',
-    parentIndex: { guid: '0:1', position: position(0) },
-    transform: at(0, 0),
+    parentIndex: { guid: '0:1', position: sortKeyAt(0) },
+    transform: translateTo(0, 0),
     size: { x: 6 * STEP + 32, y: 4 * STEP + 32 },
     fillPaints: solidFill(0xf5f5f5),
   }),
   ...SWATCHES.map(
     ([name, fields], i): EngineNodeChange =>
-      node({
+      createNode({
         guid: `3:${i + 2}`,
         type: 'ROUNDED_RECTANGLE',
         name,
-        parentIndex: { guid: '3:1', position: position(i) },
-        transform: at(32 + (i % 6) * STEP, 32 + Math.floor(i / 6) * STEP),
+        parentIndex: { guid: '3:1', position: sortKeyAt(i) },
+        transform: translateTo(32 + (i % 6) * STEP, 32 + Math.floor(i / 6) * STEP),
         size: { x: SIDE, y: SIDE },
         cornerRadius: 8,
         ...fields,
       }),
   ),
-  node({
+  createNode({
     guid: '3:40',
     type: 'FRAME',
     name: 'Frosted',
-    parentIndex: { guid: '3:1', position: position(30) },
-    transform: at(32, 32 + 2 * STEP + 72),
+    parentIndex: { guid: '3:1', position: sortKeyAt(30) },
+    transform: translateTo(32, 32 + 2 * STEP + 72),
     size: { x: 5 * STEP + SIDE, y: SIDE },
     cornerRadius: 16,
     fillPaints: [{ ...solidFill(0xffffff)[0], opacity: 0.4 }],

@@ -1,5 +1,5 @@
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
-import { at, hex, node, position, solidFill } from './build.ts'
+import { colorFromHex, createNode, solidFill, sortKeyAt, translateTo } from './build.ts'
 
 /**
  * The prototype of a small shop. It has a counter, two languages, cards that lift when the pointer is over them, hearts
@@ -12,10 +12,10 @@ const COUNT = '6:910'
 let interactionCount = 0
 
 const child = (guid: string, parent: string, i: number, fields: object): EngineNodeChange =>
-  node({ guid, parentIndex: { guid: parent, position: position(i) }, ...fields })
+  createNode({ guid, parentIndex: { guid: parent, position: sortKeyAt(i) }, ...fields })
 
 const box = (x: number, y: number, width: number, height: number) => ({
-  transform: at(x, y),
+  transform: translateTo(x, y),
   size: { x: width, y: height },
 })
 
@@ -40,7 +40,7 @@ const createText = (
     ...more,
   })
 
-export const clicked = (...actions: object[]) => interactionOn('ON_CLICK', ...actions)
+export const interactionOnClick = (...actions: object[]) => interactionOn('ON_CLICK', ...actions)
 const interactionOn = (interactionType: string, ...actions: object[]) => [
   { id: `6:${5000 + ++interactionCount}`, event: { interactionType }, actions },
 ]
@@ -82,7 +82,7 @@ const showsVariable = (id: string, type = 'STRING') => ({
 })
 
 const translatedText = (local: number, english: string, turkish: string) =>
-  node({
+  createNode({
     guid: `6:${local}`,
     type: 'VARIABLE',
     name: english,
@@ -102,7 +102,7 @@ const translatedText = (local: number, english: string, turkish: string) =>
   })
 
 const VARIABLES = [
-  node({
+  createNode({
     guid: WORDS,
     type: 'VARIABLE_SET',
     name: 'Words',
@@ -113,7 +113,7 @@ const VARIABLES = [
       { id: TURKISH, name: 'Turkish', sortPosition: 'b' },
     ],
   }),
-  node({
+  createNode({
     guid: COUNT,
     type: 'VARIABLE',
     name: 'In the bag',
@@ -202,7 +202,7 @@ const createVariantSet = (guid: string, i: number, name: string, place: readonly
 
 const shadow = (y: number, radius: number, a: number) => ({
   type: 'DROP_SHADOW',
-  color: hex(0, a),
+  color: colorFromHex(0, a),
   offset: { x: 0, y },
   radius,
   spread: 0,
@@ -213,7 +213,7 @@ const shadow = (y: number, radius: number, a: number) => ({
 
 const heart = (guid: string, i: number, name: string, rgb: number, next: string) => [
   createVariant(guid, '6:100', i, name, [16 + i * 60, 16, 32, 32], {
-    prototypeInteractions: clicked(navigateTo(next, 'SWAP_STATE')),
+    prototypeInteractions: interactionOnClick(navigateTo(next, 'SWAP_STATE')),
   }),
   child(`${guid}1`, guid, 0, {
     type: 'ELLIPSE',
@@ -287,7 +287,7 @@ const shop = [
     symbolData: { symbolID: '6:210' },
   }),
   ...button('6:15', SHOP, 4, [24, 620, 165], 'Add', {
-    prototypeInteractions: clicked({
+    prototypeInteractions: interactionOnClick({
       connectionType: 'SET_VARIABLE',
       targetVariable: { id: { guid: COUNT } },
       targetVariableData: variableExpression('FLOAT', 'ADD', alias(COUNT, 'FLOAT'), number(1)),
@@ -295,7 +295,7 @@ const shop = [
   }),
   createText('6:151', '6:15', 0, [70, 12], '+', 20, white),
   ...button('6:16', SHOP, 5, [201, 620, 165], 'Buy', {
-    prototypeInteractions: clicked({
+    prototypeInteractions: interactionOnClick({
       connectionType: 'CONDITIONAL',
       conditionalActions: [
         {
@@ -308,7 +308,7 @@ const shop = [
   createText('6:161', '6:16', 0, [60, 12], 'Buy', 16, { ...showsVariable('6:913'), ...white }),
   ...button('6:17', SHOP, 6, [24, 692, 342], 'Türkçe', {
     fillPaints: solidFill(INK),
-    prototypeInteractions: clicked({
+    prototypeInteractions: interactionOnClick({
       connectionType: 'SET_VARIABLE_MODE',
       targetVariableSetID: { guid: WORDS },
       targetVariableModeID: TURKISH,
@@ -336,7 +336,10 @@ const shop = [
 ]
 
 const thanks = [
-  screen('6:2', 4, 'Thanks', { fillPaints: solidFill(0xecfdf3), prototypeInteractions: clicked(BACK) }),
+  screen('6:2', 4, 'Thanks', {
+    fillPaints: solidFill(0xecfdf3),
+    prototypeInteractions: interactionOnClick(BACK),
+  }),
   createText('6:21', '6:2', 0, [24, 380], 'Thank you!', 32),
 ]
 
@@ -369,11 +372,11 @@ const long = [
   }),
   ...Array.from({ length: ROWS }, (_, i) =>
     createText(`6:${700 + i}`, '6:33', i, [20, 16 + i * 36], `Row ${i + 1}`, 14, {
-      ...(i === ROWS - 1 && { prototypeInteractions: clicked(navigateTo('6:2')) }),
+      ...(i === ROWS - 1 && { prototypeInteractions: interactionOnClick(navigateTo('6:2')) }),
     }),
   ),
   ...button('6:34', '6:3', 1, [24, 1900, 342], 'Last row', {
-    prototypeInteractions: clicked(navigateTo('6:4')),
+    prototypeInteractions: interactionOnClick(navigateTo('6:4')),
   }),
   createText('6:341', '6:34', 0, [120, 12], 'To the form', 16, white),
   child('6:35', '6:3', 2, {

@@ -1,5 +1,15 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
-import { at, documentNode, hex, internalCanvas, message, node, page, position, solidFill } from './build.ts'
+import {
+  colorFromHex,
+  createInternalPage,
+  createNode,
+  createPage,
+  createRoot,
+  documentMessage,
+  solidFill,
+  sortKeyAt,
+  translateTo,
+} from './build.ts'
 import { SHOP_SCREENS } from './prototype-shop.ts'
 
 const clickTo = (
@@ -40,12 +50,12 @@ const clickAction = (connectionType: string) => [
 ]
 
 const screen = (guid: string, i: number, name: string, fill: number, more: object = {}): EngineNodeChange =>
-  node({
+  createNode({
     guid,
     type: 'FRAME',
     name,
-    parentIndex: { guid: '0:1', position: position(i) },
-    transform: at(i * 460, 0),
+    parentIndex: { guid: '0:1', position: sortKeyAt(i) },
+    transform: translateTo(i * 460, 0),
     size: { x: 390, y: 844 },
     fillPaints: solidFill(fill),
     ...more,
@@ -59,23 +69,23 @@ const button = (
   characters: string,
   interactions: object,
 ) => [
-  node({
+  createNode({
     guid,
     type: 'FRAME',
     name: characters,
-    parentIndex: { guid: parent, position: position(i) },
-    transform: at(24, y),
+    parentIndex: { guid: parent, position: sortKeyAt(i) },
+    transform: translateTo(24, y),
     size: { x: 342, y: 52 },
     cornerRadius: 12,
     fillPaints: solidFill(0x0d99ff),
     prototypeInteractions: interactions,
   }),
-  node({
+  createNode({
     guid: `${guid}0`,
     type: 'TEXT',
     name: 'Label',
-    parentIndex: { guid, position: position(0) },
-    transform: at(0, 16),
+    parentIndex: { guid, position: sortKeyAt(0) },
+    transform: translateTo(0, 16),
     size: { x: 342, y: 20 },
     textData: { characters },
     textAlignHorizontal: 'CENTER',
@@ -85,10 +95,10 @@ const button = (
 ]
 
 /** A document with everything that prototypes can do: linked screens, an overlay, a way back and a small shop. */
-export const PROTOTYPE_DOCUMENT: EngineMessage = message([
-  documentNode(),
-  page('0:1', 'Page 1', 0, 0x1e1e1e),
-  internalCanvas(),
+export const PROTOTYPE_DOCUMENT: EngineMessage = documentMessage([
+  createRoot(),
+  createPage('0:1', 'Page 1', 0, 0x1e1e1e),
+  createInternalPage(),
   screen('5:1', 0, 'Start', 0xffffff, {
     prototypeStartingPoint: { name: 'Flow 1', description: '', position: 'a' },
   }),
@@ -103,7 +113,10 @@ export const PROTOTYPE_DOCUMENT: EngineMessage = message([
     cornerRadius: 24,
     overlayPositionType: 'BOTTOM_CENTER',
     overlayBackgroundInteraction: 'CLOSE_ON_CLICK_OUTSIDE',
-    overlayBackgroundAppearance: { backgroundType: 'SOLID_COLOR', backgroundColor: hex(0x000000, 0.4) },
+    overlayBackgroundAppearance: {
+      backgroundType: 'SOLID_COLOR',
+      backgroundColor: colorFromHex(0x000000, 0.4),
+    },
   }),
   ...button('5:31', '5:3', 0, 220, 'Close', clickAction('CLOSE')),
   ...SHOP_SCREENS,

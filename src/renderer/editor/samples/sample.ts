@@ -1,5 +1,12 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
-import { documentNode, internalCanvas, message, node, page, solidFill } from './build.ts'
+import {
+  createInternalPage,
+  createNode,
+  createPage,
+  createRoot,
+  documentMessage,
+  solidFill,
+} from './build.ts'
 
 /** A short description of a layer, from which `layer` creates all its fields. */
 export interface LayerDescription {
@@ -25,7 +32,7 @@ export interface LayerDescription {
 }
 
 /** Creates a layer from a short description. */
-export function layer(guid: string, description: LayerDescription): EngineNodeChange {
+export function createLayer(guid: string, description: LayerDescription): EngineNodeChange {
   const turn = ((description.rotation ?? 0) * Math.PI) / 180
   const cos = Math.cos(turn)
   const sin = Math.sin(turn)
@@ -33,7 +40,7 @@ export function layer(guid: string, description: LayerDescription): EngineNodeCh
     typeof description.radius === 'number'
       ? [description.radius, description.radius, description.radius, description.radius]
       : description.radius
-  return node({
+  return createNode({
     guid,
     type: description.type,
     name: description.name,
@@ -229,9 +236,9 @@ function buildSample(): EngineMessage {
     const parent = ids.get(each.parent)!
     const place = counts.get(parent) ?? 0
     counts.set(parent, place + 1)
-    return layer(guid, { ...each, parent, position: String.fromCharCode(33 + place) })
+    return createLayer(guid, { ...each, parent, position: String.fromCharCode(33 + place) })
   })
-  return message([documentNode(), page('0:1', 'Page 1', 0), internalCanvas(), ...layers])
+  return documentMessage([createRoot(), createPage('0:1', 'Page 1', 0), createInternalPage(), ...layers])
 }
 
 /** The sample file. It has what renderers most often get wrong: clipping, corners, strokes, rotation and groups. */

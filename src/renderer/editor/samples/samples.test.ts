@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { checkFields } from '../../../../engine/doc/walk.ts'
 import { testEngine } from '../../../../engine/fixture.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
-import { CAPTURE_VECTOR_POINTS, polygonNetwork } from './capture.ts'
-import { sampleNamed } from './index.ts'
+import { CAPTURE_VECTOR_POINTS, encodePolygon } from './capture.ts'
+import { builtInSample } from './index.ts'
 
 const NAMES = [
   'reference',
@@ -22,7 +22,7 @@ const NAMES = [
 
 test('built-in documents have only fields of the schema, and all their layers are on a page', () => {
   for (const name of NAMES) {
-    const { document } = sampleNamed(name)
+    const { document } = builtInSample(name)
     for (const { phase, ...fields } of document.nodeChanges)
       expect(() => checkFields(fields), `${name} ${fields.guid}`).not.toThrow()
     const engine = testEngine(document)
@@ -34,6 +34,6 @@ test('built-in documents have only fields of the schema, and all their layers ar
     expect(engine.it.doc.size, name).toBe(document.nodeChanges.length)
     expect(decodeMessage(engine.encodeDocumentKiwi()).nodeChanges).toHaveLength(document.nodeChanges.length)
   }
-  expect(sampleNamed(null).fileName).toBe('Sample file')
-  expect(atob(polygonNetwork(CAPTURE_VECTOR_POINTS))).toHaveLength(156)
+  expect(builtInSample(null).fileName).toBe('Sample file')
+  expect(atob(encodePolygon(CAPTURE_VECTOR_POINTS))).toHaveLength(156)
 })

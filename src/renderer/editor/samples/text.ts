@@ -1,5 +1,14 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
-import { at, documentNode, internalCanvas, message, node, page, position, solidFill } from './build.ts'
+import {
+  createInternalPage,
+  createNode,
+  createPage,
+  createRoot,
+  documentMessage,
+  solidFill,
+  sortKeyAt,
+  translateTo,
+} from './build.ts'
 
 const INK = 0x1e1e1e
 const BLUE = 0x0d99ff
@@ -33,13 +42,13 @@ function specimenText(
   characters: string,
   { textData, ...more }: { textData?: object; [field: string]: unknown } = {},
 ): EngineNodeChange {
-  return node({
+  return createNode({
     guid,
     type: 'TEXT',
     name: characters.split('\n')[0].slice(0, 40),
-    parentIndex: { guid: parent, position: position(place) },
+    parentIndex: { guid: parent, position: sortKeyAt(place) },
     size: { x: 360, y: 20 },
-    transform: at(x, y),
+    transform: translateTo(x, y),
     fillPaints: solidFill(INK),
     fontName: interFont('Regular'),
     fontSize: 16,
@@ -54,17 +63,17 @@ const HELP = 'Read our help pages for all that type can do, in every weight.'
 const FRAME = '4:1'
 
 /** A document with an example of each text feature that the engine supports. */
-export const TEXT_DOCUMENT: EngineMessage = message([
-  documentNode(),
-  page('0:1', 'Text', 0),
-  internalCanvas(),
-  node({
+export const TEXT_DOCUMENT: EngineMessage = documentMessage([
+  createRoot(),
+  createPage('0:1', 'Text', 0),
+  createInternalPage(),
+  createNode({
     guid: FRAME,
     type: 'FRAME',
     name: 'Type specimen',
-    parentIndex: { guid: '0:1', position: position(0) },
+    parentIndex: { guid: '0:1', position: sortKeyAt(0) },
     size: { x: 440, y: 680 },
-    transform: at(0, 0),
+    transform: translateTo(0, 0),
     fillPaints: solidFill(0xffffff),
   }),
   specimenText('4:2', FRAME, 0, 40, 32, 'Typography', {
@@ -138,13 +147,13 @@ export const TEXT_DOCUMENT: EngineMessage = message([
     textTruncation: 'ENDING',
     maxLines: 1,
   }),
-  node({
+  createNode({
     guid: '4:10',
     type: 'ROUNDED_RECTANGLE',
     name: 'Trim box',
-    parentIndex: { guid: FRAME, position: position(8) },
+    parentIndex: { guid: FRAME, position: sortKeyAt(8) },
     size: { x: 360, y: 24 },
-    transform: at(40, 520),
+    transform: translateTo(40, 520),
     fillPaints: solidFill(0xe5f4ff),
   }),
   specimenText('4:11', FRAME, 9, 40, 520, 'Cap height to baseline', {

@@ -1,5 +1,14 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
-import { at, documentNode, internalCanvas, message, node, page, position, solidFill } from './build.ts'
+import {
+  createInternalPage,
+  createNode,
+  createPage,
+  createRoot,
+  documentMessage,
+  solidFill,
+  sortKeyAt,
+  translateTo,
+} from './build.ts'
 
 const createLayer = (
   guid: string,
@@ -11,22 +20,22 @@ const createLayer = (
   fill: number,
   more: object = {},
 ): EngineNodeChange =>
-  node({
+  createNode({
     guid,
     type,
     name,
-    parentIndex: { guid: parent, position: position(i) },
-    transform: at(x, y),
+    parentIndex: { guid: parent, position: sortKeyAt(i) },
+    transform: translateTo(x, y),
     size: { x: w, y: h },
     fillPaints: solidFill(fill),
     ...more,
   })
 
 /** A document with one layer of each kind, an auto layout frame and layers with constraints. */
-export const TYPES_DOCUMENT: EngineMessage = message([
-  documentNode(),
-  page('0:1', 'Page 1', 0, 0x1e1e1e),
-  internalCanvas(),
+export const TYPES_DOCUMENT: EngineMessage = documentMessage([
+  createRoot(),
+  createPage('0:1', 'Page 1', 0, 0x1e1e1e),
+  createInternalPage(),
   createLayer('1:1', 'FRAME', 'Auto layout', '0:1', 0, [0, 0, 320, 120], 0xffffff, {
     stackMode: 'HORIZONTAL',
     stackSpacing: 12,

@@ -1,5 +1,15 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
-import { at, documentNode, hex, internalCanvas, message, node, page, position, solidFill } from './build.ts'
+import {
+  colorFromHex,
+  createInternalPage,
+  createNode,
+  createPage,
+  createRoot,
+  documentMessage,
+  solidFill,
+  sortKeyAt,
+  translateTo,
+} from './build.ts'
 
 const PRIMITIVES = '7:1'
 const THEME = '7:2'
@@ -14,7 +24,7 @@ function variableData(type: Kind, value: Value) {
   if (typeof value === 'object')
     return { dataType: 'ALIAS', resolvedDataType: type, value: { alias: { guid: `5:${value.alias}` } } }
   const member = {
-    COLOR: () => ({ colorValue: hex(value as number) }),
+    COLOR: () => ({ colorValue: colorFromHex(value as number) }),
     FLOAT: () => ({ floatValue: value }),
     STRING: () => ({ textValue: value }),
     BOOLEAN: () => ({ boolValue: value }),
@@ -25,7 +35,7 @@ function variableData(type: Kind, value: Value) {
 const aliasOf = (local: number, type: Kind) => variableData(type, { alias: local })
 
 const createCollection = (guid: string, name: string, place: string, modes: [id: string, name: string][]) =>
-  node({
+  createNode({
     guid,
     type: 'VARIABLE_SET',
     name,
@@ -43,7 +53,7 @@ const createVariable = (
   place: string,
   extra: object = {},
 ): EngineNodeChange =>
-  node({
+  createNode({
     guid: `5:${local}`,
     type: 'VARIABLE',
     name,
@@ -88,7 +98,7 @@ const createThemed = (
   )
 
 const createStyle = (local: number, kind: string, name: string, place: string, fields: object) =>
-  node({
+  createNode({
     guid: `6:${local}`,
     type: kind === 'TEXT' ? 'TEXT' : 'ROUNDED_RECTANGLE',
     name,
@@ -111,7 +121,7 @@ const H2 = typographyFields('Semi Bold', 24, [32, 'PIXELS'], -1)
 
 const SMALL_SHADOW = {
   type: 'DROP_SHADOW',
-  color: hex(0, 0.15),
+  color: colorFromHex(0, 0.15),
   offset: { x: 0, y: 2 },
   radius: 4,
   spread: 0,
@@ -128,12 +138,12 @@ function createCard(id: number, name: string, x: number, dark: boolean, place: s
   const radius = dark ? 16 : 8
   const frame = `2:${id}`
   return [
-    node({
+    createNode({
       guid: frame,
       type: 'FRAME',
       name,
       parentIndex: { guid: '0:1', position: place },
-      transform: at(x, 0),
+      transform: translateTo(x, 0),
       size: { x: 280, y: 180 },
       fillPaints: fillWithVariable(dark ? 0x1e1e1e : 0xf5f5f5, 20),
       cornerRadius: radius,
@@ -158,12 +168,12 @@ function createCard(id: number, name: string, x: number, dark: boolean, place: s
         variableModeBySetMap: { entries: [{ variableSetID: { guid: THEME }, variableModeID: DARK }] },
       }),
     }),
-    node({
+    createNode({
       guid: `2:${id + 1}`,
       type: 'TEXT',
       name: 'Title',
-      parentIndex: { guid: frame, position: position(0) },
-      transform: at(24, 24),
+      parentIndex: { guid: frame, position: sortKeyAt(0) },
+      transform: translateTo(24, 24),
       size: { x: 232, y: 32 },
       textData: { characters: 'Card title' },
       textAutoResize: 'HEIGHT',
@@ -171,12 +181,12 @@ function createCard(id: number, name: string, x: number, dark: boolean, place: s
       styleIdForText: { guid: '6:2' },
       fillPaints: fillWithVariable(dark ? 0xffffff : 0x1e1e1e, 22),
     }),
-    node({
+    createNode({
       guid: `2:${id + 2}`,
       type: 'ROUNDED_RECTANGLE',
       name: 'Accent',
-      parentIndex: { guid: frame, position: position(1) },
-      transform: at(24, 72),
+      parentIndex: { guid: frame, position: sortKeyAt(1) },
+      transform: translateTo(24, 72),
       size: { x: 232, y: 60 },
       cornerRadius: 8,
       fillPaints: solidFill(0x0d99ff),
@@ -194,10 +204,10 @@ const RADIUS = { variableScopes: ['CORNER_RADIUS'] }
  * A document with collections of variables and their modes, variables that refer to others, styles of every kind, and
  * two cards that use all of them.
  */
-export const VARIABLES_DOCUMENT: EngineMessage = message([
-  documentNode(),
-  page('0:1', 'Page 1', 0, 0x2c2c2c),
-  internalCanvas(),
+export const VARIABLES_DOCUMENT: EngineMessage = documentMessage([
+  createRoot(),
+  createPage('0:1', 'Page 1', 0, 0x2c2c2c),
+  createInternalPage(),
   createCollection(PRIMITIVES, 'Primitives', 'a', [[VALUE, 'Value']]),
   createCollection(THEME, 'Theme', 'b', [
     [LIGHT, 'Light'],
@@ -238,10 +248,10 @@ export const VARIABLES_DOCUMENT: EngineMessage = message([
   createStyle(12, 'FILL', 'Neutral/Gray 100', 'c', { fillPaints: solidFill(0xf5f5f5) }),
   createStyle(20, 'EFFECT', 'Shadow/Small', 'a', { effects: [SMALL_SHADOW] }),
   createStyle(21, 'EFFECT', 'Shadow/Large', 'b', {
-    effects: [{ ...SMALL_SHADOW, offset: { x: 0, y: 8 }, radius: 24, color: hex(0, 0.2) }],
+    effects: [{ ...SMALL_SHADOW, offset: { x: 0, y: 8 }, radius: 24, color: colorFromHex(0, 0.2) }],
   }),
   createStyle(30, 'GRID', 'Grid/8pt', 'a', {
-    layoutGrids: [{ pattern: 'GRID', sectionSize: 8, visible: true, color: hex(0xff0000, 0.1) }],
+    layoutGrids: [{ pattern: 'GRID', sectionSize: 8, visible: true, color: colorFromHex(0xff0000, 0.1) }],
   }),
   ...createCard(1, 'Card', 0, false, '!'),
   ...createCard(10, 'Card (Dark)', 320, true, '"'),

@@ -9,20 +9,20 @@ const REMINDER_KEY = 'mirelo-save-reminder'
 const REMINDER_PREFIXES = ['All good.', 'Already done.', 'Nothing to worry about.', 'We’ve got it.']
 
 /** Returns the message that changes aren't saved. `reason` is the text of the error that prevents it. */
-export const unsavedText = (reason: string): string =>
+export const unsavedChangesText = (reason: string): string =>
   t("Your latest changes aren't saved: {reason}", { reason: t(explainSystemError(reason)) })
 
 /**
  * Returns what to tell a user who runs the Save command, although changes are saved automatically. Returns undefined if
  * everything is saved and the user was told so within the last ten minutes.
  */
-export function reminderText(
+export function saveReminderText(
   state: { offline: boolean; unsaved: boolean; refused?: string | null },
   lastShown: number | null,
   now: number,
   pick: () => number = Math.random,
 ): string | undefined {
-  if (state.refused) return unsavedText(state.refused)
+  if (state.refused) return unsavedChangesText(state.refused)
   if (state.offline)
     return t("You're offline. Your changes are saved on this computer and sent when you're back online.")
   if (state.unsaved) return t('Your latest changes are still being saved.')
@@ -43,12 +43,12 @@ function showSaveReminder(ed: EditorController): void {
   // the tracker is only up to date while it has a listener
   const off = tracker.subscribe(() => {})
   // even with a listener, its last check may have been before the changes were saved
-  tracker.poll()
+  tracker.checkSource()
   const { icon, unsaved, refused } = tracker.state
   off()
   const offline = icon === 'offline'
   const now = Date.now()
-  const message = reminderText({ offline, unsaved, refused }, lastReminder(), now)
+  const message = saveReminderText({ offline, unsaved, refused }, lastReminder(), now)
   if (!message) return
   if (!offline && !unsaved) writeDeviceValue(REMINDER_KEY, String(now))
   showToast({ message })
@@ -58,7 +58,7 @@ function showSaveReminder(ed: EditorController): void {
 const SAVE_TIMEOUT_MS = 500
 
 /** Runs the Save command: saves all pending changes at once, then shows the user whether that worked. */
-export async function save(ed: EditorController): Promise<void> {
+export async function runSaveCommand(ed: EditorController): Promise<void> {
   const patience = new Promise((resolve) => setTimeout(resolve, SAVE_TIMEOUT_MS))
   // ignore errors here, because they are part of the status that is shown next
   await Promise.race([ed.flush('save').catch(() => {}), patience])

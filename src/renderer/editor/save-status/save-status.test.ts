@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { EditorController } from '../controller/controller.ts'
-import { reminderText } from './reminder.ts'
+import { saveReminderText } from './reminder.ts'
 import { SAVE_STATUS, type SaveInputs, SaveStatusTracker, saveIcon } from './tracker.ts'
 
 const NOW = 1_000_000
@@ -37,13 +37,13 @@ test.each<[string, Partial<SaveInputs>, [unknown, unknown]]>([
 
 test('reminds only now and then that saving isn’t needed, but warns every time', () => {
   const fine = { offline: false, unsaved: false }
-  expect(reminderText(fine, null, NOW, () => 1)).toContain("You don't need to save.")
-  expect(reminderText(fine, NOW - 1000, NOW)).toBeUndefined()
-  expect(reminderText({ ...fine, unsaved: true }, NOW - 1000, NOW)).toContain('still being saved')
-  expect(reminderText({ ...fine, refused: 'The disk is full' }, NOW - 1000, NOW)).toContain(
+  expect(saveReminderText(fine, null, NOW, () => 1)).toContain("You don't need to save.")
+  expect(saveReminderText(fine, NOW - 1000, NOW)).toBeUndefined()
+  expect(saveReminderText({ ...fine, unsaved: true }, NOW - 1000, NOW)).toContain('still being saved')
+  expect(saveReminderText({ ...fine, refused: 'The disk is full' }, NOW - 1000, NOW)).toContain(
     'The disk is full',
   )
-  expect(reminderText({ offline: true, unsaved: true }, NOW - 1000, NOW)).toContain("You're offline")
+  expect(saveReminderText({ offline: true, unsaved: true }, NOW - 1000, NOW)).toContain("You're offline")
 })
 
 test('polls only while there are unsaved changes', () => {

@@ -1,7 +1,7 @@
 import type { MultiplayerEvent } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { perFile } from '../per-file.ts'
+import { perFileService } from '../per-file.ts'
 import type { DocumentSource } from '../source/contract.ts'
 
 /** Intervals and delays of the save status, in ms. */
@@ -19,13 +19,13 @@ export const SAVE_STATUS = {
  * Changes that aren't saved yet. `since` is when the oldest was made, or null if there are none; `last` is when changes
  * were last saved. Both in ms since the epoch.
  */
-export interface Pending {
+export interface UnsavedChanges {
   since: number | null
   last: number
 }
 
 /** Returns the error that keeps changes from being saved, or null if they are saved or just take a moment. */
-export function unsavedReason(source: DocumentSource): Error | null {
+export function unsavedError(source: DocumentSource): Error | null {
   const state = source.saveState?.()
   return state?.failed ?? state?.held ?? null
 }
@@ -37,8 +37,8 @@ export interface SaveInputs {
   connection: 'offline' | 'connecting' | 'live'
   downSince: number | null
   editedWhileDown: boolean
-  local: Pending
-  server: Pending | null
+  local: UnsavedChanges
+  server: UnsavedChanges | null
   refused?: string | null
 }
 
@@ -61,7 +61,7 @@ type SharedFileState = Pick<MultiplayerEvent['state'], 'shared' | 'connection'> 
 const isDisconnected = ({ shared, connection }: Pick<SaveInputs, 'shared' | 'connection'>) =>
   shared && connection !== 'live'
 
-const isOverdue = (pending: Pending | null, now: number): boolean =>
+const isOverdue = (pending: UnsavedChanges | null, now: number): boolean =>
   pending?.since != null && now - Math.max(pending.since, pending.last) > SAVE_STATUS.lateMs
 
 const hasUnsaved = (inputs: SaveInputs): boolean =>
@@ -152,13 +152,13 @@ export class SaveStatusTracker {
         this.#pollLater()
       }),
     )
-    this.poll()
+    this.checkSource()
   }
 
   #pollLater() {
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined
-      this.poll()
+      this.checkSource()
     }, SAVE_STATUS.pollMs)
   }
 
@@ -180,15 +180,15 @@ export class SaveStatusTracker {
       editedWhileDown: down && editedWhileDown,
       server: unacked ? { since: unacked.since, last: unacked.lastAckAt } : null,
     })
-    this.poll()
+    this.checkSource()
   }
 
-  poll(): void {
+  checkSource(): void {
     const saved = this.ed.source.saveState?.()
     this.#set({
       now: Date.now(),
       local: { since: saved?.pendingSince ?? null, last: saved?.lastSavedAt ?? 0 },
-      refused: unsavedReason(this.ed.source)?.message ?? null,
+      refused: unsavedError(this.ed.source)?.message ?? null,
     })
     const { icon, reason, unsaved, online, refused } = this.state
     // otherwise the status can only change through an edit or an event of the store, so there is no need to poll
@@ -200,4 +200,4 @@ export class SaveStatusTracker {
   }
 }
 
-export const saveStatusOf = perFile((ed: EditorController) => new SaveStatusTracker(ed))
+export const saveStatusOf = perFileService((ed: EditorController) => new SaveStatusTracker(ed))

@@ -2,8 +2,8 @@ import { computeTileGrid } from '../../../shared/components/lists.ts'
 import type { SearchHit } from '../../../shared/store/index.ts'
 import { PanelSection, showToast, useT } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { insertHit } from './placing.ts'
-import { StoredThumb } from './StoredThumb.tsx'
+import { insertSearchResult } from './placing.ts'
+import { StoredThumbnail } from './StoredThumb.tsx'
 
 /**
  * Lists components that match a search by their meaning, in the style of the Assets panel. `width` is the panel's width
@@ -24,7 +24,7 @@ export function SimilarAssets({
   if (hits.length === 0) return null
   const place = async (hit: SearchHit) => {
     try {
-      if (await insertHit(ed, hit)) ed.focusCanvas()
+      if (await insertSearchResult(ed, hit)) ed.focusCanvas()
       else showToast({ message: t("The instance couldn't be inserted") })
     } catch (error) {
       console.error('editor: a similar component could not be placed', error)
@@ -56,7 +56,7 @@ export function SimilarAssets({
                   className="asset-picture similar-frame"
                   style={{ width: cell.width, height: cell.height }}
                 >
-                  <StoredThumb hit={hit} className="similar-picture" />
+                  <StoredThumbnail hit={hit} className="similar-picture" />
                 </span>
               )}
               <span className="asset-name">{name.slice(name.lastIndexOf('/') + 1).trim()}</span>

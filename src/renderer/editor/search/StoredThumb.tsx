@@ -3,7 +3,7 @@ import type { SearchHit } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 
 /** The image of a design from the search index. Renders nothing until it is loaded. */
-export function StoredThumb({ hit, className }: { hit: SearchHit; className?: string }) {
+export function StoredThumbnail({ hit, className }: { hit: SearchHit; className?: string }) {
   const { fileKey, nodeId, version } = hit.doc
   const [address, setAddress] = useState<string | null>(null)
   // load the image again when `version` changes, because the design then looks different

@@ -3,7 +3,7 @@ import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { editorBridge } from '../route/adoption.ts'
 import { whenIdle } from '../session/idle.ts'
-import { readyEmbedder } from './embedder.ts'
+import { getEmbedder } from './embedder.ts'
 import { SearchIndexer } from './indexer.ts'
 import { SEARCH_MODELS } from './models.ts'
 import { editorSearchSource } from './source.ts'
@@ -19,8 +19,8 @@ let current: SearchIndexer | null = null
  * Indexes the next part of the open file at once, for example after the models were downloaded. Returns whether there
  * is more to index.
  */
-export async function indexNow(): Promise<boolean> {
-  const pass = await current?.runAnew()
+export async function indexNextPart(): Promise<boolean> {
+  const pass = await current?.runNewPass()
   return !!pass && pass.indexed > 0 && pass.left > 0
 }
 
@@ -45,11 +45,11 @@ export function attachSearchIndexer(ed: EditorController): (() => void) | undefi
   const indexer = new SearchIndexer({
     source: editorSearchSource(ed, fileKey),
     repo: search,
-    embedder: readyEmbedder,
+    embedder: getEmbedder,
     enabled: async () => (await api.settings()).indexForSearch && !(await workspace.getFile(fileKey)).branch,
     encodePng: (image) => encodePixels(image, 'image/png'),
     now: Date.now,
-    async rest() {
+    async whenInactive() {
       while (!end.signal.aborted && performance.now() - lastInput < INACTIVE_MS)
         await new Promise((done) => setTimeout(done, INACTIVE_MS))
       await ed.whenFree()
@@ -58,11 +58,13 @@ export function attachSearchIndexer(ed: EditorController): (() => void) | undefi
     log: (message, error) => console.warn(message, error),
   })
   const offs = [
-    engine.on('NODES_CHANGED', ({ refs }) => indexer.touch(refs)),
-    engine.on('COMPONENTS_CHANGED', ({ refs }) => indexer.touch(refs)),
-    engine.on('STRUCTURE_CHANGED', ({ parents }) => indexer.touch(parents)),
+    engine.on('NODES_CHANGED', ({ refs }) => indexer.noteChangedLayers(refs)),
+    engine.on('COMPONENTS_CHANGED', ({ refs }) => indexer.noteChangedLayers(refs)),
+    engine.on('STRUCTURE_CHANGED', ({ parents }) => indexer.noteChangedLayers(parents)),
     // when the models are ready, designs that were indexed without them have to be indexed again
-    api.onModelState(({ id, state }) => state === 'ready' && SEARCH_MODELS.includes(id) && indexer.touch([])),
+    api.onModelState(
+      ({ id, state }) => state === 'ready' && SEARCH_MODELS.includes(id) && indexer.noteChangedLayers([]),
+    ),
   ]
   current = indexer
   indexer.start()

@@ -2,13 +2,13 @@ import type { EnginePixels } from '../../../../engine/index.ts'
 import type { EmbedRequest } from '../../models/embedding.ts'
 import { WorkerLine } from '../../models/line.ts'
 import { editorBridge } from '../route/adoption.ts'
-import { searchModels } from './models.ts'
+import { searchModelsState } from './models.ts'
 
 /** Computes vectors with machine learning models. Similar images or texts have similar vectors. */
 export interface Embedder {
   image(image: EnginePixels): Promise<Float32Array>
   /** Returns a vector that can be compared with those of images. */
-  clipText(text: string): Promise<Float32Array>
+  embedTextForImages(text: string): Promise<Float32Array>
   /** Returns a vector that can be compared with those of other texts. */
   text(text: string): Promise<Float32Array>
 }
@@ -30,7 +30,7 @@ class WorkerEmbedder implements Embedder {
     return this.#ask({ op: 'image', image: { width, height, pixels: copy } }, [copy.buffer])
   }
 
-  clipText(text: string): Promise<Float32Array> {
+  embedTextForImages(text: string): Promise<Float32Array> {
     return this.#ask({ op: 'clipText', text })
   }
 
@@ -57,9 +57,9 @@ class WorkerEmbedder implements Embedder {
 let pageEmbedder: WorkerEmbedder | null = null
 
 /** Returns the page's only embedder, or null while the models aren't downloaded. */
-export async function readyEmbedder(): Promise<Embedder | null> {
+export async function getEmbedder(): Promise<Embedder | null> {
   const api = editorBridge()?.ai ?? null
-  if ((await searchModels(api)).state !== 'ready') return null
+  if ((await searchModelsState(api)).state !== 'ready') return null
   if (!pageEmbedder) {
     const made = new WorkerEmbedder(
       () =>

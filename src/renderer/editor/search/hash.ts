@@ -15,7 +15,7 @@ export class ContentHash {
     return this
   }
 
-  digits(): string {
+  hexDigits(): string {
     return [this.#first, this.#second].map((lane) => (lane >>> 0).toString(16).padStart(8, '0')).join('')
   }
 }
@@ -24,12 +24,12 @@ export class ContentHash {
  * Converts a value to a text for hashing. The text is the same before and after the file is reopened, although until
  * then new numbers have 64 bits instead of 32 and fields are in the order in which they were set.
  */
-export function canonical(value: unknown): string {
+export function canonicalText(value: unknown): string {
   if (typeof value === 'number') return String(Math.fround(value))
   if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? ''
-  if (Array.isArray(value)) return `[${value.map(canonical).join()}]`
+  if (Array.isArray(value)) return `[${value.map(canonicalText).join()}]`
   if (ArrayBuffer.isView(value)) return `[${String(value)}]`
   const fields = value as Record<string, unknown>
   const names = Object.keys(fields).sort()
-  return `{${names.flatMap((name) => (fields[name] === undefined ? [] : `"${name}":${canonical(fields[name])}`)).join()}}`
+  return `{${names.flatMap((name) => (fields[name] === undefined ? [] : `"${name}":${canonicalText(fields[name])}`)).join()}}`
 }

@@ -4,7 +4,7 @@ import type { SearchEntry } from '../../../shared/store/index.ts'
 import type { Embedder } from './embedder.ts'
 import { ContentHash } from './hash.ts'
 import { SearchIndexer } from './indexer.ts'
-import { fitted, squareOnWhite } from './pictures.ts'
+import { centreOnWhiteSquare, limitSize } from './pictures.ts'
 import type { SearchSource } from './source.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -34,7 +34,7 @@ function world(designs: Record<string, string>) {
     fileKey: 'file',
     fileName: 'Plan',
     closed: false,
-    targets: async () =>
+    listTargets: async () =>
       Object.keys(designs).map((nodeId) => ({
         nodeId,
         kind: 'frame',
@@ -44,9 +44,9 @@ function world(designs: Record<string, string>) {
         width: 10,
         height: 10,
       })),
-    version: async (nodeId) => {
+    contentHash: async (nodeId) => {
       if (nodeId === state.broken) throw new Error('unreadable')
-      return new ContentHash().add(designs[nodeId]!).digits()
+      return new ContentHash().add(designs[nodeId]!).hexDigits()
     },
     text: async (nodeId) => designs[nodeId]!,
     async pixels(nodeId, _size, allowPending) {
@@ -55,7 +55,7 @@ function world(designs: Record<string, string>) {
       return pixel(1, 2, 3, 255)
     },
     // the id "a/text" stands for a layer inside the design "a"
-    chain: (ids) => new Set([...ids].flatMap((id) => [id, id.split('/')[0]!])),
+    withAncestors: (ids) => new Set([...ids].flatMap((id) => [id, id.split('/')[0]!])),
   }
   const indexer = new SearchIndexer({
     source,
@@ -73,7 +73,7 @@ function world(designs: Record<string, string>) {
     enabled: async () => state.on,
     encodePng: async () => new Uint8Array([1]),
     now: () => 5,
-    rest: () => state.resting,
+    whenInactive: () => state.resting,
     log: () => {},
   })
   const takeDrawn = () => drawn.splice(0)
@@ -82,7 +82,7 @@ function world(designs: Record<string, string>) {
 
 const models: Embedder = {
   image: async () => new Float32Array(512).fill(1),
-  clipText: async () => new Float32Array(512),
+  embedTextForImages: async () => new Float32Array(512),
   text: async () => new Float32Array(384).fill(1),
 }
 
@@ -97,9 +97,9 @@ test('draws only changed designs again, after 30 s without changes', async () =>
 
   designs.a = 'Log in'
   delete designs.c
-  indexer.touch(['a/text'])
+  indexer.noteChangedLayers(['a/text'])
   await vi.advanceTimersByTimeAsync(20_000)
-  indexer.touch(['a/text'])
+  indexer.noteChangedLayers(['a/text'])
   await vi.advanceTimersByTimeAsync(29_000)
   expect(takeDrawn()).toEqual([])
   await vi.advanceTimersByTimeAsync(1000)
@@ -109,14 +109,14 @@ test('draws only changed designs again, after 30 s without changes', async () =>
 
 test('adds vectors to designs once the models are downloaded', async () => {
   const { stored, state, indexer, takeDrawn } = world({ a: 'Login' })
-  await indexer.runNow()
+  await indexer.runPass()
   expect(stored.get('a')!.doc.version).toMatch(/^[0-9a-f]{16}-$/)
-  await indexer.runNow()
+  await indexer.runPass()
   expect(takeDrawn()).toEqual(['a'])
   state.models = models
-  expect(await indexer.runNow()).toEqual({ indexed: 1, removed: 0, left: 0 })
+  expect(await indexer.runPass()).toEqual({ indexed: 1, removed: 0, left: 0 })
   expect([stored.get('a')!.doc.version.length, stored.get('a')!.vectors.clip[0]]).toEqual([16, 1])
-  await indexer.runNow()
+  await indexer.runPass()
   expect(takeDrawn()).toEqual(['a'])
 })
 
@@ -124,13 +124,13 @@ test('considers changes and models that arrive during a pass in the next one', a
   const { designs, stored, state, indexer } = world({ a: 'Login', b: 'Cart' })
   let go = () => {}
   state.resting = new Promise<void>((done) => (go = done))
-  const pass = indexer.runNow()
+  const pass = indexer.runPass()
   await vi.advanceTimersByTimeAsync(1000)
-  indexer.touch(['a'])
+  indexer.noteChangedLayers(['a'])
   await vi.advanceTimersByTimeAsync(31_000)
   // the models arrive while the first pass still waits for the user to be idle
   state.models = models
-  const next = indexer.runAnew()
+  const next = indexer.runNewPass()
   state.resting = Promise.resolve()
   designs.a = 'Log in'
   go()
@@ -140,7 +140,7 @@ test('considers changes and models that arrive during a pass in the next one', a
     ['Cart', 16],
   ])
   designs.b = 'Basket'
-  indexer.touch(null)
+  indexer.noteChangedLayers(null)
   await vi.advanceTimersByTimeAsync(31_000)
   expect(stored.get('b')!.doc.text).toBe('Basket')
 })
@@ -149,7 +149,7 @@ test('indexes a large file in several passes, and finally draws designs whose im
   const designs = Object.fromEntries(Array.from({ length: 45 }, (_, i) => [`d${i}`, `${i}`]))
   const { stored, state, indexer } = world(designs)
   state.busy.add('d0')
-  expect(await indexer.runNow()).toMatchObject({ indexed: 19, left: 26 })
+  expect(await indexer.runPass()).toMatchObject({ indexed: 19, left: 26 })
   await vi.advanceTimersByTimeAsync(4000)
   expect([stored.size, stored.has('d0')]).toEqual([44, false])
   await vi.advanceTimersByTimeAsync(10_000)
@@ -167,7 +167,7 @@ test('indexes everything else if one design fails, and tries again what the stor
   await vi.advanceTimersByTimeAsync(30_000)
   expect([...stored.keys()]).toEqual(['b'])
   state.on = false
-  expect(await indexer.runNow()).toMatchObject({ skipped: 'disabled' })
+  expect(await indexer.runPass()).toMatchObject({ skipped: 'disabled' })
   // after indexing is turned on again, the file is indexed although nothing in it has changed
   stored.clear()
   state.on = true
@@ -178,10 +178,10 @@ test('indexes everything else if one design fails, and tries again what the stor
 
 test('indexes again what the store lost in a crash', async () => {
   const { designs, stored, indexer, takeDrawn } = world({ a: 'Login', b: 'Cart' })
-  await indexer.runNow()
+  await indexer.runPass()
   const old = stored.get('a')!
   designs.a = 'Log in'
-  indexer.touch(['a'])
+  indexer.noteChangedLayers(['a'])
   await vi.advanceTimersByTimeAsync(31_000)
   stored.set('a', old)
   stored.delete('b')
@@ -196,18 +196,18 @@ test('indexes a design without vectors if the models fail, and stops trying afte
   const { stored, state, indexer } = world({ a: 'Login' })
   const image = vi.fn(async () => Promise.reject(new Error('out of memory')))
   state.models = { ...models, image }
-  for (let i = 0; i < 6; i++) await indexer.runNow()
+  for (let i = 0; i < 6; i++) await indexer.runPass()
   expect([image.mock.calls.length, stored.get('a')!.doc.version.endsWith('-')]).toEqual([3, true])
 })
 
 test('computes the same hash of 16 digits for a text in one or several pieces', () => {
-  expect(new ContentHash().digits()).toBe('811c9dc5cbf29ce4')
-  expect(new ContentHash().add('abc').digits()).toBe('1a47e90b05669f13')
-  expect(new ContentHash().add('a').add('bc').digits()).toBe('1a47e90b05669f13')
+  expect(new ContentHash().hexDigits()).toBe('811c9dc5cbf29ce4')
+  expect(new ContentHash().add('abc').hexDigits()).toBe('1a47e90b05669f13')
+  expect(new ContentHash().add('a').add('bc').hexDigits()).toBe('1a47e90b05669f13')
 })
 
 test('centres an image on a white square and removes its transparency', () => {
-  const { width, height, pixels } = squareOnWhite(pixel(0, 0, 0, 255, 0, 0, 0, 0, 0, 0, 0, 128))
+  const { width, height, pixels } = centreOnWhiteSquare(pixel(0, 0, 0, 255, 0, 0, 0, 0, 0, 0, 0, 128))
   expect([width, height]).toEqual([3, 3])
   const row = (y: number) => [0, 1, 2].map((x) => pixels[(y * 3 + x) * 4])
   expect([row(0), row(1), row(2)]).toEqual([
@@ -215,6 +215,6 @@ test('centres an image on a white square and removes its transparency', () => {
     [0, 255, 127],
     [255, 255, 255],
   ])
-  expect(fitted(4000, 1000, 448)).toEqual({ width: 448, height: 112 })
-  expect(fitted(20, 10, 448)).toEqual({ width: 20, height: 10 })
+  expect(limitSize(4000, 1000, 448)).toEqual({ width: 448, height: 112 })
+  expect(limitSize(20, 10, 448)).toEqual({ width: 20, height: 10 })
 })

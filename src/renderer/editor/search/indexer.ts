@@ -2,7 +2,7 @@
 import type { EnginePixels } from '../../../../engine/index.ts'
 import { CLIP_DIM, type SearchEntry, type SearchRepository, TEXT_DIM } from '../../../shared/store/index.ts'
 import type { Embedder } from './embedder.ts'
-import { squareOnWhite } from './pictures.ts'
+import { centreOnWhiteSquare } from './pictures.ts'
 import { DRAWING_SIZE, type SearchSource, type SearchTarget } from './source.ts'
 
 /** How long the file must be unchanged before indexing starts, in ms. */
@@ -32,7 +32,7 @@ export interface IndexPassResult {
 }
 
 /** What the indexer needs from the editor, the store and the browser. */
-export interface IndexerParts {
+export interface IndexerDependencies {
   source: SearchSource
   repo: Pick<SearchRepository, 'versions' | 'upsert' | 'remove'>
   /** Returns null while the models aren't downloaded. Designs can then only be found by their text. */
@@ -41,12 +41,12 @@ export interface IndexerParts {
   encodePng(image: EnginePixels): Promise<Uint8Array>
   now(): number
   /** Resolves when the user isn't active and the page is idle. */
-  rest(): Promise<void>
+  whenInactive(): Promise<void>
   log(message: string, error: unknown): void
 }
 
 export class SearchIndexer {
-  readonly #parts: IndexerParts
+  readonly #parts: IndexerDependencies
   /** The versions of designs that were read from or written to the index since the file was opened, by layer id. */
   readonly #checked = new Map<string, string | undefined>()
   readonly #changedDesigns = new Set<string>()
@@ -62,7 +62,7 @@ export class SearchIndexer {
   #failedPasses = 0
   #stopped = false
 
-  constructor(parts: IndexerParts) {
+  constructor(parts: IndexerDependencies) {
     this.#parts = parts
   }
 
@@ -76,7 +76,7 @@ export class SearchIndexer {
   }
 
   /** Notes which layers have changed, and schedules a pass. Null means that any layer may have changed. */
-  touch(refs: readonly string[] | null): void {
+  noteChangedLayers(refs: readonly string[] | null): void {
     if (!refs || this.#changedLayers.size + refs.length > MAX_CHANGED_LAYERS) this.#checksAll = true
     else for (const ref of refs) this.#changedLayers.add(ref)
     this.#failedPasses = 0
@@ -84,7 +84,7 @@ export class SearchIndexer {
   }
 
   /** Starts a pass, or returns the one that is already running. */
-  runNow(): Promise<IndexPassResult> {
+  runPass(): Promise<IndexPassResult> {
     if (this.#running) return this.#running
     clearTimeout(this.#timer)
     this.#running = this.#pass().finally(() => {
@@ -94,9 +94,9 @@ export class SearchIndexer {
   }
 
   /** Starts a new pass after the running one, which may not know about recent changes such as downloaded models. */
-  async runAnew(): Promise<IndexPassResult> {
+  async runNewPass(): Promise<IndexPassResult> {
     await this.#running?.catch(() => {})
-    return this.runNow()
+    return this.runPass()
   }
 
   #schedule(ms: number) {
@@ -104,7 +104,7 @@ export class SearchIndexer {
     if (this.#stopped) return
     this.#timer = setTimeout(() => {
       // a pass that is running may have missed the latest changes
-      this.runAnew().catch((error) => {
+      this.runNewPass().catch((error) => {
         this.#parts.log('visual search: indexing failed', error)
         // the store may have been restarting
         if (++this.#failedPasses < MAX_FAILURES) this.#schedule(QUIET_MS)
@@ -121,26 +121,26 @@ export class SearchIndexer {
     }
     while (this.#changedLayers.size > 0 && !this.#stopped && !this.#parts.source.closed) {
       const some = [...this.#changedLayers].slice(0, CHANGED_LAYERS_PER_STEP)
-      for (const id of this.#parts.source.chain(some)) {
+      for (const id of this.#parts.source.withAncestors(some)) {
         this.#changedDesigns.add(id)
         this.#empty.delete(id)
         this.#failures.delete(id)
       }
       for (const id of some) this.#changedLayers.delete(id)
-      await this.#parts.rest()
+      await this.#parts.whenInactive()
     }
   }
 
   async #pass(): Promise<IndexPassResult> {
-    const { source, repo, embedder, enabled, rest } = this.#parts
+    const { source, repo, embedder, enabled, whenInactive } = this.#parts
     const result: IndexPassResult = { indexed: 0, removed: 0, left: 0 }
     if (!(await enabled())) return this.#off(result)
     const models = await embedder()
     const stored = await repo.versions(source.fileKey)
-    await rest()
+    await whenInactive()
     if (this.#stopped || source.closed) return result
     await this.#markChangedDesigns()
-    const targets = await source.targets()
+    const targets = await source.listTargets()
     // if the file was closed in the meantime, an empty list doesn't mean that the designs were deleted
     if (this.#stopped || source.closed) return result
     const offered = new Set(targets.map(({ nodeId }) => nodeId))
@@ -164,7 +164,7 @@ export class SearchIndexer {
         result.left = work.length - at
         break
       }
-      await rest()
+      await whenInactive()
       const made = await this.#createEntry(target, stored[target.nodeId], models)
       if (made === 'busy') waiting++
       else if (made) entries.push(made)
@@ -221,7 +221,7 @@ export class SearchIndexer {
     const { source, now, encodePng } = this.#parts
     const { nodeId } = target
     try {
-      const version = await source.version(nodeId)
+      const version = await source.contentHash(nodeId)
       if (source.closed) return null
       const lacksVectors = models && !this.#hasGivenUp(nodeId)
       if (stored === version || (!lacksVectors && stored === version + WITHOUT_VECTORS)) {
@@ -271,7 +271,7 @@ export class SearchIndexer {
   /** Computes the vectors of a design. Returns null if that fails; the design can then only be found by its text. */
   async #computeVectors(models: Embedder, nodeId: string, drawing: EnginePixels, text: string) {
     try {
-      const [clip, words] = await Promise.all([models.image(squareOnWhite(drawing)), models.text(text)])
+      const [clip, words] = await Promise.all([models.image(centreOnWhiteSquare(drawing)), models.text(text)])
       return { clip, text: words }
     } catch (error) {
       this.#failed(nodeId, error)

@@ -21,7 +21,7 @@ export type ModelCalls = Pick<AiCalls, 'models' | 'modelDownload' | 'onModelStat
 const unfinishedDownloadText = () => t("The download didn't finish.")
 
 /** Combines the states of the models into one. */
-export function combine(states: readonly AiModelState[]): SearchModelsState {
+export function combineModelStates(states: readonly AiModelState[]): SearchModelsState {
   const missing = states.filter(({ state }) => state !== 'ready').map(({ id }) => id)
   const all = { bytes: states.reduce((sum, { bytes }) => sum + bytes, 0), missing }
   const failed = states.find(({ state }) => state === 'error')
@@ -56,9 +56,9 @@ async function loadModelStates(api: ModelCalls | null): Promise<AiModelState[] |
 }
 
 /** Returns the combined state of both models. They are unavailable outside the desktop application. */
-export async function searchModels(api: ModelCalls | null): Promise<SearchModelsState> {
+export async function searchModelsState(api: ModelCalls | null): Promise<SearchModelsState> {
   const states = await loadModelStates(api)
-  return states ? combine(states) : { state: 'unavailable', bytes: 0, missing: SEARCH_MODELS }
+  return states ? combineModelStates(states) : { state: 'unavailable', bytes: 0, missing: SEARCH_MODELS }
 }
 
 /** Downloads the missing models one after the other, and reports their combined progress. */
@@ -78,7 +78,7 @@ export async function downloadSearchModels(
   const hear = (state: AiModelState) => {
     if (!latest.has(state.id)) return
     latest.set(state.id, state)
-    onProgress(combine([...latest.values()]))
+    onProgress(combineModelStates([...latest.values()]))
   }
   const off = api.onModelState(hear)
   try {

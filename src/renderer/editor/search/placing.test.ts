@@ -4,7 +4,7 @@ import type { SearchHit, SearchKind, StoreRepositories } from '../../../shared/s
 import { StoreInPage } from '../../../store/page/store.ts'
 import { testEditor } from '../controller/fixture.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
-import { insertHit } from './placing.ts'
+import { insertSearchResult } from './placing.ts'
 
 const store = vi.hoisted(() => ({ api: null as unknown as StoreRepositories }))
 vi.mock('../../../store/page/index.ts', () => ({ getStoreClient: () => store.api }))
@@ -42,12 +42,12 @@ test('inserts the latest state of another file’s design, unless its owner forb
   const ed = await testEditor(EMPTY_DOCUMENT)
   const hit = (nodeId: string, kind: SearchKind = 'frame') =>
     ({ doc: { fileKey, nodeId, pageId: '0:1', kind, name: 'Login' } }) as SearchHit
-  const placed = await insertHit(ed, hit(`${sessionID}:1`))
+  const placed = await insertSearchResult(ed, hit(`${sessionID}:1`))
   expect(ed.engine.readNodes([placed!], { subtree: true }).map(({ name }) => name)).toEqual([
     'Login',
     'Fresh',
   ])
-  expect(await insertHit(ed, hit('77:7'))).toBeNull()
+  expect(await insertSearchResult(ed, hit('77:7'))).toBeNull()
 
   const shared = vi.spyOn(workspace, 'getFile').mockResolvedValue({ space: { kind: 'org' } } as never)
   Object.assign(store.api, {
@@ -56,6 +56,6 @@ test('inserts the latest state of another file’s design, unless its owner forb
       fileInfo: async () => ({ access: { canExport: false } }),
     },
   })
-  await expect(insertHit(ed, hit(`${sessionID}:1`))).rejects.toThrow('doesn’t allow viewers to copy')
+  await expect(insertSearchResult(ed, hit(`${sessionID}:1`))).rejects.toThrow('doesn’t allow viewers to copy')
   shared.mockRestore()
 })

@@ -4,20 +4,20 @@ import { canExportFile } from '../../../shared/store/export-access.ts'
 import type { SearchHit } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { pasteEncoded } from '../clipboard/land.ts'
-import { componentsOf, insertInstance } from '../components/index.ts'
+import { componentIndexOf, insertInstance } from '../components/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { insertLibraryComponent } from '../libraries/copies.ts'
 import { librariesOf } from '../libraries/library-index.ts'
 import { openFile } from '../links/open-file.ts'
-import { engineDocumentOf, tableOf } from '../load/table.ts'
-import { documentSide } from '../sides/side.ts'
-import { fileNames } from '../source/libraries.ts'
+import { readNodeTable, toEngineMessage } from '../load/table.ts'
+import { viewDocument } from '../sides/side.ts'
+import { engineFileNames } from '../source/libraries.ts'
 
 /**
  * Inserts a search result: an instance of a component, or a copy of a frame. Returns the id of the new layer, or null
  * if nothing could be inserted. Errors have a message for the user.
  */
-export async function insertHit(
+export async function insertSearchResult(
   ed: EditorController,
   { doc, libraryKey }: SearchHit,
 ): Promise<string | null> {
@@ -25,7 +25,7 @@ export async function insertHit(
   const isHere = fileKey === ed.source.fileKey
   if (kind !== 'frame') {
     if (isHere) {
-      const target = kind === 'component' ? nodeId : componentsOf(ed).assetOf(nodeId)?.target
+      const target = kind === 'component' ? nodeId : componentIndexOf(ed).assetOf(nodeId)?.target
       return target ? insertInstance(ed, target) : null
     }
     const libraries = librariesOf(ed)
@@ -56,14 +56,14 @@ async function copyLayerFromFile(
   const opened = await store.files.open(fileKey, { mode: 'view' })
   const { meta } = opened
   const main = meta.branch && (await store.workspace.getFile(meta.branch.mainFileKey).catch(() => null))
-  const document = engineDocumentOf(tableOf(opened))
-  const side = await documentSide(
+  const document = toEngineMessage(readNodeTable(opened))
+  const side = await viewDocument(
     (hash) => store.blobs.get(hash).catch(() => null),
     (engine) => engine.load(document),
   )
   try {
     const { engine } = side
-    const { key, ...names } = fileNames(meta, main ?? undefined)
+    const { key, ...names } = engineFileNames(meta, main ?? undefined)
     engine.setFileKey(key, names)
     engine.setCurrentPage(pageId)
     return engine.readNode(nodeId, { fields: [] }) ? engine.encodeSelectionKiwi({ refs: [nodeId] }) : null
@@ -72,5 +72,5 @@ async function copyLayerFromFile(
   }
 }
 
-export const openHitFile = ({ doc }: SearchHit): Promise<void> =>
+export const openFileOfResult = ({ doc }: SearchHit): Promise<void> =>
   openFile(doc.fileKey, { title: doc.fileName, pageId: doc.pageId, nodeId: doc.nodeId })

@@ -1,14 +1,14 @@
 import { expect, test, vi } from 'vitest'
 import type { SearchHit, SearchQuery } from '../../../shared/store/index.ts'
 import type { Embedder } from './embedder.ts'
-import { combine, downloadSearchModels, type ModelCalls, searchModels } from './models.ts'
+import { combineModelStates, downloadSearchModels, type ModelCalls, searchModelsState } from './models.ts'
 import { runSearch } from './queries.ts'
-import { similarComponents } from './similar.ts'
+import { findSimilarComponents } from './similar.ts'
 
 const vector = (value: number) => new Float32Array([value])
 const embedder: Embedder = {
   image: async () => vector(1),
-  clipText: async () => vector(2),
+  embedTextForImages: async () => vector(2),
   text: async () => vector(3),
 }
 const image = { width: 1, height: 1, pixels: new Uint8ClampedArray(4) }
@@ -42,9 +42,9 @@ test('searches by text, or only by image if both are given', async () => {
 test('leaves out similar components that are already listed or match by name', async () => {
   const repo = index(hit('a'), hit('b', true), hit('c'))
   const listed = [{ libraryKey: 'f', nodeId: 'a' }]
-  expect(await similarComponents(repo, 'button', listed, null, embedder)).toEqual([hit('c')])
+  expect(await findSimilarComponents(repo, 'button', listed, null, embedder)).toEqual([hit('c')])
   expect(repo.asked()).toMatchObject({ kinds: ['component', 'componentSet'], limit: 13 })
-  expect(await similarComponents(repo, 'button', listed, null, null)).toEqual([])
+  expect(await findSimilarComponents(repo, 'button', listed, null, null)).toEqual([])
 })
 
 const info = [
@@ -64,14 +64,14 @@ test('shows both models as one download, and fetches only the missing one', asyn
         : { id, state: 'ready', bytes: 20 }
     },
   } as unknown as ModelCalls
-  expect(await searchModels(api)).toEqual({ state: 'absent', bytes: 120, missing: ['minilm-l6'] })
+  expect(await searchModelsState(api)).toEqual({ state: 'absent', bytes: 120, missing: ['minilm-l6'] })
   const heard = vi.fn()
   await expect(downloadSearchModels(api, heard)).rejects.toThrow('The disk is full.')
   await downloadSearchModels(api, heard)
   expect([asked, heard.mock.calls.at(-1)![0].state]).toEqual([['minilm-l6', 'minilm-l6'], 'ready'])
-  expect((await searchModels(null)).state).toBe('unavailable')
+  expect((await searchModelsState(null)).state).toBe('unavailable')
   expect(
-    combine([
+    combineModelStates([
       { id: 'a', state: 'ready', bytes: 100 },
       { id: 'b', state: 'downloading', bytes: 20, received: 5 },
     ]),

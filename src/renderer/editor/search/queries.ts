@@ -2,7 +2,7 @@ import type { EnginePixels } from '../../../../engine/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { SearchHit, SearchKind, SearchQuery, SearchRepository } from '../../../shared/store/index.ts'
 import type { Embedder } from './embedder.ts'
-import { squareOnWhite } from './pictures.ts'
+import { centreOnWhiteSquare } from './pictures.ts'
 
 /** What the user searches for, and how the results are filtered and sorted. */
 export interface SearchInput {
@@ -18,7 +18,7 @@ export interface SearchInput {
   exclude?: { fileKey: string; nodeId: string }
 }
 
-export interface SearchAnswer {
+export interface SearchResults {
   hits: SearchHit[]
   /** Whether the search compared meaning or appearance with the models, not only text. */
   semantic: boolean
@@ -45,12 +45,12 @@ async function createQuery(
   }
   if (image) {
     if (!embedder) throw new NoModelsError()
-    return { query: { ...base, clip: await embedder.image(squareOnWhite(image)) }, semantic: true }
+    return { query: { ...base, clip: await embedder.image(centreOnWhiteSquare(image)) }, semantic: true }
   }
   const text = typed?.trim()
   if (!text) return { query: base, semantic: false }
   if (!embedder) return { query: { ...base, text }, semantic: false }
-  const [clip, textVec] = await Promise.all([embedder.clipText(text), embedder.text(text)])
+  const [clip, textVec] = await Promise.all([embedder.embedTextForImages(text), embedder.text(text)])
   return { query: { ...base, text, clip, textVec }, semantic: true }
 }
 
@@ -59,7 +59,7 @@ export async function runSearch(
   repo: Pick<SearchRepository, 'query'>,
   input: SearchInput,
   embedder: Embedder | null,
-): Promise<SearchAnswer> {
+): Promise<SearchResults> {
   if (!input.image && !input.text?.trim()) return { hits: [], semantic: false }
   const { query, semantic } = await createQuery(input, embedder)
   const { exclude } = input

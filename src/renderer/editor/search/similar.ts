@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import type { SearchHit, SearchRepository } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
-import { type Embedder, readyEmbedder } from './embedder.ts'
+import { type Embedder, getEmbedder } from './embedder.ts'
 import { runSearch } from './queries.ts'
 
 /** Maximum number of similar components to show. */
@@ -19,7 +19,7 @@ const keyOf = ({ libraryKey, nodeId }: ListedAsset) => `${libraryKey}/${nodeId}`
  * Finds components whose meaning is similar to a text. Leaves out those that the panel already lists and those that
  * match by name.
  */
-export async function similarComponents(
+export async function findSimilarComponents(
   repo: Pick<SearchRepository, 'query'>,
   text: string,
   listed: readonly ListedAsset[],
@@ -64,8 +64,10 @@ export function useSimilarComponents(
     if (!text) return
     let isOld = false
     const timer = setTimeout(() => {
-      readyEmbedder()
-        .then((embedder) => similarComponents(getStoreClient().search, text, listed, libraryKey, embedder))
+      getEmbedder()
+        .then((embedder) =>
+          findSimilarComponents(getStoreClient().search, text, listed, libraryKey, embedder),
+        )
         .catch(() => NONE)
         .then((hits) => {
           if (!isOld) setFound({ key, hits })

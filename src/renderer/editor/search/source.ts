@@ -2,11 +2,11 @@
 import type { EnginePixels, NodeRecord } from '../../../../engine/index.ts'
 import { isComponent, isComponentSet, isPlainFrame } from '../../../shared/document/kinds.ts'
 import type { SearchKind } from '../../../shared/store/index.ts'
-import { componentsOf } from '../components/index.ts'
+import { componentIndexOf } from '../components/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { nextTask, sliced } from '../session/idle.ts'
+import { nextTask, pauseEvery } from '../session/idle.ts'
 import { isEmptyCover } from '../session/thumbnail.ts'
-import { ContentHash, canonical } from './hash.ts'
+import { ContentHash, canonicalText } from './hash.ts'
 
 /** A design or component that the search can find. */
 export interface SearchTarget {
@@ -26,9 +26,9 @@ export interface SearchSource {
   /** Whether the file was closed. Nothing can be read then, but the index must keep its entries. */
   readonly closed: boolean
   /** Lists all designs and components of the file, in short steps so that the page stays responsive. */
-  targets(): Promise<SearchTarget[]>
+  listTargets(): Promise<SearchTarget[]>
   /** Returns a hash of everything in the layer. Large layers are read in short steps. */
-  version(nodeId: string): Promise<string>
+  contentHash(nodeId: string): Promise<string>
   /** Returns the layer's name, its description and all text in it. */
   text(nodeId: string): Promise<string>
   /**
@@ -37,7 +37,7 @@ export interface SearchSource {
    */
   pixels(nodeId: string, size: number, allowPending?: boolean): Promise<EnginePixels | 'busy' | null>
   /** Returns the given layers and all their ancestors. */
-  chain(nodeIds: Iterable<string>): Set<string>
+  withAncestors(nodeIds: Iterable<string>): Set<string>
 }
 
 /** Length of the longer side of a design's image, in px. */
@@ -105,7 +105,7 @@ export function editorSearchSource(
     const ids = engine
       .readNodes([nodeId], { fields: [], subtree: true, glance: true })
       .map(({ guid }) => guid)
-    const rest = sliced()
+    const rest = pauseEvery()
     for (let at = 0; at < ids.length; at += LAYERS_PER_STEP) {
       await rest()
       if (engine.destroyed) return
@@ -122,13 +122,13 @@ export function editorSearchSource(
       return engine.destroyed
     },
 
-    async targets() {
+    async listTargets() {
       if (engine.destroyed) return []
       const found: SearchTarget[] = []
-      const rest = sliced()
+      const rest = pauseEvery()
       for (const page of engine.pages()) for await (const design of designsOn(page, rest)) found.push(design)
       const known = new Set(found.map(({ nodeId }) => nodeId))
-      const inside = (await componentsOf(ed).listed()).filter(({ id }) => !known.has(id))
+      const inside = (await componentIndexOf(ed).loadAssets()).filter(({ id }) => !known.has(id))
       if (engine.destroyed) return []
       const sizes = new Map(
         engine
@@ -146,14 +146,14 @@ export function editorSearchSource(
       return found
     },
 
-    async version(nodeId) {
+    async contentHash(nodeId) {
       const hash = new ContentHash()
       let between = '['
       for await (const node of layersIn(nodeId)) {
-        hash.add(between + canonical(node))
+        hash.add(between + canonicalText(node))
         between = ','
       }
-      return between === '[' ? '' : hash.add(']').digits()
+      return between === '[' ? '' : hash.add(']').hexDigits()
     },
 
     async text(nodeId) {
@@ -201,7 +201,7 @@ export function editorSearchSource(
       return { pixels, width, height }
     },
 
-    chain(nodeIds) {
+    withAncestors(nodeIds) {
       const all = new Set<string>()
       let level = [...nodeIds]
       for (let depth = 0; level.length > 0 && depth < MAX_ANCESTORS && !engine.destroyed; depth++) {

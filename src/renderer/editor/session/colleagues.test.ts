@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { random, type TestEngine } from '../../../../engine/fixture.ts'
 import { designSystemDocument } from '../samples/design-system.ts'
-import { type Session, together } from './fixture.ts'
+import { openInEditors, type SendingEditor } from './fixture.ts'
 
 const [ICON, LABEL] = ['I3:1;8:2', 'I3:1;8:3']
 const gray = (r: number) => [
@@ -12,14 +12,14 @@ let close: () => void
 afterEach(() => close())
 
 async function atButtons(count: number) {
-  const room = await together(count, designSystemDocument())
+  const room = await openInEditors(count, designSystemDocument())
   close = room.close
   return room
 }
 
 test('two people can change one instance at the same time, and each can undo their own changes', async () => {
   const { sessions, settled } = await atButtons(2)
-  const [ada, ben] = sessions as [Session, Session]
+  const [ada, ben] = sessions as [SendingEditor, SendingEditor]
   const everybodySees = async (expected: unknown[]) => {
     for (const engine of await settled()) {
       const [icon, label] = [engine.readNode(ICON)!, engine.readNode(LABEL)!]
@@ -45,7 +45,7 @@ test('two people can change one instance at the same time, and each can undo the
 
 test('undoes a variable’s value in one mode while another person sets it in another mode', async () => {
   const { sessions, settled } = await atButtons(2)
-  const [ada, ben] = sessions as [Session, Session]
+  const [ada, ben] = sessions as [SendingEditor, SendingEditor]
   const everybodySees = async (light: string, dark: string) => {
     for (const engine of await settled())
       expect(engine.variable('5:24')!.valuesByMode).toEqual({ '5:200': light, '5:201': dark })
@@ -72,7 +72,7 @@ test.each([1, 2, 3])('keeps the last change of each of three people in any order
     const who = Math.floor(next() * 3)
     const [session, [ref, field], luck] = [sessions[who]!, own[who]!, next()]
     if (luck < 0.3) await session.send()
-    else if (luck < 0.7) session.receive()
+    else if (luck < 0.7) session.receiveChange()
     else {
       session.does((engine) => (luck < 0.8 ? engine.undo() : engine.setProps([ref], { [field]: next() })))
       last[who] = session.engine.readNode(ref)![field]

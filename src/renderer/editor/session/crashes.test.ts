@@ -9,8 +9,8 @@ import { SegmentWriter } from '../../../store/disk/segment-writer.ts'
 import { FileStore } from '../../../store/files/file-store.ts'
 import { LocalStore } from '../../../store/root.ts'
 import { StoreServer } from '../../../store/server.ts'
-import { tableOf } from '../load/table.ts'
-import { brokenIn, editorOn, handsOf, recordsOf } from './fixture.ts'
+import { readNodeTable } from '../load/table.ts'
+import { findTreeFaults, openSlowEditor, randomTreeEdits, savedNodesOf } from './fixture.ts'
 
 let folder = ''
 afterEach(() => {
@@ -118,7 +118,7 @@ test.each(SEEDS)(
     const openPage = async () => {
       const client = mortal.client()
       const opened = await vi.waitFor(() => client.files.open(fileKey, { mode: 'edit' }), { timeout: 3000 })
-      return { ...editorOn(client, opened, opened.sessionID), client }
+      return { ...openSlowEditor(client, opened, opened.sessionID), client }
     }
     /** Changes of another person that wait to be sent through the room, one after the other. */
     const outbox: Sent[] = []
@@ -141,19 +141,19 @@ test.each(SEEDS)(
         outbox.shift()!.done(answer)
       }
     }
-    const colleague = editorOn(mortal.client(), await main.files.open(fileKey), 20, {
+    const colleague = openSlowEditor(mortal.client(), await main.files.open(fileKey), 20, {
       watchHeld: () => () => {},
       sendHeld: () => {},
       append: (_, { message }) => new Promise((done) => outbox.push({ message, done })),
     })
     let page = await openPage()
-    const act = handsOf(next)
+    const act = randomTreeEdits(next)
     let folded = false
     for (let turn = 0; turn < 150; turn++) {
       const editor = next() < 0.5 ? page : colleague
       const luck = next()
       if (luck < 0.15) void send()
-      else if (luck < 0.5) editor.receive()
+      else if (luck < 0.5) editor.receiveChange()
       else if (luck < 0.9) editor.does(act)
       else if (luck < 0.92) full = !full
       else if (luck < 0.96) {
@@ -178,10 +178,10 @@ test.each(SEEDS)(
       async () => {
         await send()
         page.client.files.sendHeld(fileKey)
-        for (const editor of [page, colleague]) while (editor.waiting()) editor.receive()
+        for (const editor of [page, colleague]) while (editor.waitingCount()) editor.receiveChange()
         const head = await mortal.store.documents.store.lastSeqOf(fileKey)
         return (
-          outbox.length + page.waiting() + colleague.waiting() === 0 &&
+          outbox.length + page.waitingCount() + colleague.waitingCount() === 0 &&
           [page, colleague].every(
             ({ source }) => !source.saveState().pendingSince && source.knownHeadSeq >= head,
           )
@@ -189,11 +189,11 @@ test.each(SEEDS)(
       },
       { timeout: 5000, interval: 2 },
     )
-    const stored = tableOf(await main.files.open(fileKey))
-    expect(brokenIn(stored)).toEqual([])
+    const stored = readNodeTable(await main.files.open(fileKey))
+    expect(findTreeFaults(stored)).toEqual([])
     for (const { engine, source } of [page, colleague]) {
       expect(source.saveState().failed).toBeNull()
-      expect(recordsOf(engine)).toEqual(new Map(stored.nodes))
+      expect(savedNodesOf(engine)).toEqual(new Map(stored.nodes))
     }
     await mortal.end()
   },

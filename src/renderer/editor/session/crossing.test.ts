@@ -2,7 +2,15 @@ import { afterEach, expect, test } from 'vitest'
 import { documentOf, layer, page, random, type TestEngine } from '../../../../engine/fixture.ts'
 import type { GuidText } from '../../../shared/schema/index.ts'
 import { replaceTextRange } from '../../../shared/text/text-data.ts'
-import { brokenIn, draw, handsOf, recordsOf, remove, type Session, together } from './fixture.ts'
+import {
+  deleteLayer,
+  drawLayer,
+  findTreeFaults,
+  openInEditors,
+  randomTreeEdits,
+  type SendingEditor,
+  savedNodesOf,
+} from './fixture.ts'
 
 let close: () => void
 afterEach(() => close())
@@ -11,7 +19,7 @@ const frame = (guid: string, parent: string, more: object = {}) =>
   layer(guid, parent, String.fromCharCode(40 + Number(guid.split(':')[1])), { type: 'FRAME', ...more })
 
 async function room(count: number, ...layers: ReturnType<typeof layer>[]) {
-  const made = await together(count, documentOf(page('0:5', 'Page 2', '"'), ...layers))
+  const made = await openInEditors(count, documentOf(page('0:5', 'Page 2', '"'), ...layers))
   close = made.close
   return made
 }
@@ -34,12 +42,12 @@ test('if two people move two frames into each other, one of the moves applies', 
   const transform = { m00: 1, m01: 0, m02: 70, m10: 0, m11: 1, m12: 70 }
   const apart = [frame('1:1', '0:1'), frame('1:2', '0:1', { transform }), frame('1:3', '0:1')]
   const { sessions, settled } = await room(2, ...apart)
-  const [ada, ben] = sessions as [Session, Session]
+  const [ada, ben] = sessions as [SendingEditor, SendingEditor]
   ada.does((engine) => engine.moveNodes(['1:1'], '1:2', 0))
   ben.does((engine) => engine.moveNodes(['1:2'], '1:1', 0))
   // layers stay visible until the store has decided between the conflicting changes
   await ada.send()
-  ben.receive()
+  ben.receiveChange()
   expect(ben.engine.readNode('1:1')).toMatchObject({ parentIndex: { guid: '0:1' } })
   for (const engine of await settled()) {
     expect([names(engine, '0:1'), names(engine, '1:2')]).toEqual([['1:2', '1:3'], ['1:1']])
@@ -66,18 +74,18 @@ test.each([
       frame('1:2', '1:1', { ...at(10, 10), ...(what === 'a row' && { stackMode: 'HORIZONTAL' }) }),
       frame('1:3', '1:1'),
     )
-    const [ada, ben] = sessions as [Session, Session]
+    const [ada, ben] = sessions as [SendingEditor, SendingEditor]
     ada.does((engine) => engine.setCurrentPage('0:5'))
-    ada.does(draw('1:2', { name: 'Mine', ...at(1, 2) }))
+    ada.does(drawLayer('1:2', { name: 'Mine', ...at(1, 2) }))
     const { x, y } = ada.engine.pageBox([ada.engine.readNode('1:2', { childIds: true })!.childIds![0]!])!
     ben.does(
       what === 'a page'
         ? (engine) => engine.setCurrentPage('0:5') || engine.runCommand('DELETE_PAGE')
-        : remove('1:1'),
+        : deleteLayer('1:1'),
     )
     await (first === 'the drawing' ? ada : ben).send()
     // layers stay visible until the store has decided between the conflicting changes
-    for (let i = 0; i < 3; i++) ada.receive()
+    for (let i = 0; i < 3; i++) ada.receiveChange()
     expect(ada.engine.getSelection().pageId).toBe('0:5')
     const home = what === 'a page' ? '0:1' : '0:5'
     const isWhole = async (...layers: string[]) => {
@@ -107,12 +115,12 @@ test.each([
 
 test('a new layer keeps a page although two other people delete the last two pages', async () => {
   const { sessions, settled } = await room(3)
-  const [ada, ben, cleo] = sessions as [Session, Session, Session]
+  const [ada, ben, cleo] = sessions as [SendingEditor, SendingEditor, SendingEditor]
   const removePage = (page: GuidText) => (engine: TestEngine) =>
     engine.setCurrentPage(page) || engine.runCommand('DELETE_PAGE')
   ben.does(removePage('0:3'))
   await settled()
-  ada.does(draw('0:1', { name: 'Mine' }))
+  ada.does(drawLayer('0:1', { name: 'Mine' }))
   ben.does(removePage('0:1'))
   cleo.does(removePage('0:5'))
   for (const engine of await settled()) {
@@ -130,7 +138,7 @@ test.each(['deletes', 'takes back'])(
   'an instance still shows its component after another person %s it',
   async (what) => {
     const { sessions, settled } = await room(2, frame('1:1', '0:1'), frame('1:2', '1:1'))
-    const [ada, ben] = sessions as [Session, Session]
+    const [ada, ben] = sessions as [SendingEditor, SendingEditor]
     ben.does((engine) => {
       engine.setSelection(['1:1'])
       engine.runCommand('CREATE_COMPONENT')
@@ -138,8 +146,8 @@ test.each(['deletes', 'takes back'])(
     await settled()
     const main = ben.engine.getSelection().refs[0]!
     const { guid } = ada.engine.it.doc.node(main)!
-    ada.does(draw('0:5', { type: 'INSTANCE', symbolData: { symbolID: guid } }))
-    ben.does(what === 'deletes' ? remove(main) : (engine) => engine.undo())
+    ada.does(drawLayer('0:5', { type: 'INSTANCE', symbolData: { symbolID: guid } }))
+    ben.does(what === 'deletes' ? deleteLayer(main) : (engine) => engine.undo())
     for (const engine of await settled()) {
       const copy = engine.readNode('0:5', { childIds: true })!.childIds![0]!
       expect(names(engine, copy)).toEqual(['1:2'])
@@ -169,11 +177,11 @@ test('keeps characters that another person types while an own change waits to be
     2,
     layer('1:1', '0:1', '!', { type: 'TEXT', textData: { characters: '()' } }),
   )
-  const [ada, ben] = sessions as [Session, Session]
+  const [ada, ben] = sessions as [SendingEditor, SendingEditor]
   const hear = async (letter: string) => {
     ben.does(type('1:1', letter))
     await ben.send()
-    while (ada.waiting()) ada.receive()
+    while (ada.waitingCount()) ada.receiveChange()
   }
   ada.does(type('1:1', 'A'))
   ada.does((engine) => engine.setProps(['1:1'], { opacity: 0.5 }))
@@ -190,7 +198,7 @@ test('renames a text layer after its remaining text when one person’s typing i
     2,
     layer('1:1', '0:1', '!', { type: 'TEXT', autoRename: true, textData: { characters: '()' } }),
   )
-  const [ada, ben] = sessions as [Session, Session]
+  const [ada, ben] = sessions as [SendingEditor, SendingEditor]
   ada.does(type('1:1', 'A'))
   await settled()
   ben.does(type('1:1', 'b'))
@@ -211,7 +219,7 @@ test.each([
   ['takes an own letter back before', '(A)', 1, (engine: TestEngine) => engine.undo()],
 ])('keeps what two people type in an instance’s text when one of them %s', async (_, left, first, then) => {
   const { sessions, settled } = await room(2, ...shownText)
-  const [ada, ben] = sessions as [Session, Session]
+  const [ada, ben] = sessions as [SendingEditor, SendingEditor]
   ben.does(type(OWN, 'b'))
   await ben.send()
   ada.does(type(OWN, 'A'))
@@ -222,7 +230,7 @@ test.each([
 
 test('two people who override an instance’s text see the same, although the component’s text changes as well', async () => {
   const { sessions, settled } = await room(2, ...shownText)
-  const [ada, ben] = sessions as [Session, Session]
+  const [ada, ben] = sessions as [SendingEditor, SendingEditor]
   ben.does(type(OWN, 'b'))
   ada.does(type('1:2', 'x'))
   ada.does(type(OWN, 'A'))
@@ -245,19 +253,19 @@ test.each(SEEDS)(
       frame(`1:${i + 1}`, i < 4 ? '0:1' : `1:${1 + below(i)}`),
     )
     const { sessions, settled, stored } = await room(2 + (seed % 2), ...start)
-    const act = handsOf(next)
+    const act = randomTreeEdits(next)
     for (let turn = 0; turn < 150; turn++) {
       const session = sessions[below(sessions.length)]!
       const luck = next()
       if (luck < 0.25) await session.send()
-      else if (luck < 0.6) session.receive()
+      else if (luck < 0.6) session.receiveChange()
       else session.does(act)
     }
     const engines = await settled()
-    expect(brokenIn(await stored())).toEqual([])
-    const [records, seen] = [recordsOf(engines.at(-1)!), shown(engines.at(-1)!)]
+    expect(findTreeFaults(await stored())).toEqual([])
+    const [records, seen] = [savedNodesOf(engines.at(-1)!), shown(engines.at(-1)!)]
     for (const engine of engines) {
-      expect(recordsOf(engine)).toEqual(records)
+      expect(savedNodesOf(engine)).toEqual(records)
       expect(shown(engine)).toEqual(seen)
     }
   },

@@ -13,32 +13,32 @@ import {
 } from '../../../shared/schema/index.ts'
 import type { OpenedFile, StoreClient } from '../../../shared/store/index.ts'
 import { createInPageStore } from '../../../store/page/dev-store.ts'
-import { tableOf } from '../load/table.ts'
-import { Source } from '../source/store-source.ts'
-import { RemoteApplier } from './remote-applier.ts'
+import { readNodeTable } from '../load/table.ts'
+import { StoreSource } from '../source/store-source.ts'
+import { RemoteChangeApplier } from './remote-applier.ts'
 
 /** An editor with a slow connection: changes from the store wait until the test delivers them with `receive`. */
-export interface Hearing {
+export interface SlowEditor {
   engine: TestEngine
-  source: Source
+  source: StoreSource
   does(act: (engine: TestEngine) => unknown): void
-  receive(): void
+  receiveChange(): void
   /** Returns the number of changes that haven't been delivered yet. */
-  waiting(): number
+  waitingCount(): number
 }
 
 /** An editor whose own changes also wait, until the test passes them on with `send`. */
-export interface Session extends Hearing {
+export interface SendingEditor extends SlowEditor {
   send(): Promise<void>
 }
 
 /** Opens a file in an editor, set up as in a page. `files` replaces some methods of the store client. */
-export function editorOn(
+export function openSlowEditor(
   client: StoreClient,
   opened: OpenedFile,
   sessionID: number,
   files: Partial<StoreClient['files']> = {},
-): Hearing {
+): SlowEditor {
   const inbox: (() => void)[] = []
   let own = 0
   const slow: Partial<StoreClient['files']> = {
@@ -56,21 +56,21 @@ export function editorOn(
         onGap,
       ),
   }
-  const source = new Source({ ...client, files: { ...client.files, ...slow } } as StoreClient, {
+  const source = new StoreSource({ ...client, files: { ...client.files, ...slow } } as StoreClient, {
     ...opened,
     sessionID,
   })
   const engine = testEngine(undefined, sessionID)
-  engine.loadKiwi(encodeMessage(tableOf(opened).toMessage()))
+  engine.loadKiwi(encodeMessage(readNodeTable(opened).toMessage()))
   const fail = (error: unknown) => {
     throw error
   }
-  const applier = new RemoteApplier({ ...engine, destroyed: false }, source, fail)
+  const applier = new RemoteChangeApplier({ ...engine, destroyed: false }, source, fail)
   source.onExternalChanges(
     (change) => applier.push(change),
     () => fail(new Error('a gap')),
   )
-  const does: Hearing['does'] = (act) => {
+  const does: SlowEditor['does'] = (act) => {
     act(engine)
     for (const event of engine.events())
       if (event.type === 'DOCUMENT_CHANGED') {
@@ -78,11 +78,17 @@ export function editorOn(
         source.onChanges(message as never, { kind, label, bytes, plain, decoded: () => message as Message })
       }
   }
-  return { engine, source, does, receive: () => does(() => inbox.shift()?.()), waiting: () => inbox.length }
+  return {
+    engine,
+    source,
+    does,
+    receiveChange: () => does(() => inbox.shift()?.()),
+    waitingCount: () => inbox.length,
+  }
 }
 
 /** Opens a document in several editors. The store puts their changes into one order. */
-export async function together(count: number, document: EngineMessage) {
+export async function openInEditors(count: number, document: EngineMessage) {
   const store = createInPageStore({ storage: 'memory', seed: false })
   const { client } = store
   const { files } = await store.ready
@@ -93,10 +99,10 @@ export async function together(count: number, document: EngineMessage) {
   const opened = await view()
 
   const outboxes: (() => Promise<void>)[][] = []
-  const sessions = Array.from({ length: count }, (_, i): Session => {
+  const sessions = Array.from({ length: count }, (_, i): SendingEditor => {
     const outbox: (typeof outboxes)[number] = []
     outboxes.push(outbox)
-    const editor = editorOn(client, opened, 20 + i, {
+    const editor = openSlowEditor(client, opened, 20 + i, {
       watchHeld: () => () => {},
       sendHeld: () => {},
       append: (_, { message }) =>
@@ -111,14 +117,14 @@ export async function together(count: number, document: EngineMessage) {
     })
     return { ...editor, send: async () => outbox.shift()?.() }
   })
-  const stored = async (): Promise<NodeTable> => tableOf(await view())
+  const stored = async (): Promise<NodeTable> => readNodeTable(await view())
   /**
    * Delivers all waiting changes. Returns the engines of all editors, and of one more that opens the file afterwards.
    */
   async function settled(): Promise<TestEngine[]> {
-    while (outboxes.some(({ length }) => length) || sessions.some((session) => session.waiting())) {
+    while (outboxes.some(({ length }) => length) || sessions.some((session) => session.waitingCount())) {
       for (const [i, session] of sessions.entries()) while (outboxes[i]!.length) await session.send()
-      for (const session of sessions) while (session.waiting()) session.receive()
+      for (const session of sessions) while (session.waitingCount()) session.receiveChange()
     }
     const later = testEngine()
     later.loadKiwi(encodeMessage((await stored()).toMessage()))
@@ -127,7 +133,7 @@ export async function together(count: number, document: EngineMessage) {
   return { sessions, settled, stored, close: () => store.close() }
 }
 
-export const draw =
+export const drawLayer =
   (parent: GuidText, fields: NodeChange = {}) =>
   (engine: TestEngine) =>
     engine.it.write('Draw', (write) =>
@@ -140,7 +146,7 @@ export const draw =
       }),
     )
 
-export const remove = (ref: GuidText) => (engine: TestEngine) => {
+export const deleteLayer = (ref: GuidText) => (engine: TestEngine) => {
   engine.setSelection([ref])
   engine.runCommand('DELETE')
 }
@@ -160,7 +166,7 @@ const COMMANDS = [
 const HOLDERS = new Set(['FRAME', 'CANVAS', 'SYMBOL', 'SECTION'])
 
 /** Returns a function that makes a random change to an editor's layer tree. */
-export function handsOf(next: () => number) {
+export function randomTreeEdits(next: () => number) {
   const below = (count: number) => Math.floor(next() * count)
   const pick = (engine: TestEngine, fits: (type: string) => boolean): GuidText | undefined => {
     const refs = [...engine.it.doc.all()].flatMap(({ page, type, key }) =>
@@ -176,14 +182,14 @@ export function handsOf(next: () => number) {
     if (luck < 0.23) return engine.runCommand(next() < 0.5 ? 'CREATE_PAGE' : 'DELETE_PAGE')
     if (!ref || !home) return
     if (luck < 0.45) return engine.moveNodes([ref], home, below(3))
-    if (luck < 0.6) return draw(home, { type: next() < 0.5 ? 'FRAME' : 'ELLIPSE' })(engine)
-    if (luck < 0.68) return remove(ref)(engine)
+    if (luck < 0.6) return drawLayer(home, { type: next() < 0.5 ? 'FRAME' : 'ELLIPSE' })(engine)
+    if (luck < 0.68) return deleteLayer(ref)(engine)
     if (luck < 0.75) return engine.setProps([ref], { opacity: next() })
     const main = luck < 0.82 && pick(engine, (type) => type === 'SYMBOL')
     if (main) {
       const { guid } = engine.it.doc.node(main)!
       const page = pick(engine, (type) => type === 'CANVAS')!
-      const copy = draw(page, { type: 'INSTANCE', symbolData: { symbolID: guid } })(engine)
+      const copy = drawLayer(page, { type: 'INSTANCE', symbolData: { symbolID: guid } })(engine)
       return engine.moveNodes([copy.key], home, 0)
     }
     engine.setSelection([ref])
@@ -195,7 +201,7 @@ export function handsOf(next: () => number) {
  * Returns the faults in a document's layer tree: layers that aren't connected to its root, and instances without a
  * component.
  */
-export function brokenIn({ nodes }: NodeTable): string[] {
+export function findTreeFaults({ nodes }: NodeTable): string[] {
   return [...nodes].flatMap(([key, { symbolData }]) => {
     let up: GuidText | undefined = key
     for (let depth = 0; up && up !== '0:0' && depth < 100; depth++) {
@@ -209,5 +215,5 @@ export function brokenIn({ nodes }: NodeTable): string[] {
 }
 
 /** Returns all nodes as the engine saves them, by their ids. */
-export const recordsOf = (engine: TestEngine) =>
+export const savedNodesOf = (engine: TestEngine) =>
   new Map(NodeTable.fromMessage(decodeMessage(engine.encodeDocumentKiwi())).nodes)

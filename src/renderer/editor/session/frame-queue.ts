@@ -14,7 +14,7 @@ const PAUSE_FACTOR = 3
  */
 export class FrameQueue {
   /** Whether a job is running. */
-  working = false
+  isRunning = false
   readonly #jobs = new Set<() => void>()
   #running: Promise<void> | null = null
   #restsUntil = 0
@@ -27,7 +27,7 @@ export class FrameQueue {
   }
 
   /** Runs all waiting jobs at once, for example because the user clicks in a panel that isn't up to date yet. */
-  readonly hurry = (): void => this.#work(Number.POSITIVE_INFINITY)
+  readonly runAllNow = (): void => this.#work(Number.POSITIVE_INFINITY)
 
   /** Resolves when all jobs are done. */
   async done(): Promise<void> {
@@ -54,8 +54,8 @@ export class FrameQueue {
   }
 
   #work(until: number) {
-    if (this.working) return
-    this.working = true
+    if (this.isRunning) return
+    this.isRunning = true
     for (const job of this.#jobs) {
       this.#jobs.delete(job)
       try {
@@ -65,6 +65,6 @@ export class FrameQueue {
       }
       if (performance.now() >= until) break
     }
-    this.working = false
+    this.isRunning = false
   }
 }

@@ -3,7 +3,7 @@ import { documentOf, layer, random, testEngine } from '../../../../engine/fixtur
 import { NodeTable } from '../../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message, messageToKiwi } from '../../../shared/schema/index.ts'
 import { applyAcrossGap } from '../../../store/files/salvage.ts'
-import { brokenIn, handsOf } from './fixture.ts'
+import { findTreeFaults, randomTreeEdits } from './fixture.ts'
 
 /** Numbers of the random runs. `MIRELO_SEEDS=300` plays 300 of them. */
 const SEEDS = Array.from({ length: Number(process.env.MIRELO_SEEDS ?? 8) }, (_, i) => i + 1)
@@ -19,7 +19,7 @@ test.each(SEEDS)('builds a usable document if some changes of the journal are lo
   )
   const engine = testEngine(undefined, 20)
   engine.loadKiwi(encodeMessage(start))
-  const act = handsOf(next)
+  const act = randomTreeEdits(next)
   const changes: Message[] = []
   while (changes.length < 60) {
     act(engine)
@@ -30,10 +30,10 @@ test.each(SEEDS)('builds a usable document if some changes of the journal are lo
     const from = Math.floor(next() * 50)
     const to = from + 1 + Math.floor(next() * 8)
     const found = applyAcrossGap(start, changes.slice(0, from), changes.slice(to))
-    expect(brokenIn(found)).toEqual([])
+    expect(findTreeFaults(found)).toEqual([])
     const later = testEngine(undefined, 30)
     later.loadKiwi(encodeMessage(found.toMessage()))
     for (let i = 0; i < 20; i++) act(later)
-    expect(brokenIn(NodeTable.fromMessage(decodeMessage(later.encodeDocumentKiwi())))).toEqual([])
+    expect(findTreeFaults(NodeTable.fromMessage(decodeMessage(later.encodeDocumentKiwi())))).toEqual([])
   }
 })

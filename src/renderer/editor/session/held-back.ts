@@ -21,7 +21,7 @@ const LONGEST_CHAIN = 10_000
  * editor's latest changes yet. The store resolves the conflict when it receives those; until then, the layers stay
  * visible and where they are.
  */
-export class HeldBack {
+export class HeldBackChanges {
   readonly #held = new Map<GuidText, { change: NodeChange; seq: number }>()
 
   get isEmpty(): boolean {
@@ -33,7 +33,7 @@ export class HeldBack {
   }
 
   /** Returns another person's change without the parts that have to wait, which are kept here. */
-  sift(tree: Tree, bytes: Uint8Array, seq: number): Uint8Array {
+  holdBackInvalid(tree: Tree, bytes: Uint8Array, seq: number): Uint8Array {
     const message = decodeMessage(bytes)
     const { nodeChanges = [] } = message
     const placed = nodeChanges.filter(({ phase, parentIndex }) => phase || parentIndex)
@@ -56,7 +56,7 @@ export class HeldBack {
    * Returns the parts that no longer break the tree, encoded as one change, or null if there are none. Parts that later
    * changes have overwritten are dropped: `stillApplies` returns false for them.
    */
-  release(tree: Tree, stillApplies: (bytes: Uint8Array, seq: number) => boolean): Uint8Array | null {
+  takeValid(tree: Tree, stillApplies: (bytes: Uint8Array, seq: number) => boolean): Uint8Array | null {
     for (const [key, { change, seq }] of this.#held)
       if (!stillApplies(encodeChanges([change]), seq)) this.#held.delete(key)
     if (this.isEmpty) return null

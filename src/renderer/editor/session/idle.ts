@@ -14,13 +14,13 @@ export function whenIdle(run: () => void, deadlineMs: number): () => void {
 }
 
 /** Whether the page is visible, not hidden behind another tab. */
-export const isShown = () => document.visibilityState === 'visible'
+export const isPageVisible = () => document.visibilityState === 'visible'
 
 /** Runs a function as soon as the page is visible. */
-export function whenShown(run: () => void, signal: AbortSignal): void {
-  if (isShown()) return run()
+export function whenPageVisible(run: () => void, signal: AbortSignal): void {
+  if (isPageVisible()) return run()
   const look = () => {
-    if (!isShown()) return
+    if (!isPageVisible()) return
     document.removeEventListener('visibilitychange', look)
     run()
   }
@@ -28,10 +28,10 @@ export function whenShown(run: () => void, signal: AbortSignal): void {
 }
 
 /** Runs a function when the page is visible and the engine has painted all of its view. */
-export function whenSharp(engine: Engine, run: () => void, signal: AbortSignal): void {
+export function whenViewPainted(engine: Engine, run: () => void, signal: AbortSignal): void {
   const look = () => {
     if (signal.aborted) return
-    if (!isShown() || engine.stats().unfinished) whenShown(wait, signal)
+    if (!isPageVisible() || engine.stats().unfinished) whenPageVisible(wait, signal)
     else run()
   }
   const wait = () => void setTimeout(look, PAINTED_POLL_MS)
@@ -54,7 +54,7 @@ export function nextTask(): Promise<void> {
  * Keeps the page responsive during long work. Returns a function that is to be awaited between the parts of the work:
  * whenever `ms` have passed, it lets other tasks run.
  */
-export function sliced(ms = 8): () => Promise<void> | undefined {
+export function pauseEvery(ms = 8): () => Promise<void> | undefined {
   let start = performance.now()
   return () => {
     if (performance.now() - start < ms) return undefined

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { documentOf, layer } from '../../../../engine/fixture.ts'
 import { translation } from '../../../shared/geometry/matrix.ts'
 import { testEditor } from '../controller/fixture.ts'
-import { trackPathsInHand } from './paths-in-hand.ts'
+import { trackUnfinishedPaths } from './paths-in-hand.ts'
 
 test('after a crash, adds the path that was being drawn to its auto layout', async () => {
   const row = {
@@ -26,7 +26,7 @@ test('after a crash, adds the path that was being drawn to its auto layout', asy
     setUiState: (patch: object) => kept.push(patch),
   })
   const on = vi.spyOn(ed.engine, 'on')
-  trackPathsInHand(ed)
+  trackUnfinishedPaths(ed)
   // the other path stays in place, because the user positioned it freely
   expect(['1:3', '1:4'].map((ref) => ed.engine.pageBox([ref])?.x)).toEqual([100, 250])
 

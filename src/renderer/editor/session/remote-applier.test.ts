@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { E_BUSY, E_INVALID, type NodeRecord, OK } from '../../../../engine/index.ts'
 import { decodeMessage, encodeMessage, type NodeChange } from '../../../shared/schema/index.ts'
-import { RemoteApplier } from './remote-applier.ts'
+import { RemoteChangeApplier } from './remote-applier.ts'
 
 const id = (localID: number) => ({ sessionID: 1, localID })
 const under = (n: number) => ({ parentIndex: { guid: id(n), position: '!' } })
@@ -46,7 +46,7 @@ test('applies changes in order after the user’s current action, and reports on
     noteApplied,
     withoutLocal: (bytes: Uint8Array, seq: number) => (pending.has(seq) ? undefined : bytes),
   }
-  const applier = new RemoteApplier(engine, local, refused)
+  const applier = new RemoteChangeApplier(engine, local, refused)
   engine.busy = true
   for (const seq of [1, 2, 3, 4, 5]) applier.push(change(seq, { guid: id(seq), name: `${seq}` }))
   vi.runOnlyPendingTimers()
@@ -59,11 +59,11 @@ test('applies changes in order after the user’s current action, and reports on
   expect(noteApplied.mock.calls.flat()).toEqual([1, 3, 4, 5])
   expect(refused).toHaveBeenCalledOnce()
   // nothing is applied while the document is being reloaded; the new document already has changes 6 and 7
-  applier.hold()
+  applier.pause()
   for (const seq of [6, 7, 8]) applier.push(change(seq, { guid: id(seq), name: `${seq}` }))
   vi.runOnlyPendingTimers()
   expect(applied).toHaveLength(3)
-  applier.goOn(7)
+  applier.resumeAfter(7)
   expect(applied.flat().map((node) => node.name)).toEqual(['1', '4', '5', '8'])
   applier.stop()
   applier.push(change(9, { guid: id(9) }))
@@ -74,7 +74,7 @@ test('holds back changes that would break the layer tree until they are valid', 
   const parents: Record<string, string> = { '1:2': '1:1', '1:3': '1:2', '1:6': '1:5' }
   const { engine, applied } = engineWith(parents)
   const noteApplied = vi.fn()
-  const applier = new RemoteApplier(engine, { noteApplied }, () => {})
+  const applier = new RemoteChangeApplier(engine, { noteApplied }, () => {})
   applier.push(change(1, { guid: id(1), name: 'A', ...under(3) }))
   applier.push(change(2, { guid: id(5), phase: 'REMOVED' }, { guid: id(7), name: 'G' }))
   expect(applied.splice(0)).toEqual([[{ guid: id(1), name: 'A' }], [{ guid: id(7), name: 'G' }]])

@@ -1,7 +1,7 @@
 import { E_BUSY, type Engine, OK, type Status } from '../../../../engine/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
 import type { DocumentSource, ExternalChange } from '../source/contract.ts'
-import { HeldBack } from './held-back.ts'
+import { HeldBackChanges } from './held-back.ts'
 
 /** How often to check whether waiting changes can be applied, in ms. */
 const PEER_RETRY_MS = 50
@@ -13,12 +13,12 @@ type LocalChanges = Pick<DocumentSource, 'withoutLocal' | 'noteApplied'>
  * Applies other people's changes to the engine, in their order. They wait while the user is in the middle of an action,
  * such as a drag.
  */
-export class RemoteApplier {
+export class RemoteChangeApplier {
   #queue: ExternalChange[] = []
   #timer: ReturnType<typeof setTimeout> | undefined
   #stopped = false
   #isPaused = false
-  readonly #heldBack = new HeldBack()
+  readonly #heldBack = new HeldBackChanges()
   /** Journal numbers of changes that were applied, but aren't reported yet because parts are held back. */
   #unreported: number[] = []
 
@@ -40,12 +40,12 @@ export class RemoteApplier {
   }
 
   /** Keeps changes waiting until `goOn` is called, because the document is about to be reloaded from the store. */
-  hold(): void {
+  pause(): void {
     this.#isPaused = true
   }
 
   /** Applies changes again after the document was reloaded. It already contains all changes up to `seq`. */
-  goOn(seq: number): void {
+  resumeAfter(seq: number): void {
     this.#isPaused = false
     this.#heldBack.clear()
     this.#unreported = []
@@ -86,7 +86,7 @@ export class RemoteApplier {
   /** Applies held-back parts that have become valid. Reports changes as applied when nothing is held back any more. */
   #reportApplied(...applied: number[]) {
     this.#unreported.push(...applied)
-    const released = this.#heldBack.release(this.engine, (bytes, seq) => this.#stillApplies(bytes, seq))
+    const released = this.#heldBack.takeValid(this.engine, (bytes, seq) => this.#stillApplies(bytes, seq))
     if (released) this.engine.applyChangesKiwi(released, 'peer')
     if (this.#heldBack.isEmpty) for (const seq of this.#unreported.splice(0)) this.local.noteApplied?.(seq)
   }
@@ -97,7 +97,9 @@ export class RemoteApplier {
 
   #apply({ bytes, seq }: ExternalChange): Status {
     const left = this.#left(bytes, seq)
-    return left ? this.engine.applyChangesKiwi(this.#heldBack.sift(this.engine, left, seq), 'peer') : OK
+    return left
+      ? this.engine.applyChangesKiwi(this.#heldBack.holdBackInvalid(this.engine, left, seq), 'peer')
+      : OK
   }
 
   /** Whether a held-back change still has an effect, or this editor has overwritten all of it. */

@@ -1,5 +1,5 @@
 import { DERIVED_DATA_VERSION } from '../../../shared/schema/index.ts'
-import type { EditorController, FlushFor } from '../controller/controller.ts'
+import type { EditorController, FlushReason } from '../controller/controller.ts'
 import { fonts } from '../fonts/index.ts'
 import { whenIdle } from './idle.ts'
 
@@ -16,7 +16,7 @@ const SNAPSHOT_FLUSH_BUDGET_MS = 1500
  * Maximum number of nodes for saving a snapshot and thumbnail at once when the tab is hidden. For larger documents,
  * both wait until the user is inactive.
  */
-export const MOST_IN_PASSING = 5000
+export const MAX_NODES_WHEN_HIDDEN = 5000
 const IDLE_MS = 4000
 /** Delay after opening a file or loading a font before texts without stored outlines are handled, in ms. */
 const SNAPSHOT_AFTER_OPEN_MS = 3000
@@ -26,7 +26,7 @@ const SLICE_MS = 8
  * Encodes the whole document, with the outlines of its texts. Returns null while the user is in the middle of an
  * action.
  */
-export function captureSnapshot({ engine }: EditorController): Uint8Array | null {
+export function encodeSnapshot({ engine }: EditorController): Uint8Array | null {
   if (engine.destroyed || !engine.idle()) return null
   const bytes = engine.encodeDocumentKiwi({ derived: true })
   return bytes.length > 0 ? bytes : null
@@ -37,7 +37,7 @@ export function captureSnapshot({ engine }: EditorController): Uint8Array | null
  * long journal, changes that the store refused are saved after all, and texts keep their appearance on devices without
  * their fonts.
  */
-export function trackSnapshot(ed: EditorController): () => void {
+export function saveSnapshots(ed: EditorController): () => void {
   const { source, engine } = ed
   if (!source.saveSnapshot) return () => {}
   let stale = false
@@ -59,7 +59,7 @@ export function trackSnapshot(ed: EditorController): () => void {
   const prepare = () => {
     cancelIdle = whenIdle(() => {
       if (engine.destroyed || refused) return
-      if (ed.handsBusy) return schedule(SNAPSHOT_DELAY_MS)
+      if (ed.isUserDragging) return schedule(SNAPSHOT_DELAY_MS)
       const more = engine.deriveNext(SLICE_MS)
       if (engine.stats().outlinedTexts > outlined) stale = true
       if (more) prepare()
@@ -69,7 +69,7 @@ export function trackSnapshot(ed: EditorController): () => void {
 
   // outlines may be missing: the file was last saved without its fonts, or wasn't closed properly
   const checkOutlines = () => {
-    if (fonts.hasOwnFaces && !stale) schedule(SNAPSHOT_AFTER_OPEN_MS)
+    if (fonts.usesNonBundledFonts && !stale) schedule(SNAPSHOT_AFTER_OPEN_MS)
   }
   checkOutlines()
 
@@ -80,7 +80,7 @@ export function trackSnapshot(ed: EditorController): () => void {
     const rest = savedAt + SNAPSHOT_MIN_INTERVAL_MS - performance.now()
     if (reason === 'idle' && rest > 0 && !source.saveState?.().failed) return schedule(rest)
     const start = performance.now()
-    const bytes = ed.gestureActive ? null : captureSnapshot(ed)
+    const bytes = ed.gestureActive ? null : encodeSnapshot(ed)
     if (!bytes)
       return reason === 'flush' ? undefined : schedule(reason === 'repair' ? 500 : SNAPSHOT_DELAY_MS)
     stale = false
@@ -127,10 +127,10 @@ export function trackSnapshot(ed: EditorController): () => void {
       void write('repair')
     }),
   ]
-  const flush = async (why?: FlushFor) => {
+  const flush = async (why?: FlushReason) => {
     if (source.saveState?.().failed) return write('repair')
     // all changes are in the journal anyway, and a user who returns to the tab soon shouldn't find it busy
-    if (why !== 'hide' || engine.stats().nodes <= MOST_IN_PASSING) return write('flush')
+    if (why !== 'hide' || engine.stats().nodes <= MAX_NODES_WHEN_HIDDEN) return write('flush')
   }
   ed.beforeFlush.add(flush)
   return () => {

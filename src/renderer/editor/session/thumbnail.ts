@@ -1,10 +1,10 @@
 import type { Engine, EnginePixels, NodeRecord, PageRow } from '../../../../engine/index.ts'
 import { isFrame } from '../../../shared/document/kinds.ts'
 import { base64ToBytes, guidKey, THUMBNAIL_FRAME_GUID } from '../../../shared/schema/index.ts'
-import type { EditorController, FlushFor } from '../controller/controller.ts'
-import { upFrom } from '../controller/geometry.ts'
+import type { EditorController, FlushReason } from '../controller/controller.ts'
+import { layerAndAncestors } from '../controller/geometry.ts'
 import { whenIdle } from './idle.ts'
-import { MOST_IN_PASSING } from './snapshot.ts'
+import { MAX_NODES_WHEN_HIDDEN } from './snapshot.ts'
 
 /** Size of a thumbnail, in px. */
 const THUMB_SIZE = { width: 640, height: 480 }
@@ -41,7 +41,7 @@ function thumbnailFrame(ed: EditorController): string | null {
   const first = ed.store.pages[0]
   if (engine.destroyed || !first) return null
   const children = engine.readNode(first.guid, { fields: [], childIds: true })?.childIds ?? []
-  const chosen = thumbnailNode(ed)
+  const chosen = chosenThumbnailFrame(ed)
   // ignore a new file's empty cover as soon as the page has other layers
   const cover = chosen && engine.readNode(chosen, { fields: [], childIds: true })
   if (chosen && !(cover && isEmptyCover(cover) && children.length > 0)) return chosen
@@ -54,15 +54,15 @@ function thumbnailFrame(ed: EditorController): string | null {
 }
 
 /** Returns the frame that the user has chosen for the file's thumbnail, or null. */
-export function thumbnailNode(ed: EditorController): string | null {
+export function chosenThumbnailFrame(ed: EditorController): string | null {
   const document = ed.engine.readNode('0:0', { fields: ['thumbnailInfo'] })
   const id = document?.thumbnailInfo?.nodeID
   return id && ed.engine.readNode(id, { fields: ['name'] }) ? id : null
 }
 
-export function pageOf(ed: EditorController, ref: string): PageRow | undefined {
+export function pageContaining(ed: EditorController, ref: string): PageRow | undefined {
   const { pages } = ed.store
-  for (const { guid } of upFrom(ed, ref)) {
+  for (const { guid } of layerAndAncestors(ed, ref)) {
     const page = pages.find((each) => each.guid === guid)
     if (page) return page
   }
@@ -106,14 +106,14 @@ async function drawThumbnail(ed: EditorController, isUrgent: boolean): Promise<H
   const { engine, images, store } = ed
   if (engine.destroyed || store.pages.length === 0) return null
   const frame = thumbnailFrame(ed)
-  const page = (frame && pageOf(ed, frame)) || store.pages[0]
+  const page = (frame && pageContaining(ed, frame)) || store.pages[0]
   if (!isUrgent) await whenPaintedAndIdle(engine)
   if (engine.destroyed) return null
-  const asked = images.requests
+  const asked = images.storeReads
   let picture = renderThumbnail(ed, frame)
-  if (images.requests !== asked || images.loadingCount > 0) {
+  if (images.storeReads !== asked || images.loadingCount > 0) {
     const late = isUrgent && new Promise((resolve) => setTimeout(resolve, IMAGE_TIMEOUT_MS))
-    await (late ? Promise.race([images.settled(), late]) : images.settled())
+    await (late ? Promise.race([images.whenSettled(), late]) : images.whenSettled())
     await new Promise((resolve) => setTimeout(resolve, IMAGE_UPLOAD_MS))
     if (!isUrgent) await whenPaintedAndIdle(engine)
     if (!engine.destroyed) picture = renderThumbnail(ed, frame) ?? picture
@@ -151,7 +151,7 @@ async function encodePng(canvas: HTMLCanvasElement, isUrgent: boolean): Promise<
 }
 
 /** Saves the file's thumbnail after changes, when the user is inactive and before the file closes. */
-export function trackThumbnail(ed: EditorController): () => void {
+export function saveThumbnails(ed: EditorController): () => void {
   const { source, engine } = ed
   if (!source.saveThumbnail) return () => {}
   const openedAt = performance.now()
@@ -182,7 +182,7 @@ export function trackThumbnail(ed: EditorController): () => void {
     cancelIdle()
     const wait = Math.max(THUMB_DELAY_MS, openedAt + OPEN_QUIET_MS - performance.now())
     timer = setTimeout(() => {
-      cancelIdle = whenIdle(() => void (ed.handsBusy ? schedule() : write(false)), IDLE_MS)
+      cancelIdle = whenIdle(() => void (ed.isUserDragging ? schedule() : write(false)), IDLE_MS)
     }, wait)
   }
   if (stale) schedule()
@@ -191,8 +191,8 @@ export function trackThumbnail(ed: EditorController): () => void {
     stale = true
     schedule()
   })
-  const flush = async (why?: FlushFor) => {
-    if (why !== 'hide' || engine.stats().nodes <= MOST_IN_PASSING) await write(true)
+  const flush = async (why?: FlushReason) => {
+    if (why !== 'hide' || engine.stats().nodes <= MAX_NODES_WHEN_HIDDEN) await write(true)
   }
   ed.beforeFlush.add(flush)
   return () => {

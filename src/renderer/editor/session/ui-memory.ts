@@ -1,7 +1,7 @@
 import type { Camera } from '../../../../engine/index.ts'
 import type { PageUi } from '../../../shared/store/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { deferredListener } from '../controller/hooks.ts'
+import { callOnceDeferred } from '../controller/hooks.ts'
 import { whenIdle } from './idle.ts'
 
 const WIDTHS_MS = 400
@@ -106,7 +106,7 @@ const ARRIVING_MS = 4000
  * Fits the view to layers that arrive from other people, if the page was empty when the file was opened. Stops when the
  * user moves the view or edits something.
  */
-export function fitArrivals({ engine, store }: Pick<EditorController, 'engine' | 'store'>): () => void {
+export function fitArrivingLayers({ engine, store }: Pick<EditorController, 'engine' | 'store'>): () => void {
   const { page } = store
   if (engine.readNode(page, { fields: [], childIds: true })?.childIds?.length) return () => {}
   let shown = { ...engine.getCamera() }
@@ -114,7 +114,7 @@ export function fitArrivals({ engine, store }: Pick<EditorController, 'engine' |
     clearTimeout(timer)
     for (const off of offs.splice(0)) off()
   }
-  const fit = deferredListener(() => {
+  const fit = callOnceDeferred(() => {
     if (!offs.length || engine.destroyed) return
     if (store.page !== page || !isSameCamera(engine.getCamera(), shown)) return end()
     engine.command('ZOOM_TO_FIT')
@@ -164,7 +164,7 @@ export function trackUndoHistory(ed: EditorController): () => void {
   }
   const prepare = () => {
     cancelIdle = whenIdle(() => {
-      if (!ed.handsBusy && !engine.destroyed && engine.prepareUndoHistory(UNDO_SLICE_MS)) prepare()
+      if (!ed.isUserDragging && !engine.destroyed && engine.prepareUndoHistory(UNDO_SLICE_MS)) prepare()
     }, UNDO_IDLE_MS)
   }
   const keepLater = () => {
@@ -175,7 +175,7 @@ export function trackUndoHistory(ed: EditorController): () => void {
       prepare()
       timer = setTimeout(() => {
         cancelIdle()
-        cancelIdle = whenIdle(() => (ed.handsBusy ? keepLater() : keep()), UNDO_IDLE_MS)
+        cancelIdle = whenIdle(() => (ed.isUserDragging ? keepLater() : keep()), UNDO_IDLE_MS)
       }, UNDO_QUIET_MS - UNDO_AHEAD_MS)
     }, UNDO_AHEAD_MS)
   }
@@ -209,7 +209,7 @@ const ORIGIN: Camera = { x: 0, y: 0, zoom: 1 }
  * Restores a page's last camera when the user returns to it. On a page without one, all layers are fitted into the
  * view.
  */
-export function attachPageCameras(ed: Pick<EditorController, 'engine' | 'store' | 'source'>): () => void {
+export function restorePageCameras(ed: Pick<EditorController, 'engine' | 'store' | 'source'>): () => void {
   const { engine, store } = ed
   const isEmpty = (id: string) => !engine.readNode(id, { fields: [], childIds: true })?.childIds?.length
   const cameras = new Map<string, Camera>()

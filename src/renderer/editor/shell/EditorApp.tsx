@@ -14,11 +14,11 @@ import {
 } from '../../design/index.ts'
 import { EditorContext, type EditorController } from '../controller/controller.ts'
 import '../features/all.ts'
-import { playEarlyInput } from '../input/early.ts'
+import { replayEarlyInput } from '../input/early.ts'
 import { OpenLoader } from '../route/OpenLoader.tsx'
 import type { DocumentSource } from '../source/contract.ts'
 import './editor.css'
-import { CanvasLayers, CanvasViewParts, LeftSide, Overlays, PageParts, RightSide } from './Frame.tsx'
+import { CanvasLayers, CanvasViewContents, LeftSide, Overlays, PageContents, RightSide } from './Frame.tsx'
 import { type InitialView, openEditor } from './set-up.ts'
 import { UnsavedNotice } from './UnsavedNotice.tsx'
 
@@ -91,7 +91,7 @@ export function EditorApp({
         close = opened.close
         // render at once, otherwise the first frames of a large document would delay the panels
         flushSync(() => setOutcome({ source, ed: opened.ed, error: null }))
-        const play = () => void playEarlyInput(earlyInputOfPage(), opened.ed, pictureAt)
+        const play = () => void replayEarlyInput(earlyInputOfPage(), opened.ed, pictureAt)
         void whole?.then(play)
         earlyInputOfPage().onMore(play)
       },
@@ -170,14 +170,14 @@ export function EditorApp({
             <div className="editor-chrome" data-chrome="">
               {ed ? <LeftSide /> : <div className="editor-placeholder" data-side="left" />}
               <div className="editor-view" data-canvas-view="" ref={view}>
-                {ed && <CanvasViewParts />}
+                {ed && <CanvasViewContents />}
               </div>
               {ed ? <RightSide /> : <div className="editor-placeholder" data-side="right" />}
             </div>
             {ed && <Overlays />}
             {ed && <UnsavedNotice />}
           </div>
-          <PageParts />
+          <PageContents />
           <TooltipManager />
           <ToastHost />
         </ReturnFocusProvider>

@@ -8,24 +8,24 @@ import {
   LEFT_PANELS,
   OVERLAYS,
   PAGE,
-  type PlaceName,
   RAIL_END,
   RAIL_TOP,
   RIGHT_PANELS,
   type Slot,
+  type SlotName,
 } from '../places.ts'
-import { componentIn } from '../registry.ts'
-import { PartBoundary } from './PartBoundary.tsx'
+import { componentOfSlot } from '../registry.ts'
+import { SlotErrorBoundary } from './PartBoundary.tsx'
 
 /** Draws the components that features provide for the slots of the editor's screen. */
 
-type Slots = readonly (Slot & { name: PlaceName })[]
+type Slots = readonly (Slot & { name: SlotName })[]
 
 /** Renders the component in a slot. If it fails, only this slot becomes empty. */
-export const part = (name: PlaceName, Part: ComponentType): ReactNode => (
-  <PartBoundary key={name} name={name}>
+export const slotContent = (name: SlotName, Part: ComponentType): ReactNode => (
+  <SlotErrorBoundary key={name} name={name}>
     <Part />
-  </PartBoundary>
+  </SlotErrorBoundary>
 )
 
 /** Returns the names of the slots to draw now, as one string. Components render again only when the string changes. */
@@ -36,12 +36,12 @@ const visibleSlotNames = (slots: Slots, ui: EditorUiState) =>
     .join(' ')
 
 /** Returns the slots to draw now that a feature fills, with their components. */
-export function usePlaces(slots: Slots): [PlaceName, ComponentType][] {
+export function useFilledSlots(slots: Slots): [SlotName, ComponentType][] {
   const names = useUi((ui) => visibleSlotNames(slots, ui))
   return useMemo(
     () =>
-      (names.split(' ').filter(Boolean) as PlaceName[]).flatMap((name): [PlaceName, ComponentType][] => {
-        const found = componentIn(name)
+      (names.split(' ').filter(Boolean) as SlotName[]).flatMap((name): [SlotName, ComponentType][] => {
+        const found = componentOfSlot(name)
         return found ? [[name, found]] : []
       }),
     [names],
@@ -49,7 +49,7 @@ export function usePlaces(slots: Slots): [PlaceName, ComponentType][] {
 }
 
 function SlotContents({ slots }: { slots: Slots }) {
-  return usePlaces(slots).map(([name, Part]) => part(name, Part))
+  return useFilledSlots(slots).map(([name, Part]) => slotContent(name, Part))
 }
 
 const arePanelsDocked = (ui: EditorUiState) => !ui.uiHidden && !ui.uiMinimized
@@ -71,11 +71,11 @@ function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
   const key = useUi((ui) => (side === 'left' ? 'leftWidth' : rightWidthKey(ui)))
   const usual = key === 'devRightWidth' ? size['dev-panel'] : size.panel
   const width = useUi((ui) => ui[key]) ?? usual
-  const [shown] = usePlaces(slots)
+  const [shown] = useFilledSlots(slots)
   if (!shown) return null
   return (
     <div className="editor-panel" data-side={side} style={{ width }}>
-      {part(...shown)}
+      {slotContent(...shown)}
       {key !== 'socialPreviewWidth' && (
         <ResizeHandle
           side={side === 'left' ? 'right' : 'left'}
@@ -89,9 +89,9 @@ function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
 }
 
 /** The content of the right panel. Used when the panels are minimised, and the content floats over the canvas. */
-export function RightPanelParts() {
-  const [shown] = usePlaces(RIGHT_PANELS)
-  return shown ? part(...shown) : null
+export function RightPanelContent() {
+  const [shown] = useFilledSlots(RIGHT_PANELS)
+  return shown ? slotContent(...shown) : null
 }
 
 export function LeftSide() {
@@ -117,12 +117,12 @@ export function RightSide() {
 }
 
 export const CanvasLayers = () => <SlotContents slots={CANVAS_LAYERS} />
-export const CanvasViewParts = () => <SlotContents slots={CANVAS_VIEW} />
+export const CanvasViewContents = () => <SlotContents slots={CANVAS_VIEW} />
 export const Overlays = () => <SlotContents slots={OVERLAYS} />
 
 /** The components that are shown even if no file is open. */
-export const PageParts = () =>
+export const PageContents = () =>
   PAGE.map(({ name }) => {
-    const found = componentIn(name)
-    return found ? part(name, found) : null
+    const found = componentOfSlot(name)
+    return found ? slotContent(name, found) : null
   })

@@ -9,7 +9,7 @@ interface Props {
  * Hides a part of the editor that throws an error while rendering. Otherwise the error would remove the whole editor,
  * with the user's work on the canvas.
  */
-export class PartBoundary extends Component<Props, { failed: boolean }> {
+export class SlotErrorBoundary extends Component<Props, { failed: boolean }> {
   override state = { failed: false }
 
   static getDerivedStateFromError() {

@@ -4,7 +4,7 @@ import { getStoreClient } from '../../../store/page/index.ts'
 import { Banner, useT } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
 import { watchFile } from '../presence/service.ts'
-import { unsavedReason } from '../save-status/tracker.ts'
+import { unsavedError } from '../save-status/tracker.ts'
 
 /**
  * Shows a warning while changes can't be saved. In a plain browser, it also makes the browser ask before the user
@@ -18,7 +18,7 @@ export function UnsavedNotice() {
     (listener: () => void) => source.onSaveState?.(listener) ?? (() => {}),
     [source],
   )
-  const failed = useSyncExternalStore(subscribe, () => unsavedReason(source))
+  const failed = useSyncExternalStore(subscribe, () => unsavedError(source))
 
   useEffect(() => {
     // the desktop application saves the file before it closes a tab, and asks the user itself
@@ -38,7 +38,7 @@ export function UnsavedNotice() {
       // removing the focus from a field applies what the user has typed into it
       if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
       const state = source.saveState?.()
-      if (state?.failed || state?.pendingSince || ed.isUnfinished || sendsImages) event.preventDefault()
+      if (state?.failed || state?.pendingSince || ed.hasUnfinishedWork || sendsImages) event.preventDefault()
     }
     window.addEventListener('beforeunload', ask)
     return () => {

@@ -3,36 +3,36 @@ import { size } from '../../../shared/design/tokens.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { releaseMemoryReserve } from '../../../shared/reserve.ts'
 import type { EngineMessage, Message } from '../../../shared/schema/index.ts'
-import { attachKeyboard, runFromText } from '../commands/dispatch.ts'
-import { attachViewInsets } from '../controller/canvas-facades.ts'
+import { attachKeyboard, runCommandWhileTyping } from '../commands/dispatch.ts'
+import { trackPanelInsets } from '../controller/canvas-facades.ts'
 import { EditorController } from '../controller/controller.ts'
 import { EngineStore } from '../controller/engine-store.ts'
-import { syncEngine } from '../controller/modes.ts'
-import { followOtherTabs, syncRoamingPreferences } from '../controller/preferences.ts'
+import { applyModeToEngine } from '../controller/modes.ts'
+import { followPreferencesOfOtherTabs, syncPreferencesWithAccount } from '../controller/preferences.ts'
 import type { EditorUiState } from '../controller/ui-state.ts'
-import { attachViewOptions } from '../controller/view-options.ts'
-import { endAll } from '../ends.ts'
-import { completePictures } from '../images/placeholders.ts'
+import { syncViewOptions } from '../controller/view-options.ts'
+import { runCleanups } from '../ends.ts'
+import { addMissingPlaceholders } from '../images/placeholders.ts'
 import { attachCanvasInput } from '../input/index.ts'
 import type { PreparedDocument } from '../load/document.ts'
 import { canReplayJournal } from '../load/table.ts'
 import { attachFeatures, type EditorParts } from '../registry.ts'
 import { nextFrame, nextTask, whenIdle } from '../session/idle.ts'
-import { trackPathsInHand } from '../session/paths-in-hand.ts'
-import { RemoteApplier } from '../session/remote-applier.ts'
+import { trackUnfinishedPaths } from '../session/paths-in-hand.ts'
+import { RemoteChangeApplier } from '../session/remote-applier.ts'
 import { applyFontScope, planFonts, requestFonts } from '../session/session-fonts.ts'
-import { trackSnapshot } from '../session/snapshot.ts'
-import { trackThumbnail } from '../session/thumbnail.ts'
+import { saveSnapshots } from '../session/snapshot.ts'
+import { saveThumbnails } from '../session/thumbnail.ts'
 import {
-  attachPageCameras,
-  fitArrivals,
+  fitArrivingLayers,
+  restorePageCameras,
   restoreUiState,
   trackUiState,
   trackUndoHistory,
 } from '../session/ui-memory.ts'
-import { showUnseen } from '../session/unseen.ts'
+import { repairLostLayers } from '../session/unseen.ts'
 import type { DocumentSource } from '../source/contract.ts'
-import { takeStage } from './stage.ts'
+import { takePreparedCanvas } from './stage.ts'
 
 /** The first view of a file that was never open before. "fit" shows all layers of the page. */
 export type InitialView = 'fit' | { zoom: number; at: { x: number; y: number } }
@@ -64,7 +64,7 @@ class CleanupList {
     this.#ends.push(end)
   }
   end() {
-    endAll(this.#ends)
+    runCleanups(this.#ends)
   }
 }
 
@@ -87,7 +87,7 @@ export async function openEditor(
     started.add(applyFontScope(source))
 
     // the engine is paused, so it draws no frame before the view is in the right position
-    const { canvas, engine } = await takeStage()
+    const { canvas, engine } = await takePreparedCanvas()
     started.add(() => {
       engine.destroy()
       canvas.remove()
@@ -128,17 +128,17 @@ export async function openEditor(
     const ed = new EditorController(engine, store, source, options.ui)
     started.add(() => ed.dispose())
     // the size of the canvas and the areas under panels come first, because they determine how large the view is
-    started.add(attachCanvasInput(ed, parts.canvas, (event) => runFromText(ed, event)))
-    started.add(attachViewInsets(engine, parts.canvas, parts.view))
+    started.add(attachCanvasInput(ed, parts.canvas, (event) => runCommandWhileTyping(ed, event)))
+    started.add(trackPanelInsets(engine, parts.canvas, parts.view))
     // the expected height of the toolbar, which reports its real height later
     engine.setBottomBar(size.toolbar + size['toolbar-bottom'])
-    started.add(attachViewOptions(ed))
+    started.add(syncViewOptions(ed))
     // the first frame requests images, so the image service must be ready
     started.add(ed.images.attach())
-    started.add(completePictures(ed))
+    started.add(addMissingPlaceholders(ed))
     if (!restoreUiState(ed)) {
       setInitialView(engine, options.initialView, parts.view)
-      if (options.initialView === 'fit') started.add(fitArrivals(ed))
+      if (options.initialView === 'fit') started.add(fitArrivingLayers(ed))
     }
     engine.frameNow()
     if (!signal.aborted) options.onPicture?.()
@@ -241,15 +241,15 @@ function setInitialView(engine: Engine, view: InitialView, element: HTMLElement)
 function attachServices(ed: EditorController, parts: EditorParts, started: CleanupList) {
   const { engine, source } = ed
   started.add(applyRemoteChanges(ed))
-  started.add(showUnseen(ed))
+  started.add(repairLostLayers(ed))
   started.add(trackUndoHistory(ed))
-  started.add(trackPathsInHand(ed))
+  started.add(trackUnfinishedPaths(ed))
   started.add(trackUiState(ed))
-  started.add(attachPageCameras(ed))
-  started.add(trackThumbnail(ed))
-  started.add(trackSnapshot(ed))
+  started.add(restorePageCameras(ed))
+  started.add(saveThumbnails(ed))
+  started.add(saveSnapshots(ed))
 
-  syncEngine(ed)
+  applyModeToEngine(ed)
   // if the graphics context fails, the engine continues with a new canvas
   let untrack = ed.attachGestureTracking(parts.canvas)
   const off = engine.onCanvasChange((canvas) => {
@@ -260,8 +260,8 @@ function attachServices(ed: EditorController, parts: EditorParts, started: Clean
     off()
     untrack()
   })
-  started.add(followOtherTabs(ed))
-  void syncRoamingPreferences(ed)
+  started.add(followPreferencesOfOtherTabs(ed))
+  void syncPreferencesWithAccount(ed)
   started.add(attachFeatures(ed, parts))
   // last, so that features receive keys before the keyboard shortcuts do
   started.add(attachKeyboard(ed))
@@ -291,7 +291,7 @@ function applyRemoteChanges(ed: EditorController): () => void {
     clearTimeout(retry)
     console.warn('editor: reading the document again', reason)
     // changes that arrive now must be applied to the reloaded document, not to the old one
-    applier.hold()
+    applier.pause()
     let ownAt = 0
     const off = engine.on('DOCUMENT_CHANGED', () => {
       ownAt = performance.now()
@@ -322,7 +322,7 @@ function applyRemoteChanges(ed: EditorController): () => void {
           if (!engine.textEdit)
             engine.setSelection(selection.refs.filter((ref) => engine.readNode(ref, { fields: [] })))
         })
-        applier.goOn(source.knownHeadSeq ?? 0)
+        applier.resumeAfter(source.knownHeadSeq ?? 0)
         return
       }
     } catch (error) {
@@ -331,10 +331,10 @@ function applyRemoteChanges(ed: EditorController): () => void {
     } finally {
       off()
       reading = false
-      syncEngine(ed)
+      applyModeToEngine(ed)
     }
   }
-  const applier = new RemoteApplier(engine, source, (error) => void readAgain(error))
+  const applier = new RemoteChangeApplier(engine, source, (error) => void readAgain(error))
   const off = source.onExternalChanges(
     (change) => applier.push(change),
     () => void readAgain('some changes are no longer kept'),

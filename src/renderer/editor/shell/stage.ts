@@ -5,15 +5,15 @@ import { fonts } from '../fonts/index.ts'
  * A canvas and its engine, paused and not yet part of the page. They don't depend on the file, so they are created
  * before it is known: graphics contexts, shaders and pixel buffers take longer than opening most documents.
  */
-export interface Stage {
+export interface PreparedCanvas {
   canvas: HTMLCanvasElement
   engine: Engine
 }
 
-let preparedCanvas: Promise<Stage> | null = null
+let preparedCanvas: Promise<PreparedCanvas> | null = null
 
 /** Creates the canvas and engine for the next document, unless they are already prepared. */
-export function prepareStage(): Promise<Stage> {
+export function prepareCanvas(): Promise<PreparedCanvas> {
   if (preparedCanvas) return preparedCanvas
   const canvas = document.createElement('canvas')
   const making = createEngine(canvas, { wire: 'kiwi', fonts }).then((engine) => {
@@ -38,8 +38,8 @@ export function prepareStage(): Promise<Stage> {
  * Returns a canvas and engine for a document. Each document gets new ones, because the previous ones may still be
  * releasing their graphics memory.
  */
-export function takeStage(): Promise<Stage> {
-  const making = prepareStage()
+export function takePreparedCanvas(): Promise<PreparedCanvas> {
+  const making = prepareCanvas()
   preparedCanvas = null
   return making
 }

@@ -6,7 +6,7 @@ import { fonts } from '../fonts/index.ts'
 import { ViewerDoc } from '../inspect/viewer-doc.ts'
 
 /** A document from which layers can be read and drawn, such as one of two versions that are compared. */
-export interface Side {
+export interface DocumentView {
   engine: Engine
   doc: ViewerDoc
   image: (hash: string) => Promise<Uint8Array | null>
@@ -14,7 +14,7 @@ export interface Side {
 }
 
 /** Returns the open document in its present state. */
-export const openSide = (ed: EditorController): Side => ({
+export const viewOpenDocument = (ed: EditorController): DocumentView => ({
   engine: ed.engine,
   doc: new ViewerDoc(ed.engine),
   image: (hash) => ed.images.bytes(hash),
@@ -25,7 +25,10 @@ export const openSide = (ed: EditorController): Side => ({
  * Opens another document in an engine without a canvas. `load` passes the document to the engine, and returns 0 on
  * success.
  */
-export async function documentSide(image: Side['image'], load: (engine: Engine) => number): Promise<Side> {
+export async function viewDocument(
+  image: DocumentView['image'],
+  load: (engine: Engine) => number,
+): Promise<DocumentView> {
   const engine = await createEngine(null, { fonts })
   try {
     engine.setImageSource(image)
@@ -38,18 +41,18 @@ export async function documentSide(image: Side['image'], load: (engine: Engine) 
 }
 
 /** Opens a saved version of the open file. */
-export async function versionSide(ed: EditorController, version: string): Promise<Side> {
+export async function viewVersion(ed: EditorController, version: string): Promise<DocumentView> {
   const { source } = ed
   if (!source.openVersion) throw new Error('this file keeps no versions')
   const document = await source.openVersion(version)
-  return documentSide(
+  return viewDocument(
     (hash) => ed.images.bytes(hash),
     (engine) => engine.load(document),
   )
 }
 
 /** Returns a layer and all its descendants, including those inside instances. */
-export const layersOf = ({ engine }: Side, root: string): LayerRecord[] =>
+export const readSubtree = ({ engine }: DocumentView, root: string): LayerRecord[] =>
   engine.readNodes([root], { subtree: true })
 
 /** Maximum length of an image's longer side, in px. */
@@ -58,15 +61,15 @@ const MAX_IMAGE_SIDE = 1200
 const MAX_IMAGE_SCALE = 2
 
 /** Draws a layer as a PNG image. Returns null if it can't be drawn. */
-export const pictureOf = async (side: Side, layer: string): Promise<Uint8Array | null> =>
-  (await sizedPicture(side, layer))?.bytes ?? null
+export const renderLayerPng = async (side: DocumentView, layer: string): Promise<Uint8Array | null> =>
+  (await renderLayerPngWithSize(side, layer))?.bytes ?? null
 
 /**
  * Draws a layer as a PNG image, and returns its size on the page in px. The image is larger than the layer if it has
  * shadows, for example.
  */
-export async function sizedPicture(
-  { engine, image }: Side,
+export async function renderLayerPngWithSize(
+  { engine, image }: DocumentView,
   layer: string,
 ): Promise<{ bytes: Uint8Array; width: number; height: number } | null> {
   const node = engine.destroyed ? null : engine.readNode(layer, { fields: ['size', 'isSoftDeleted'] })

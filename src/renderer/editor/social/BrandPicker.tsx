@@ -1,7 +1,7 @@
 import { isBrandLibraryAvailable, useBrands } from '../../brands/repo.ts'
 import { Select, type SelectOption, useT } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
-import { pickBoardBrand, useBoardBrandId } from './board-brand.ts'
+import { setBoardBrand, useBoardBrandId } from './board-brand.ts'
 
 const NONE = ''
 const MANAGE = 'manage'
@@ -29,7 +29,7 @@ export function BrandPicker() {
       options={options}
       onChange={(next) => {
         if (next === MANAGE) ed.ui.set({ railTab: 'brands', variablesOpen: false })
-        else if (next !== value) pickBoardBrand(ed, next || null)
+        else if (next !== value) setBoardBrand(ed, next || null)
       }}
     />
   )

@@ -3,8 +3,8 @@ import { moveCornerTo } from '../../../shared/geometry/matrix.ts'
 import { setPostData } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { modeOf } from '../controller/modes.ts'
-import { canWritePosts, layoutOfBoard, onBoard, type SocialBoard, socialOf } from './board.ts'
-import { misnumbered } from './carousels.ts'
+import { canWritePosts, isBoardShown, layoutOfBoard, type SocialBoard, socialOf } from './board.ts'
+import { slideCorrections } from './carousels.ts'
 import { pluginDataOf } from './records.ts'
 
 /** Posts within this distance of their cell count as in place. In page units. */
@@ -16,14 +16,14 @@ type EachWrite = Parameters<EngineCalls['setEach']>[0][number]
  * Whether posts are arranged automatically. In the Social mode of a design file, this only numbers the slides of
  * carousels: the posts stay where the user put them.
  */
-export const followsPosts = (ed: EditorController): boolean => modeOf(ed) === 'social'
+export const arrangesPosts = (ed: EditorController): boolean => modeOf(ed) === 'social'
 
 /**
  * Returns the changes that put each post of a board into its cell, and number the slides of carousels in the order of
  * the board.
  */
-export function misplaced(ed: EditorController, board: SocialBoard): EachWrite[] {
-  const numbers = misnumbered(board)
+export function arrangementChanges(ed: EditorController, board: SocialBoard): EachWrite[] {
+  const numbers = slideCorrections(board)
   const posts = board.posts.map((post) => {
     const group = numbers.get(post.id)
     return group ? { ...post, data: { ...post.data, group } } : post
@@ -31,7 +31,7 @@ export function misplaced(ed: EditorController, board: SocialBoard): EachWrite[]
   const renumbered = posts.flatMap(({ id, data }): EachWrite[] =>
     numbers.has(id) ? [{ refs: [id], fields: { pluginData: setPostData(pluginDataOf(ed, id), data) } }] : [],
   )
-  if (!onBoard(ed)) return renumbered
+  if (!isBoardShown(ed)) return renumbered
   // use the new numbers, so that the slides of each carousel stay together, even if it was just copied
   const { places } = layoutOfBoard(numbers.size ? { ...board, posts } : board)
   const moves = posts.flatMap(({ id, x, y, transform, size }): EachWrite[] => {
@@ -44,9 +44,9 @@ export function misplaced(ed: EditorController, board: SocialBoard): EachWrite[]
 }
 
 /** Arranges the posts as part of the open undo step. Returns true if anything has changed. */
-export function arrangeNow(ed: EditorController): boolean {
-  if (!followsPosts(ed) || !canWritePosts(ed)) return false
-  const writes = misplaced(ed, socialOf(ed).now())
+export function arrangePostsInStep(ed: EditorController): boolean {
+  if (!arrangesPosts(ed) || !canWritePosts(ed)) return false
+  const writes = arrangementChanges(ed, socialOf(ed).now())
   return writes.length > 0 && ed.engine.setEach(writes) === OK
 }
 
@@ -54,9 +54,9 @@ export function arrangeNow(ed: EditorController): boolean {
  * Arranges the posts without an undo step. Returns `E_BUSY` if the document can't be changed now, because a change is
  * in progress.
  */
-export function tidyNow(ed: EditorController): Status {
-  if (!followsPosts(ed) || ed.engine.destroyed) return OK
-  const writes = misplaced(ed, socialOf(ed).now())
+export function arrangePostsWithoutUndo(ed: EditorController): Status {
+  if (!arrangesPosts(ed) || ed.engine.destroyed) return OK
+  const writes = arrangementChanges(ed, socialOf(ed).now())
   if (!writes.length) return OK
   const nodeChanges = writes.map(({ refs, fields }) => ({ guid: refs[0]!, ...fields }))
   return ed.engine.applyChanges(

@@ -1,12 +1,19 @@
 import { type BoardGrid, type BoxNumbers, type DocumentChange, E_BUSY, OK } from '../../../../engine/index.ts'
 import { BOARD, findFormat } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { deferredListener } from '../controller/hooks.ts'
-import { endAll } from '../ends.ts'
-import { arrangeNow, followsPosts, misplaced, tidyNow } from './arrange.ts'
-import { canWritePosts, layoutOfBoard, onBoard, type SocialBoard, selectedPosts, socialOf } from './board.ts'
-import { resizePost } from './posts.ts'
-import { withinWrite } from './records.ts'
+import { callOnceDeferred } from '../controller/hooks.ts'
+import { runCleanups } from '../ends.ts'
+import { arrangementChanges, arrangePostsInStep, arrangePostsWithoutUndo, arrangesPosts } from './arrange.ts'
+import {
+  canWritePosts,
+  isBoardShown,
+  layoutOfBoard,
+  type SocialBoard,
+  selectedPosts,
+  socialOf,
+} from './board.ts'
+import { changePostFormat } from './posts.ts'
+import { openStepWriter } from './records.ts'
 
 const LABEL = 'Arrange posts'
 /** Minimum number of free cells that a grid offers while posts are dragged over it. */
@@ -57,9 +64,9 @@ function changeFormatOfDropped(
   const format = findFormat(grid) ?? peer
   const others = posts.filter((post) => ids.includes(post.id) && post.data.formatId !== grid)
   if (!format || !others.length) return false
-  resizePost(
+  changePostFormat(
     ed,
-    withinWrite,
+    openStepWriter,
     others.map(({ id }) => id),
     grid,
     { format, isPlaced: true },
@@ -71,19 +78,19 @@ function changeFormatOfDropped(
  * Keeps the posts of a board in the cells of their grids and the slides of carousels in order, whenever posts are
  * moved, added or removed.
  */
-export function attachArranger(ed: EditorController): () => void {
+export function keepPostsArranged(ed: EditorController): () => void {
   const { engine, store, ui } = ed
   const index = socialOf(ed)
 
   // the engine has already committed a drag, deletion or paste, so add the arrangement to that undo step
-  const amend = deferredListener(() => {
-    if (engine.destroyed || !followsPosts(ed) || !canWritePosts(ed)) return
+  const amend = callOnceDeferred(() => {
+    if (engine.destroyed || !arrangesPosts(ed) || !canWritePosts(ed)) return
     const drop = engine.takeBoardDrop()
-    const writes = misplaced(ed, index.get())
+    const writes = arrangementChanges(ed, index.get())
     if (!drop && !writes.length) return
     if (engine.txnBeginAmend(LABEL) !== OK) return
     try {
-      if (drop && changeFormatOfDropped(ed, drop)) arrangeNow(ed)
+      if (drop && changeFormatOfDropped(ed, drop)) arrangePostsInStep(ed)
       else if (writes.length) engine.setEach(writes)
     } finally {
       engine.txnCommit()
@@ -97,8 +104,8 @@ export function attachArranger(ed: EditorController): () => void {
    */
   const tidy = () => {
     timer = undefined
-    if (engine.destroyed || !followsPosts(ed) || !canWritePosts(ed)) return
-    if (tidyNow(ed) === E_BUSY) tidyLater()
+    if (engine.destroyed || !arrangesPosts(ed) || !canWritePosts(ed)) return
+    if (arrangePostsWithoutUndo(ed) === E_BUSY) tidyLater()
   }
   const tidyLater = () => {
     clearTimeout(timer)
@@ -110,7 +117,7 @@ export function attachArranger(ed: EditorController): () => void {
   let carried = 0
   const sync = () => {
     if (engine.destroyed) return
-    const board = onBoard(ed) ? index.get() : null
+    const board = isBoardShown(ed) ? index.get() : null
     const selected = Math.max(MIN_FREE_CELLS, board ? selectedPosts(ed).length : 0)
     if (board === seen && selected === carried) return
     seen = board
@@ -122,9 +129,9 @@ export function attachArranger(ed: EditorController): () => void {
     engine.setBoard(grids)
   }
 
-  let shown = followsPosts(ed)
+  let shown = arrangesPosts(ed)
   const followUi = () => {
-    const now = followsPosts(ed)
+    const now = arrangesPosts(ed)
     if (now === shown) return
     shown = now
     sync()
@@ -134,7 +141,7 @@ export function attachArranger(ed: EditorController): () => void {
     if (kind === 'USER' && !actor && label !== LABEL && shown) amend()
   }
   const offs = [
-    ed.beforeCommit(() => void arrangeNow(ed)),
+    ed.onBeforeCommit(() => void arrangePostsInStep(ed)),
     engine.on('DOCUMENT_CHANGED', followChange),
     engine.on('PEER_CHANGED', () => shown && tidyLater()),
     store.subscribe('page', () => shown && tidyLater()),
@@ -145,5 +152,5 @@ export function attachArranger(ed: EditorController): () => void {
   ]
   sync()
   if (shown) tidyLater()
-  return () => endAll(offs)
+  return () => runCleanups(offs)
 }

@@ -3,7 +3,7 @@ import { brandList, findLoadedBrand, useBrands } from '../../brands/repo.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { useUi } from '../controller/hooks.ts'
 import { canWritePosts, socialOf, useSocialBoard } from './board.ts'
-import { editorWriter, writePageBrand } from './records.ts'
+import { newStepWriter, writePageBrand } from './records.ts'
 
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {
@@ -38,14 +38,14 @@ export function useBoardBrand(): Brand | null {
   return brands?.find(({ id }) => id === (brandId ?? picked)) ?? null
 }
 
-export function pickBoardBrand(ed: EditorController, brandId: string | null): void {
+export function setBoardBrand(ed: EditorController, brandId: string | null): void {
   const { page } = ed.store
-  if (page && canWritePosts(ed)) editorWriter(ed)('Brand', () => writePageBrand(ed, page, brandId))
+  if (page && canWritePosts(ed)) newStepWriter(ed)('Brand', () => writePageBrand(ed, page, brandId))
   ed.ui.set({ socialBrandId: brandId })
 }
 
 /** Stores the chosen brand with the file, and restores it when the file is opened again. */
-export function keepBoardBrand({ ui, source }: EditorController): () => void {
+export function storeChosenBrand({ ui, source }: EditorController): () => void {
   const kept = source.uiState?.socialBrandId
   if (ui.get().socialBrandId === undefined && (kept === null || typeof kept === 'string'))
     ui.set({ socialBrandId: kept })

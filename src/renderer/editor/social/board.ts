@@ -23,10 +23,10 @@ import {
   readSocialText,
 } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { upFrom } from '../controller/geometry.ts'
-import { deferredListener, useEditor } from '../controller/hooks.ts'
+import { layerAndAncestors } from '../controller/geometry.ts'
+import { callOnceDeferred, useEditor } from '../controller/hooks.ts'
 import { isSocialFile, isViewOnly, modeOf } from '../controller/modes.ts'
-import { perFile } from '../per-file.ts'
+import { perFileService } from '../per-file.ts'
 
 /**
  * A post on a board. `x`, `y`, `width` and `height` are its bounds on the page, which are larger than the post if it is
@@ -61,7 +61,7 @@ export interface SocialBoard {
    */
   readonly brandId: string | null
 }
-export const EMPTY: SocialBoard = {
+export const EMPTY_BOARD: SocialBoard = {
   page: '',
   campaigns: [],
   groups: [],
@@ -105,7 +105,7 @@ const FIELDS = [...POST_FIELDS, 'name', 'size', 'transform']
 const NO_SIZE = { x: 0, y: 0 }
 
 /** Returns the bounds of a layer that is directly on the page. */
-export const boxOfNode = ({
+export const layerBounds = ({
   transform = IDENTITY_MATRIX,
   size = NO_SIZE,
 }: Pick<NodeRecord, 'transform' | 'size'>): Box => boundsOfLayer(transform, size)
@@ -136,9 +136,9 @@ export function readBoard(
   known: Map<string, CachedPost> = new Map(),
 ): SocialBoard {
   const { engine } = ed
-  if (engine.destroyed) return EMPTY
+  if (engine.destroyed) return EMPTY_BOARD
   const node = engine.readNode(page, { fields: ['pluginData'], childIds: true })
-  if (!node) return { ...EMPTY, page }
+  if (!node) return { ...EMPTY_BOARD, page }
   const campaigns = readSocialCampaigns(node.pluginData)
   const posts: BoardPost[] = []
   const firsts = new Map<string, string>()
@@ -149,7 +149,7 @@ export function readBoard(
     const old = before.get(child.guid)
     const read = old && isSameRecord(old.node, child) ? old : readPostNode(ed, child, old)
     if (!read) {
-      others = extendBox(others, boxOfNode(child))
+      others = extendBox(others, layerBounds(child))
       continue
     }
     const { guid: id } = child
@@ -174,13 +174,13 @@ export function readBoard(
 }
 
 /** Returns the stored data of a post as text, or null if the layer isn't a post. */
-export const postText = ({ type, pluginData, isStateGroup }: NodeRecord): string | null =>
+export const postDataText = ({ type, pluginData, isStateGroup }: NodeRecord): string | null =>
   POST_TYPES.includes(type) && !isStateGroup ? readSocialText(pluginData, 'post') || null : null
 
 /** Reads a post from its layer. Returns null if the layer isn't a post. */
 function readPostNode(ed: HasEngine, node: NodeRecord, previous: CachedPost | undefined): CachedPost | null {
   const { guid: id, name = '', pluginData, size = NO_SIZE, transform = IDENTITY_MATRIX } = node
-  const text = postText(node)
+  const text = postDataText(node)
   if (!text) return null
   const found = readSocialText(pluginData, 'checks')
   const { m00, m01, m02, m10, m11, m12 } = transform
@@ -189,7 +189,7 @@ function readPostNode(ed: HasEngine, node: NodeRecord, previous: CachedPost | un
   const data = readPostWithProblems(pluginData)
   if (!data) return null
   const { campaignId } = data
-  const post = { id, name, data, campaignId, size, transform, ...boxOfNode(node), duplicateOf: null }
+  const post = { id, name, data, campaignId, size, transform, ...layerBounds(node), duplicateOf: null }
   return { node, key, text, post: withAnimatedGetter(ed, post) }
 }
 
@@ -252,7 +252,7 @@ export function layoutOfBoard(board: SocialBoard): BoardLayout {
   }
   return layout
 }
-export const layoutOf = (ed: EditorController, page: string = ed.store.page): BoardLayout =>
+export const readBoardLayout = (ed: EditorController, page: string = ed.store.page): BoardLayout =>
   layoutOfBoard(readBoard(ed, page))
 
 /** Returns the ids of all posts in reading order: section by section, and in each section grid by grid. */
@@ -279,11 +279,11 @@ class SocialIndex {
    * The last board that was read. Most changes are inside posts and don't affect the board; then it stays the same
    * object, and components don't render again.
    */
-  #last = EMPTY
+  #last = EMPTY_BOARD
   readonly #known = new Map<string, CachedPost>()
   readonly #listeners = new Set<() => void>()
   #offs: (() => void)[] | null = null
-  readonly #tell = deferredListener(() => {
+  readonly #tell = callOnceDeferred(() => {
     for (const listener of [...this.#listeners]) listener()
   })
 
@@ -338,7 +338,7 @@ class SocialIndex {
   }
 }
 
-export const socialOf = perFile((ed: EditorController) => new SocialIndex(ed))
+export const socialOf = perFileService((ed: EditorController) => new SocialIndex(ed))
 
 /**
  * Returns the id of the page that a post is on. It needn't be the shown page, because agents work on other pages too.
@@ -347,7 +347,7 @@ export const pageOfPost = ({ engine }: HasEngine, id: string): string =>
   engine.readNode(id, { fields: ['parentIndex'] })?.parentIndex?.guid ?? ''
 
 /** Returns the board that a post is on. */
-export function boardWith(ed: EditorController, id: string): SocialBoard {
+export function boardOfPost(ed: EditorController, id: string): SocialBoard {
   const page = pageOfPost(ed, id)
   return page === ed.store.page ? socialOf(ed).get() : readBoard(ed, page)
 }
@@ -365,29 +365,29 @@ export const canWritePosts = (ed: EditorController): boolean => !ed.engine.destr
  * Whether the shown page is a board, which arranges its posts in grids. In a design file, posts stay where the user put
  * them.
  */
-export const onBoard = (ed: EditorController): boolean => isSocialFile(ed) && modeOf(ed) === 'social'
+export const isBoardShown = (ed: EditorController): boolean => isSocialFile(ed) && modeOf(ed) === 'social'
 
 /**
  * Returns the post that a layer is, or that contains it. Reads the board only if there is one, so this is fast in files
  * without posts.
  */
-export function postOf(ed: EditorController, id: string): BoardPost | null {
-  for (const node of upFrom(ed, id)) {
-    const post = postText(node) && socialOf(ed).post(node.guid)
+export function postContaining(ed: EditorController, id: string): BoardPost | null {
+  for (const node of layerAndAncestors(ed, id)) {
+    const post = postDataText(node) && socialOf(ed).post(node.guid)
     if (post) return post
   }
   return null
 }
 
 /** Returns the ids of the posts that contain the given layers, on any page. */
-export function postsAround(ed: EditorController, refs: readonly string[]): string[] {
+export function postsContaining(ed: EditorController, refs: readonly string[]): string[] {
   const posts = new Set<string>()
   const seen = new Set<string>()
   for (const ref of refs)
-    for (const node of upFrom(ed, ref)) {
+    for (const node of layerAndAncestors(ed, ref)) {
       if (seen.has(node.guid)) break
       seen.add(node.guid)
-      if (postText(node)) posts.add(node.guid)
+      if (postDataText(node)) posts.add(node.guid)
     }
   return [...posts]
 }
@@ -398,10 +398,10 @@ export function selectedPosts(ed: EditorController): string[] {
 }
 
 /** Returns the post that contains everything that is selected, or null if there is no such post. */
-export function focusedPost(ed: EditorController): BoardPost | null {
+export function postWithSelection(ed: EditorController): BoardPost | null {
   let found: BoardPost | null = null
   for (const id of ed.selection) {
-    const post = postOf(ed, id)
+    const post = postContaining(ed, id)
     if (!post || (found && found.id !== post.id)) return null
     found = post
   }

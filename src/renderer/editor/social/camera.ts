@@ -5,7 +5,14 @@ import { BOARD } from '../../../shared/social/index.ts'
 import { motionDuration } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { useEditor, useUi } from '../controller/hooks.ts'
-import { type BoardPost, focusedPost, layoutOfBoard, onBoard, postsInOrder, socialOf } from './board.ts'
+import {
+  type BoardPost,
+  isBoardShown,
+  layoutOfBoard,
+  postsInOrder,
+  postWithSelection,
+  socialOf,
+} from './board.ts'
 
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {
@@ -41,16 +48,16 @@ export const canvasSize = (): { width: number; height: number } =>
  * Returns the post that is shown on its own: the one that contains the selection, or else the last one or the first of
  * the board. Null while the whole board is shown.
  */
-export function shownPost(ed: EditorController): string | null {
+export function postShownAlone(ed: EditorController): string | null {
   const { socialView, socialAsset } = ed.ui.get()
-  if (!onBoard(ed) || socialView !== 'asset') return null
+  if (!isBoardShown(ed) || socialView !== 'asset') return null
   const index = socialOf(ed)
-  const focused = focusedPost(ed)
+  const focused = postWithSelection(ed)
   if (focused) return focused.id
   return socialAsset && index.post(socialAsset) ? socialAsset : (postsInOrder(index.get())[0] ?? null)
 }
 
-export function useFocusedPost(): string | null {
+export function usePostShownAlone(): string | null {
   const ed = useEditor()
   const subscribe = useRef((listener: () => void) => {
     const offs = [
@@ -60,17 +67,17 @@ export function useFocusedPost(): string | null {
     ]
     return () => offs.forEach((off) => void off())
   })
-  return useSyncExternalStore(subscribe.current, () => shownPost(ed))
+  return useSyncExternalStore(subscribe.current, () => postShownAlone(ed))
 }
 
-export function openPost(ed: EditorController, id: string): void {
+export function showPostAlone(ed: EditorController, id: string): void {
   const { engine } = ed
-  const again = shownPost(ed) === id && socialOf(ed).post(id)
+  const again = postShownAlone(ed) === id && socialOf(ed).post(id)
   engine.setSelection([id])
   ed.ui.set({ socialView: 'asset', socialAsset: id })
   // the camera only follows a change to another post, so if the user has moved away from this one, go back to it
   const view = { ...engine.viewCenter(), zoom: engine.getCamera().zoom }
-  if (again && !shows(view, again)) glide(ed, viewOf(again))
+  if (again && !isPostInView(view, again)) moveCameraTo(ed, viewOfPost(again))
 }
 
 export function setSocialView(ed: EditorController, view: 'asset' | 'grid'): void {
@@ -83,7 +90,7 @@ export function setSocialView(ed: EditorController, view: 'asset' | 'grid'): voi
 const easeOut = (p: number) => 1 - (1 - p) ** 3
 
 /** Moves the camera smoothly to a view. Returns a function that stops the movement. */
-export function glide({ engine }: EditorController, to: View, milliseconds = GLIDE_MS): () => void {
+export function moveCameraTo({ engine }: EditorController, to: View, milliseconds = GLIDE_MS): () => void {
   const duration = motionDuration(milliseconds)
   const arrive = () => {
     if (!engine.destroyed) engine.centerOn(to.x, to.y, to.zoom)
@@ -116,7 +123,7 @@ export function glide({ engine }: EditorController, to: View, milliseconds = GLI
 }
 
 /** Returns a view of a post in the space next to the list of posts. */
-export function viewOf(post: Box): View {
+export function viewOfPost(post: Box): View {
   const { width, height } = canvasSize()
   const zoom = Math.min(
     Math.max(200, width - POST_LIST_WIDTH - 120) / Math.max(1, post.width),
@@ -134,11 +141,11 @@ export function viewOf(post: Box): View {
 export function boardView(ed: EditorController): View | null {
   const grids = layoutOfBoard(socialOf(ed).get()).sections.flatMap((section) => section.grids)
   const box = grids.reduce<Box | null>((all, { frame }) => extendBox(all, frame), null)
-  return box && headedView(box)
+  return box && viewWithHeading(box)
 }
 
 /** Returns a view of a part of the board and the heading above it. */
-export function headedView(box: Box): View {
+export function viewWithHeading(box: Box): View {
   const { width, height } = canvasSize()
   const [top, high] = [box.y - BOARD.sectionHead, box.height + BOARD.sectionHead]
   const zoom = Math.min(
@@ -150,7 +157,7 @@ export function headedView(box: Box): View {
 }
 
 /** Whether the centre of a post is visible in a view. */
-export function shows(view: View, post: Pick<BoardPost, 'x' | 'y' | 'width' | 'height'>): boolean {
+export function isPostInView(view: View, post: Pick<BoardPost, 'x' | 'y' | 'width' | 'height'>): boolean {
   const { width, height } = canvasSize()
   return (
     Math.abs(post.x + post.width / 2 - view.x) <= width / 2 / view.zoom &&
@@ -159,7 +166,7 @@ export function shows(view: View, post: Pick<BoardPost, 'x' | 'y' | 'width' | 'h
 }
 
 /** Moves the camera to the post that is shown on its own, and afterwards back to the previous view. */
-export function useFocusCamera(focus: string | null): void {
+export function useCameraForPost(focus: string | null): void {
   const ed = useEditor()
   const state = useRef<{ focus: string | null; board: View | null; stop: () => void }>({
     focus: null,
@@ -177,7 +184,7 @@ export function useFocusCamera(focus: string | null): void {
   useEffect(() => {
     const camera = state.current
     const { engine } = ed
-    if (engine.destroyed || !onBoard(ed)) return
+    if (engine.destroyed || !isBoardShown(ed)) return
     if (focus && ed.ui.get().socialAsset !== focus) ed.ui.set({ socialAsset: focus })
     if (focus === camera.focus) return
     camera.stop()
@@ -187,11 +194,11 @@ export function useFocusCamera(focus: string | null): void {
       if (!post) return
       const { zoom }: Camera = engine.getCamera()
       const view = { ...engine.viewCenter(), zoom }
-      if (!camera.focus) camera.board = shows(view, post) ? view : null
-      camera.stop = glide(ed, viewOf(post), FOCUS_MS)
+      if (!camera.focus) camera.board = isPostInView(view, post) ? view : null
+      camera.stop = moveCameraTo(ed, viewOfPost(post), FOCUS_MS)
     } else {
       const back = camera.board ?? boardView(ed)
-      if (back) camera.stop = glide(ed, back)
+      if (back) camera.stop = moveCameraTo(ed, back)
       camera.board = null
     }
     camera.focus = focus
@@ -204,7 +211,7 @@ export function useFocusCamera(focus: string | null): void {
     if (!post) return
     const frame = requestAnimationFrame(() => {
       camera.stop()
-      camera.stop = glide(ed, viewOf(post))
+      camera.stop = moveCameraTo(ed, viewOfPost(post))
     })
     return () => cancelAnimationFrame(frame)
   }, [ed, timeline])

@@ -1,7 +1,7 @@
 import { groupBy } from '../../../shared/group-by.ts'
 import { findFormat, type PostData } from '../../../shared/social/index.ts'
 import { type BoardPost, layoutOfBoard, type SocialBoard } from './board.ts'
-import { socialId } from './records.ts'
+import { newSocialId } from './records.ts'
 
 /** Functions for carousels, which consist of several posts: their slides or pages. */
 
@@ -18,22 +18,22 @@ export const isLaterSlide = ({ formatId, group }: Pick<PostData, 'formatId' | 'g
  * Returns the carousel data of a new post: the slide after `previousSlide`, or the first slide of a new carousel. Null if the
  * format has no slides.
  */
-export function newSlide(formatId: string, previousSlide?: PostData['group']): PostData['group'] {
+export function newSlideGroup(formatId: string, previousSlide?: PostData['group']): PostData['group'] {
   if (!hasSlides(formatId)) return null
   return previousSlide
     ? { id: previousSlide.id, index: previousSlide.index + 1 }
-    : { id: socialId(), index: 0 }
+    : { id: newSocialId(), index: 0 }
 }
 
 /**
  * Returns a post's data for another format. A carousel that the format doesn't support is removed, and problems that
  * the user chose to ignore are reported again.
  */
-export const inOtherFormat = (post: PostData, formatId: string): PostData => ({
+export const postDataInFormat = (post: PostData, formatId: string): PostData => ({
   ...post,
   ignored: formatId === post.formatId ? post.ignored : [],
   formatId,
-  group: (hasSlides(formatId) && post.group) || newSlide(formatId),
+  group: (hasSlides(formatId) && post.group) || newSlideGroup(formatId),
 })
 
 interface Slide extends Pick<BoardPost, 'id'> {
@@ -46,7 +46,7 @@ interface Slide extends Pick<BoardPost, 'id'> {
  * Returns the correct carousel data of all slides that don't have it, by post id. Slides are numbered in the order of
  * the board. If a whole carousel was copied, its copies form a new one.
  */
-export function misnumbered(board: SocialBoard): ReadonlyMap<string, Slide['group']> {
+export function slideCorrections(board: SocialBoard): ReadonlyMap<string, Slide['group']> {
   const known = cachedCorrections.get(board)
   if (known) return known
   const wrong = computeSlideCorrections(board)
@@ -54,7 +54,7 @@ export function misnumbered(board: SocialBoard): ReadonlyMap<string, Slide['grou
   return wrong
 }
 /** Results of `misnumbered` for each board, because it is called for each of its posts. */
-const cachedCorrections = new WeakMap<SocialBoard, ReturnType<typeof misnumbered>>()
+const cachedCorrections = new WeakMap<SocialBoard, ReturnType<typeof slideCorrections>>()
 
 function computeSlideCorrections(board: SocialBoard): ReadonlyMap<string, Slide['group']> {
   const wrong = new Map<string, Slide['group']>()
@@ -70,7 +70,7 @@ function computeSlideCorrections(board: SocialBoard): ReadonlyMap<string, Slide[
     for (const { ids } of grids) {
       const own = ids.flatMap((id) => slides.get(id) ?? [])
       for (const [id, all] of groupBy(own, ({ group }) => group.id))
-        for (const [copy, each] of separateCopies(all).entries()) number(copy ? socialId() : id, each)
+        for (const [copy, each] of separateCopies(all).entries()) number(copy ? newSocialId() : id, each)
     }
   return wrong
 }

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { BOARD, defaultConvertChoices } from '../../../shared/social/index.ts'
 import type { FileUi } from '../../../shared/store/index.ts'
-import { attachArranger } from './arranger.ts'
+import { keepPostsArranged } from './arranger.ts'
 import { applyPendingConversion, convertToSocialFile, findInEditor } from './convert.ts'
-import { closeBoard, put, type TestBoard, testBoard } from './fixture.ts'
+import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from './fixture.ts'
 import { readPost } from './records.ts'
 
 let ed: TestBoard
@@ -11,7 +11,7 @@ let posts: string[]
 /** The settings stored with the file. They remain when the editor is closed. */
 let kept: Partial<FileUi>
 beforeEach(async () => {
-  ed = await testBoard()
+  ed = await createTestBoard()
   ed.ui.set({ mode: 'design' })
   kept = {}
   vi.stubGlobal('document', { querySelector: () => null })
@@ -25,7 +25,9 @@ beforeEach(async () => {
     },
   })
   const frame = { type: 'FRAME' as const }
-  posts = [0, 1200].map((x) => put(ed, ed.store.page, [x, 0, 1080, 1350], { ...frame, name: `At ${x}` }))
+  posts = [0, 1200].map((x) =>
+    addTestLayer(ed, ed.store.page, [x, 0, 1080, 1350], { ...frame, name: `At ${x}` }),
+  )
 })
 afterEach(() => closeBoard(ed))
 
@@ -37,7 +39,7 @@ const lefts = () => posts.map((id) => ed.engine.readNode(id)!.transform!.m02)
 const made = () => posts.filter((id) => readPost(ed, id)).length
 
 test('converts a file in one undo step, and then deletes the plan', async () => {
-  const detach = attachArranger(ed)
+  const detach = keepPostsArranged(ed)
   expect(await convert()).toBe('file')
   expect([made(), ed.source.editorType, kept.socialConvert]).toEqual([2, 'buzz', null])
   expect(lefts()).toEqual([BOARD.pad, BOARD.pad + 1080 + BOARD.gap])

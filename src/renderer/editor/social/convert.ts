@@ -16,14 +16,14 @@ import {
 import { showToast } from '../../design/index.ts'
 import { openFileTab } from '../../files/open.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { upFrom } from '../controller/geometry.ts'
+import { layerAndAncestors } from '../controller/geometry.ts'
 import { isSocialFile, setMode } from '../controller/modes.ts'
-import { perFile } from '../per-file.ts'
-import type { FileOps } from '../source/contract.ts'
-import { boxOfNode, canWritePosts } from './board.ts'
-import { mustRun } from './brand-library/run.ts'
+import { perFileService } from '../per-file.ts'
+import type { FileOperations } from '../source/contract.ts'
+import { canWritePosts, layerBounds } from './board.ts'
+import { runOrThrow } from './brand-library/run.ts'
 import { boardView } from './camera.ts'
-import { editorWriter, readPost, type Writer, writePost } from './records.ts'
+import { newStepWriter, readPost, type Writer, writePost } from './records.ts'
 
 /**
  * Converts a design file to a Social file, whose pages are boards. Frames with the size of a post become posts. This
@@ -45,7 +45,7 @@ function readConvertNodes(
     id,
     name,
     type,
-    ...boxOfNode(node),
+    ...layerBounds(node),
     ...(withChildren &&
       CONTAINER_TYPES.includes(type) &&
       childIds?.length && { children: readConvertNodes({ engine } as EditorController, id, false) }),
@@ -53,16 +53,16 @@ function readConvertNodes(
 }
 
 /** Returns the page that contains the file's thumbnail, or null. New files have a separate page for it. */
-export function thumbnailPage(ed: EditorController): string | null {
+export function pageWithThumbnail(ed: EditorController): string | null {
   const node = ed.engine.readNode('0:0', { fields: ['thumbnailInfo'] })?.thumbnailInfo?.nodeID
   if (!node) return null
-  for (const up of upFrom(ed, node)) if (up.type === 'CANVAS') return up.guid
+  for (const up of layerAndAncestors(ed, node)) if (up.type === 'CANVAS') return up.guid
   return null
 }
 
 const readConvertInput = (ed: EditorController, brands: readonly Brand[]): ConvertInput => ({
   pages: ed.engine.pages().map(({ guid: id, name }) => ({ id, name, nodes: readConvertNodes(ed, id, true) })),
-  thumbnailPageId: thumbnailPage(ed),
+  thumbnailPageId: pageWithThumbnail(ed),
   brands,
 })
 export const findInEditor = (ed: EditorController, brands: readonly Brand[]): ConvertCandidates =>
@@ -105,7 +105,7 @@ function applyConversion(ed: EditorController, writer: Writer, plan: ConversionP
     let count = 0
     for (const { pageId, brandId, unwrap: containers, posts } of pages) {
       const empty = containers.filter((container) => moveChildrenOut(ed, container)).map(({ id }) => id)
-      if (empty.length) mustRun(ed, 'DELETE', { refs: empty })
+      if (empty.length) runOrThrow(ed, 'DELETE', { refs: empty })
       let x = 0
       for (const { id, formatId } of posts) {
         const node = engine.readNode(id, { fields: ['parentIndex', 'transform', 'size'] })
@@ -117,7 +117,7 @@ function applyConversion(ed: EditorController, writer: Writer, plan: ConversionP
         // put all posts into one row, because the board's grids take them in that order
         const { transform = IDENTITY_MATRIX, size = { x: 0, y: 0 } } = node
         engine.setProps([id], { transform: moveCornerTo(transform, size, { x, y: 0 }) })
-        x += boxOfNode(node).width + BOARD.gap
+        x += layerBounds(node).width + BOARD.gap
       }
     }
     const gone = plan.removePages.filter(isPage)
@@ -125,7 +125,7 @@ function applyConversion(ed: EditorController, writer: Writer, plan: ConversionP
     if (gone.length && staying.length) {
       const shown = pages.find(({ pageId }) => !gone.includes(pageId))?.pageId ?? staying[0]!.guid
       if (gone.includes(store.page)) engine.setCurrentPage(shown)
-      for (const page of gone) mustRun(ed, 'DELETE_PAGE', { page })
+      for (const page of gone) runOrThrow(ed, 'DELETE_PAGE', { page })
     }
     return count
   })
@@ -137,7 +137,7 @@ function showBoard(ed: EditorController): void {
   if (view) ed.engine.centerOn(view.x, view.y, view.zoom)
 }
 
-const conversionStateOf = perFile((_: EditorController) => ({ done: false }))
+const conversionStateOf = perFileService((_: EditorController) => ({ done: false }))
 
 /**
  * Applies the plan that is stored with the file: in a copy made for the conversion, or after an interruption. The plan
@@ -149,7 +149,7 @@ export async function applyPendingConversion(ed: EditorController): Promise<numb
   if (!plan || once.done || !isSocialFile(ed) || !canWritePosts(ed)) return 0
   once.done = true
   if (!(await ed.whenFree())) return 0
-  const count = applyConversion(ed, editorWriter(ed), plan)
+  const count = applyConversion(ed, newStepWriter(ed), plan)
   const first = plan.pages.find(({ pageId }) => ed.engine.readNode(pageId, { fields: [] }))?.pageId
   if (first && first !== ed.store.page) ed.engine.setCurrentPage(first)
   showBoard(ed)
@@ -166,7 +166,7 @@ export async function applyPendingConversion(ed: EditorController): Promise<numb
  */
 async function convertInPlace(
   ed: EditorController,
-  fileOps: FileOps,
+  fileOps: FileOperations,
   plan: ConversionPlan,
 ): Promise<boolean> {
   const { source } = ed
@@ -188,7 +188,7 @@ async function convertInPlace(
     }
     // switch to the board first, so that it arranges the posts in the same undo step
     setMode(ed, 'social')
-    applyConversion(ed, editorWriter(ed), plan)
+    applyConversion(ed, newStepWriter(ed), plan)
   } catch (error) {
     await back().catch(() => {})
     throw error

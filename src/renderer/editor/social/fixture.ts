@@ -2,13 +2,13 @@ import type { Engine } from '../../../../engine/index.ts'
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { testEditor } from '../controller/fixture.ts'
-import { endServices } from '../per-file.ts'
+import { disposeServices } from '../per-file.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 
 export type TestBoard = EditorController & { engine: Engine }
 
 /** Creates an editor that shows an empty board. */
-export async function testBoard(): Promise<TestBoard> {
+export async function createTestBoard(): Promise<TestBoard> {
   const ed = await testEditor(EMPTY_DOCUMENT)
   Object.assign(ed.source, { editorType: 'buzz' })
   ed.ui.set({ mode: 'social' })
@@ -16,14 +16,14 @@ export async function testBoard(): Promise<TestBoard> {
 }
 
 export function closeBoard(ed: TestBoard): void {
-  endServices(ed)
+  disposeServices(ed)
   ed.engine.destroy()
 }
 
 let places = 40
 
 /** Adds a layer to a post, and returns the layer's id. */
-export function put(
+export function addTestLayer(
   { engine }: TestBoard,
   parent: string,
   [x, y, width, height]: [number, number, number, number],

@@ -3,12 +3,12 @@ import { type Campaign, formatsOfPlatform, PLATFORM_NAMES, PLATFORMS } from '../
 import { type MenuEntry, showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { modeOf } from '../controller/modes.ts'
-import { exportAllowed } from '../controller/permissions.ts'
-import { applySelection } from '../controller/select.ts'
-import { componentIn } from '../registry.ts'
+import { isExportAllowed } from '../controller/permissions.ts'
+import { selectOnTheirPage } from '../controller/select.ts'
+import { componentOfSlot } from '../registry.ts'
 import { canWritePosts, selectedPosts, socialOf } from './board.ts'
-import { resizePost, setPost } from './posts.ts'
-import { editorWriter, readCampaigns, socialId, writeCampaigns } from './records.ts'
+import { changePostFormat, updatePostData } from './posts.ts'
+import { newSocialId, newStepWriter, readCampaigns, writeCampaigns } from './records.ts'
 
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {
@@ -26,14 +26,14 @@ const DUPLICATE = 'duplicate:'
 const MOVE = 'campaign:'
 const NEW_CAMPAIGN = 'new-campaign'
 /** Prefix for the ids of these entries in the canvas's context menu, which also has other entries. */
-export const POST_ROW = 'post-menu:'
+export const POST_MENU_PREFIX = 'post-menu:'
 
-export const canExport = (ed: EditorController): boolean => !ed.engine.destroyed && exportAllowed(ed)
-export const exportPostsDialog = (ed: EditorController, ids: readonly string[]): void =>
+export const canExport = (ed: EditorController): boolean => !ed.engine.destroyed && isExportAllowed(ed)
+export const openExportDialog = (ed: EditorController, ids: readonly string[]): void =>
   ed.ui.set({ socialExport: ids })
 
 /** Returns menu entries for all formats, grouped by platform. */
-export const formatItems = (prefix: string): MenuEntry[] =>
+export const formatMenuItems = (prefix: string): MenuEntry[] =>
   PLATFORMS.map((platform) => ({
     id: `platform:${prefix}${platform}`,
     label: PLATFORM_NAMES[platform],
@@ -46,19 +46,22 @@ export const formatItems = (prefix: string): MenuEntry[] =>
   }))
 
 /** Whether the editor has a panel for agents. */
-export const hasAgents = (): boolean => componentIn('tab.agents') !== undefined
+export const hasAgentsPanel = (): boolean => componentOfSlot('tab.agents') !== undefined
 
 /** Starts a message in the agents' panel. The user completes and sends it. */
-export const draftForAgent = (ed: EditorController, text: string): void =>
+export const startAgentMessage = (ed: EditorController, text: string): void =>
   ed.ui.set({ railTab: 'agents', socialDraft: text })
 
 /** Selects posts, and starts a message about them in the agents' panel. */
-export function askAgent(ed: EditorController, ids: readonly string[] = selectedPosts(ed)): void {
+export function startMessageAboutPosts(
+  ed: EditorController,
+  ids: readonly string[] = selectedPosts(ed),
+): void {
   const posts = socialOf(ed)
     .get()
     .posts.filter(({ id }) => ids.includes(id))
   if (posts.length)
-    applySelection(
+    selectOnTheirPage(
       ed,
       posts.map(({ id }) => id),
     )
@@ -67,7 +70,7 @@ export function askAgent(ed: EditorController, ids: readonly string[] = selected
     posts.length > 1
       ? t('About these {n} posts: ', { n: posts.length })
       : t('About {name}: ', { name: first?.name ?? '' })
-  draftForAgent(ed, first ? about : '')
+  startAgentMessage(ed, first ? about : '')
 }
 
 function postMenuEntries(
@@ -77,8 +80,8 @@ function postMenuEntries(
 ): MenuEntry[] {
   const disabled = !canWritePosts(ed)
   return [
-    { id: 'resize', label: t('Resize to'), disabled, items: formatItems(RESIZE) },
-    { id: 'duplicate', label: t('Duplicate for'), disabled, items: formatItems(DUPLICATE) },
+    { id: 'resize', label: t('Resize to'), disabled, items: formatMenuItems(RESIZE) },
+    { id: 'duplicate', label: t('Duplicate for'), disabled, items: formatMenuItems(DUPLICATE) },
     {
       id: 'move',
       label: t('Move to campaign'),
@@ -94,7 +97,7 @@ function postMenuEntries(
       ],
     },
     '-',
-    ...(hasAgents() ? [{ id: 'ask', label: t('Ask agent…') }] : []),
+    ...(hasAgentsPanel() ? [{ id: 'ask', label: t('Ask agent…') }] : []),
     { id: 'template', label: t('Save as template…'), disabled: disabled || ids.length !== 1 },
     ...(canExport(ed) ? [{ id: 'export', label: t('Export…'), disabled: !ids.length }] : []),
     '-',
@@ -104,39 +107,39 @@ function postMenuEntries(
 
 /** Moves posts into a new campaign, and returns the campaign's id. */
 export function moveToNewCampaign(ed: EditorController, ids: readonly string[], page: string): string {
-  const writer = editorWriter(ed)
+  const writer = newStepWriter(ed)
   const campaign: Campaign = {
-    id: socialId(),
+    id: newSocialId(),
     name: t('New campaign'),
     brandId: socialOf(ed).get().brandId,
     created: Date.now(),
   }
   writer('Move to campaign', () => {
     writeCampaigns(ed, page, [...readCampaigns(ed, page), campaign])
-    setPost(ed, writer, ids, { campaignId: campaign.id })
+    updatePostData(ed, writer, ids, { campaignId: campaign.id })
   })
   return campaign.id
 }
 
 /** Runs the chosen menu entry. Returns the id of a new campaign if it has created one, otherwise null. */
-export function runPostMenu(
+export function runPostMenuEntry(
   ed: EditorController,
   entryId: string,
   ids: readonly string[],
   page: string,
 ): string | null {
-  const writer = editorWriter(ed)
+  const writer = newStepWriter(ed)
   try {
-    if (entryId.startsWith(RESIZE)) resizePost(ed, writer, ids, entryId.slice(RESIZE.length))
+    if (entryId.startsWith(RESIZE)) changePostFormat(ed, writer, ids, entryId.slice(RESIZE.length))
     else if (entryId.startsWith(DUPLICATE)) {
-      const copies = resizePost(ed, writer, ids, entryId.slice(DUPLICATE.length), { duplicate: true })
-      if (copies.length) applySelection(ed, copies, true)
+      const copies = changePostFormat(ed, writer, ids, entryId.slice(DUPLICATE.length), { duplicate: true })
+      if (copies.length) selectOnTheirPage(ed, copies, true)
     } else if (entryId === NEW_CAMPAIGN) return moveToNewCampaign(ed, ids, page)
     else if (entryId.startsWith(MOVE))
-      setPost(ed, writer, ids, { campaignId: entryId.slice(MOVE.length) || null })
-    else if (entryId === 'ask') askAgent(ed, ids)
+      updatePostData(ed, writer, ids, { campaignId: entryId.slice(MOVE.length) || null })
+    else if (entryId === 'ask') startMessageAboutPosts(ed, ids)
     else if (entryId === 'template') ed.ui.set({ socialSaveTemplate: ids[0] ?? null })
-    else if (entryId === 'export') exportPostsDialog(ed, ids)
+    else if (entryId === 'export') openExportDialog(ed, ids)
     else if (entryId === 'delete') {
       ed.engine.setSelection(ids)
       ed.engine.command('DELETE')
@@ -148,14 +151,14 @@ export function runPostMenu(
 }
 
 /** Returns the entries for posts in the canvas's context menu. There are none if anything else is selected, too. */
-export function postCanvasRows(ed: EditorController): MenuEntry[] {
+export function postEntriesForCanvasMenu(ed: EditorController): MenuEntry[] {
   if (modeOf(ed) !== 'social') return []
   const ids = selectedPosts(ed)
   if (!ids.length || ids.length < ed.selection.length) return []
   const own = (entries: readonly MenuEntry[]): MenuEntry[] =>
     entries.map((entry) =>
       typeof entry === 'object' && 'id' in entry
-        ? { ...entry, id: `${POST_ROW}${entry.id}`, ...(entry.items && { items: own(entry.items) }) }
+        ? { ...entry, id: `${POST_MENU_PREFIX}${entry.id}`, ...(entry.items && { items: own(entry.items) }) }
         : entry,
     )
   return [...own(postMenuEntries(ed, ids, socialOf(ed).get().campaigns)), '-']

@@ -2,9 +2,9 @@ import { E_BUSY, OK } from '../../../../engine/index.ts'
 import { toOneLine } from '../../../shared/agents/one-line.ts'
 import { SOCIAL_FORMATS } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { deferredListener } from '../controller/hooks.ts'
-import { endAll } from '../ends.ts'
-import { canWritePosts, postOf } from './board.ts'
+import { callOnceDeferred } from '../controller/hooks.ts'
+import { runCleanups } from '../ends.ts'
+import { canWritePosts, postContaining } from './board.ts'
 import { slotsOf } from './templates/slots.ts'
 
 /** Names posts after their headlines, unless the user has named them. Exported files are named after the posts. */
@@ -14,10 +14,10 @@ const LONGEST_NAME = 60
 /** Maximum number of selected layers whose posts are renamed. */
 const MAX_RENAMED = 50
 
-export const nameFor = (headline: string | undefined): string => toOneLine(headline, LONGEST_NAME)
+export const nameFromHeadline = (headline: string | undefined): string => toOneLine(headline, LONGEST_NAME)
 
 const nameFromPostHeadline = (ed: EditorController, post: string): string =>
-  nameFor(slotsOf(ed, post).find(({ data }) => data.role === 'headline')?.characters)
+  nameFromHeadline(slotsOf(ed, post).find(({ data }) => data.role === 'headline')?.characters)
 
 /** Whether the name of a post was generated: it is that of the headline or of the format. */
 function isNameGenerated({ engine }: EditorController, post: string, headline: string): boolean {
@@ -26,7 +26,7 @@ function isNameGenerated({ engine }: EditorController, post: string, headline: s
 }
 
 /** Runs a function that writes texts of posts. Afterwards, posts whose headline has changed are renamed. */
-export function keepNamed(ed: EditorController, posts: readonly string[], write: () => void): void {
+export function writeAndRename(ed: EditorController, posts: readonly string[], write: () => void): void {
   const before = posts.map((post) => nameFromPostHeadline(ed, post))
   write()
   for (const [at, post] of posts.entries()) {
@@ -40,7 +40,7 @@ export function keepNamed(ed: EditorController, posts: readonly string[], write:
  * Renames a post when the user edits its headline on the canvas or in a panel. The new name becomes part of the same
  * undo step.
  */
-export function attachPostNames(ed: EditorController): () => void {
+export function renamePostsWithHeadlines(ed: EditorController): () => void {
   const { engine, store } = ed
   /** The names that the headlines of the selected posts gave when they were last read, by post id. */
   const headlines = new Map<string, string>()
@@ -48,11 +48,11 @@ export function attachPostNames(ed: EditorController): () => void {
   const look = () => {
     headlines.clear()
     for (const ref of ed.selection.slice(0, MAX_RENAMED)) {
-      const post = postOf(ed, ref)?.id
+      const post = postContaining(ed, ref)?.id
       if (post && !headlines.has(post)) headlines.set(post, nameFromPostHeadline(ed, post))
     }
   }
-  const amend = deferredListener(() => {
+  const amend = callOnceDeferred(() => {
     isDue = false
     if (engine.destroyed || !headlines.size || !canWritePosts(ed)) return
     const renamed = [...headlines].flatMap(([post, before]) => {
@@ -84,5 +84,5 @@ export function attachPostNames(ed: EditorController): () => void {
       else if (!isDue) look()
     }),
   ]
-  return () => endAll(offs)
+  return () => runCleanups(offs)
 }

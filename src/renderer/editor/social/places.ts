@@ -1,7 +1,7 @@
 import type { Point } from '../../../shared/geometry/matrix.ts'
 import { BOARD, placePost, ROW_GAP, readingOrder } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { type BoardPost, onBoard, type SocialBoard } from './board.ts'
+import { type BoardPost, isBoardShown, type SocialBoard } from './board.ts'
 
 /**
  * Returns a position after the last post of a format, or below all posts if there is none. The board then moves the
@@ -21,12 +21,12 @@ interface NewPostSpace {
 }
 
 /** Returns the position for a new post of a campaign. In a design file, the post covers no other layers there. */
-export function spotFor(
+export function positionForNewPost(
   ed: EditorController,
   { posts, others }: Pick<SocialBoard, 'posts' | 'others'>,
   { campaignId, formatId, width, height }: NewPostSpace,
 ): Point {
-  if (onBoard(ed)) return positionAfterLast(posts, formatId)
+  if (isBoardShown(ed)) return positionAfterLast(posts, formatId)
   const spot = placePost(posts, campaignId)
   const isFree =
     !others ||

@@ -20,16 +20,16 @@ import {
 import { findLoadedBrand } from '../../brands/repo.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { createNode } from '../controller/create.ts'
-import { arrangeNow } from './arrange.ts'
-import { boxOfNode, onBoard, postsInOrder, readBoard } from './board.ts'
-import { inOtherFormat, newSlide } from './carousels.ts'
-import { spotFor } from './places.ts'
+import { arrangePostsInStep } from './arrange.ts'
+import { isBoardShown, layerBounds, postsInOrder, readBoard } from './board.ts'
+import { newSlideGroup, postDataInFormat } from './carousels.ts'
+import { positionForNewPost } from './places.ts'
 import { readCampaigns, readPost, type Writer, writeCampaigns, writePost } from './records.ts'
-import { placeTemplatePostNow } from './templates/apply.ts'
+import { placeTemplatePostInStep } from './templates/apply.ts'
 import { templateByKey } from './templates/list.ts'
-import { knownPicture } from './templates/pictures.ts'
-import { inFormat } from './templates/resize.ts'
-import { hasPicture } from './templates/slots.ts'
+import { importedProductPhoto } from './templates/pictures.ts'
+import { switchToFormat } from './templates/resize.ts'
+import { hasImageFill } from './templates/slots.ts'
 
 /**
  * Functions that create and change posts. Each makes one undo step, in which the posts of a board are also arranged.
@@ -73,9 +73,9 @@ function createPostFromTemplate(ed: EditorController, writer: Writer, options: N
   if (!entry?.node) throw new Error(`The template ${template!.key} isn't in this file yet`)
   const { key, node, data } = entry
   const brand = options.brand ?? findLoadedBrand(brandId)
-  const picture = knownPicture(ed, productId)
+  const picture = importedProductPhoto(ed, productId)
   return writer('New post', () =>
-    placeTemplatePostNow(ed, { ...options, key, node, data, variant: template!.variant, brand, picture }),
+    placeTemplatePostInStep(ed, { ...options, key, node, data, variant: template!.variant, brand, picture }),
   )
 }
 
@@ -86,10 +86,10 @@ export function newPost(ed: EditorController, writer: Writer, options: NewPostOp
   const { formatId, brandId = null, campaignId = null, productId } = options
   const format = requireFormat(formatId, options.format)
   const { page } = store
-  const at = options.at ?? spotFor(ed, readBoard(ed, page), { campaignId, formatId, ...format })
+  const at = options.at ?? positionForNewPost(ed, readBoard(ed, page), { campaignId, formatId, ...format })
   const record = {
     ...postRecord(formatId, { brandId, campaignId, productIds: productId ? [productId] : [] }),
-    group: newSlide(formatId, options.behind),
+    group: newSlideGroup(formatId, options.behind),
   }
   return writer('New post', () => {
     const guid = createNode(ed, page, {
@@ -99,7 +99,7 @@ export function newPost(ed: EditorController, writer: Writer, options: NewPostOp
       transform: { ...IDENTITY_MATRIX, m02: Math.round(at.x), m12: Math.round(at.y) },
       pluginData: setPostData([], record),
     })
-    arrangeNow(ed)
+    arrangePostsInStep(ed)
     return guid
   })
 }
@@ -111,7 +111,7 @@ const postsWithData = (ed: EditorController, ids: readonly string[]) =>
   })
 
 /** Changes the data of posts. Ids of other layers are ignored. */
-export function setPost(
+export function updatePostData(
   ed: EditorController,
   writer: Writer,
   ids: readonly string[],
@@ -130,7 +130,7 @@ export function setPost(
 }
 
 /** Marks problems of a post as ignored by the user. */
-export function leaveProblems(
+export function ignoreProblems(
   ed: EditorController,
   writer: Writer,
   id: string,
@@ -141,7 +141,7 @@ export function leaveProblems(
   const isLeft = (problem: PostProblem) => problems.includes(problem.id)
   const gone = data.problems.filter(isLeft)
   if (!gone.length) return
-  setPost(ed, writer, [id], {
+  updatePostData(ed, writer, [id], {
     problems: data.problems.filter((problem) => !isLeft(problem)),
     // otherwise the next check would report them again
     ignored: [...data.ignored, ...gone.filter(isFromAutomaticCheck).map(problemKey)],
@@ -149,7 +149,7 @@ export function leaveProblems(
 }
 
 /** Changes the size of a post and rearranges its layers. Returns false if the layers can't be rearranged. */
-export function adaptPost(
+export function resizeWithLayers(
   { engine }: Pick<EditorController, 'engine'>,
   id: string,
   to: { width: number; height: number; formatId: string },
@@ -163,7 +163,7 @@ export function adaptPost(
     .flatMap((node) => {
       const { guid, transform, size } = node
       return transform && size
-        ? [{ id: guid, ...boundsInParent(transform, size.x, size.y), isPhoto: hasPicture(node) }]
+        ? [{ id: guid, ...boundsInParent(transform, size.x, size.y), isPhoto: hasImageFill(node) }]
         : []
     })
   const steps = planAdapt(
@@ -197,7 +197,7 @@ interface ResizeOptions {
  * Changes the format of posts, or creates copies of them in another format. Returns the ids of the posts that have the
  * new format, in the order of the board.
  */
-export function resizePost(
+export function changePostFormat(
   ed: EditorController,
   writer: Writer,
   ids: readonly string[],
@@ -215,8 +215,8 @@ export function resizePost(
    * Changes the size of a post. Returns the post's id, which is a new one if it had to be detached from its template.
    */
   const adapt = (id: string, data: PostData): Pick<PostData, 'template'> & { id: string } => {
-    const own = inFormat(ed, id, data.template, formatId)
-    if (!own.isDone && !adaptPost(ed, own.id, { width, height, formatId }, data.formatId))
+    const own = switchToFormat(ed, id, data.template, formatId)
+    if (!own.isDone && !resizeWithLayers(ed, own.id, { width, height, formatId }, data.formatId))
       engine.setProps([own.id], { size: { x: width, y: height } })
     return own
   }
@@ -228,14 +228,14 @@ export function resizePost(
         // a post that the user hasn't named is named after its format
         if (engine.readNode(now.id, { fields: ['name'] })?.name === findFormat(data.formatId)?.name)
           engine.setProps([now.id], { name })
-        writePost(ed, now.id, { ...inOtherFormat(data, formatId), template: now.template, problems })
+        writePost(ed, now.id, { ...postDataInFormat(data, formatId), template: now.template, problems })
         return [now.id]
       }
       const made = duplicateFrame(ed, id)
       if (!made) return []
       const board = readBoard(ed, store.page)
       const others = { ...board, posts: board.posts.filter((post) => post.id !== made) }
-      const spot = spotFor(ed, others, { campaignId: data.campaignId, formatId, width, height })
+      const spot = positionForNewPost(ed, others, { campaignId: data.campaignId, formatId, width, height })
       const { id: copy, template } = adapt(made, data)
       const { transform = IDENTITY_MATRIX, size = { x: width, y: height } } =
         engine.readNode(copy, { fields: ['transform', 'size'] }) ?? {}
@@ -253,8 +253,8 @@ export function resizePost(
       })
       return [copy]
     })
-    if (onBoard(ed) && !duplicate && !isPlaced) moveNextToFirst(ed, done)
-    arrangeNow(ed)
+    if (isBoardShown(ed) && !duplicate && !isPlaced) moveNextToFirst(ed, done)
+    arrangePostsInStep(ed)
     return done
   })
 }
@@ -267,7 +267,7 @@ function moveNextToFirst({ engine }: EditorController, ids: readonly string[]): 
   const nodes = engine.readNodes(ids, { fields: ['transform', 'size'] })
   const [first] = nodes
   if (!first) return
-  const { x, y } = boxOfNode(first)
+  const { x, y } = layerBounds(first)
   for (const [at, { guid, transform = IDENTITY_MATRIX, size = { x: 0, y: 0 } }] of nodes.entries())
     if (at) engine.setProps([guid], { transform: moveCornerTo(transform, size, { x: x + at, y }) })
 }

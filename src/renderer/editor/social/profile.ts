@@ -15,8 +15,8 @@ import { useDocumentVersion, useEditor } from '../controller/hooks.ts'
 import { type BoardPost, canWritePosts, type SocialBoard, socialOf, useSocialBoard } from './board.ts'
 import { useBoardBrand } from './board-brand.ts'
 import { isLaterSlide } from './carousels.ts'
-import { setPost } from './posts.ts'
-import { editorWriter, writePageBrand } from './records.ts'
+import { updatePostData } from './posts.ts'
+import { newStepWriter, writePageBrand } from './records.ts'
 
 /** Shows a board as the profile of its brand on a platform, with a preview of the published posts. */
 
@@ -105,11 +105,11 @@ export async function saveBrandProfile(
     const saved = await repo.saveBrand({ ...(brand && { id: brand.id }), name, ...patch })
     if (!brand && (await ed.whenFree())) {
       const { page, posts } = socialOf(ed).get()
-      const writer = editorWriter(ed)
+      const writer = newStepWriter(ed)
       writer('Brand', () => {
         writePageBrand(ed, page, saved.id)
         const without = posts.filter(({ data }) => !data.brandId).map(({ id }) => id)
-        setPost(ed, writer, without, { brandId: saved.id })
+        updatePostData(ed, writer, without, { brandId: saved.id })
       })
     }
     return saved.id
@@ -156,7 +156,7 @@ export interface PreviewProfile {
 const isStory = ({ data, width, height }: BoardPost): boolean =>
   formatWithPlatformControls(data.formatId, width, height)?.kind === 'story'
 
-export function profileOf({ groups, posts }: SocialBoard): PreviewProfile {
+export function previewProfile({ groups, posts }: SocialBoard): PreviewProfile {
   const feed: BoardPost[] = []
   const rings: StoryRing[] = []
   for (const { campaign, posts: own } of groups) {

@@ -13,11 +13,11 @@ import type { EditorController } from '../controller/controller.ts'
 /** Runs a function that changes the document, as a new undo step with this label or as part of the open one. */
 export type Writer = <Result>(label: string, change: () => Result) => Result
 
-export const editorWriter =
+export const newStepWriter =
   (ed: EditorController): Writer =>
   (label, change) =>
     ed.batch(label, change)
-export const withinWrite: Writer = (_, change) => change()
+export const openStepWriter: Writer = (_, change) => change()
 
 type HasEngine = Pick<EditorController, 'engine'>
 type Entries = NodeRecord['pluginData']
@@ -53,4 +53,4 @@ export const writePageBrand = (ed: HasEngine, page: string, brandId: string | nu
   writeSocial(ed, page, 'brand', brandId ?? '')
 
 /** Returns a new id for a campaign or a carousel. */
-export const socialId = (): string => crypto.randomUUID()
+export const newSocialId = (): string => crypto.randomUUID()

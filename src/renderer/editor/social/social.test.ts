@@ -1,20 +1,20 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { attachArranger } from './arranger.ts'
-import { postOf, socialOf } from './board.ts'
-import { boardBrandId, pickBoardBrand } from './board-brand.ts'
-import { closeBoard, put, type TestBoard, testBoard } from './fixture.ts'
-import { newPost, resizePost, setCampaign, setPost } from './posts.ts'
-import { profileOf } from './profile.ts'
-import { editorWriter, readPost, type Writer } from './records.ts'
+import { keepPostsArranged } from './arranger.ts'
+import { postContaining, socialOf } from './board.ts'
+import { boardBrandId, setBoardBrand } from './board-brand.ts'
+import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from './fixture.ts'
+import { changePostFormat, newPost, setCampaign, updatePostData } from './posts.ts'
+import { previewProfile } from './profile.ts'
+import { newStepWriter, readPost, type Writer } from './records.ts'
 
 let ed: TestBoard
 let write: Writer
 let detach = () => {}
 
 beforeEach(async () => {
-  ed = await testBoard()
-  write = editorWriter(ed)
-  detach = attachArranger(ed)
+  ed = await createTestBoard()
+  write = newStepWriter(ed)
+  detach = keepPostsArranged(ed)
 })
 afterEach(() => {
   detach()
@@ -51,12 +51,12 @@ test('puts new posts into their grids, and each undo removes one', async () => {
 
 test('returns the same board until a post or a campaign changes', async () => {
   const post = newPost(ed, write, { formatId: 'instagram.post' })
-  const text = put(ed, post, [10, 10, 400, 80], { type: 'TEXT', textData: { characters: 'Yaz' } })
+  const text = addTestLayer(ed, post, [10, 10, 400, 80], { type: 'TEXT', textData: { characters: 'Yaz' } })
   await settled()
   const before = socialOf(ed).get()
   ed.engine.setProps([text], { textData: { characters: 'Kış' } })
   expect(socialOf(ed).get()).toBe(before)
-  setPost(ed, write, [post], { caption: 'Kış' })
+  updatePostData(ed, write, [post], { caption: 'Kış' })
   const after = socialOf(ed).get()
   expect(after.posts).toMatchObject([{ data: { caption: 'Kış' } }])
   setCampaign(ed, write, ed.store.page, { id: 'c', name: 'Kış', brandId: null, created: 1 })
@@ -64,15 +64,15 @@ test('returns the same board until a post or a campaign changes', async () => {
 })
 
 test('finds the post that contains a layer, and doesn’t read the page if there is none', () => {
-  const frame = put(ed, ed.store.page, [5000, 0, 400, 400], { type: 'FRAME' })
-  const inFrame = put(ed, frame, [10, 10, 40, 40], {})
+  const frame = addTestLayer(ed, ed.store.page, [5000, 0, 400, 400], { type: 'FRAME' })
+  const inFrame = addTestLayer(ed, frame, [10, 10, 40, 40], {})
   const read = vi.spyOn(ed.engine, 'readNodes')
-  expect(postOf(ed, inFrame)).toBeNull()
+  expect(postContaining(ed, inFrame)).toBeNull()
   expect(read.mock.calls.filter(([refs]) => refs.length > 1)).toEqual([])
   expect(read.mock.calls.filter(([, options]) => options?.glance)).toEqual([])
   const post = newPost(ed, write, { formatId: 'instagram.post' })
-  const inPost = put(ed, post, [10, 10, 40, 40], {})
-  expect([post, inPost].map((id) => postOf(ed, id)?.id)).toEqual([post, post])
+  const inPost = addTestLayer(ed, post, [10, 10, 40, 40], {})
+  expect([post, inPost].map((id) => postContaining(ed, id)?.id)).toEqual([post, post])
 })
 
 test('sorts a moved post in where the user dropped it, in one undo step', async () => {
@@ -104,11 +104,11 @@ test('pastes a post next to the selected one, not into it', async () => {
 
 test('copies for another format are drafts, and the original posts don’t change', async () => {
   const posts = [1, 2].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
-  setPost(ed, write, posts, { caption: 'Yaz', hashtags: ['#Deniz deniz'], status: 'exported' })
+  updatePostData(ed, write, posts, { caption: 'Yaz', hashtags: ['#Deniz deniz'], status: 'exported' })
   await settled()
   const before = places()
   const selected = ed.selection
-  const copies = resizePost(ed, write, posts, 'linkedin.landscape', { duplicate: true })
+  const copies = changePostFormat(ed, write, posts, 'linkedin.landscape', { duplicate: true })
   await settled()
   expect(copies).toHaveLength(2)
   expect(ed.selection).toEqual(selected)
@@ -140,13 +140,14 @@ test('removing a campaign keeps its posts', () => {
 test('the profile shows a post whose format has no slides, despite its old carousel data', () => {
   const formats = ['instagram.post', 'instagram.post', 'instagram.carousel', 'instagram.carousel']
   const posts = formats.map((formatId) => newPost(ed, write, { formatId }))
-  for (const [at, id] of posts.entries()) setPost(ed, write, [id], { group: { id: 'g', index: at % 2 } })
-  expect(profileOf(socialOf(ed).get()).feed.map(({ id }) => id)).toEqual(posts.slice(0, 3))
+  for (const [at, id] of posts.entries())
+    updatePostData(ed, write, [id], { group: { id: 'g', index: at % 2 } })
+  expect(previewProfile(socialOf(ed).get()).feed.map(({ id }) => id)).toEqual(posts.slice(0, 3))
 })
 
 test('numbers the slides of a carousel in the order of the board', async () => {
   const posts = [1, 2, 3].map(() => newPost(ed, write, { formatId: 'instagram.carousel' }))
-  for (const [index, id] of posts.entries()) setPost(ed, write, [id], { group: { id: 'g', index } })
+  for (const [index, id] of posts.entries()) updatePostData(ed, write, [id], { group: { id: 'g', index } })
   ed.engine.setProps([posts[0]!], { transform: { m00: 1, m01: 0, m02: 9000, m10: 0, m11: 1, m12: 224 } })
   await settled()
   expect(posts.map((id) => readPost(ed, id)?.group?.index)).toEqual([2, 0, 1])
@@ -182,10 +183,10 @@ test('slides added one after another form a carousel, and a copy of all forms a 
   // there are more slides than fit into a row, but the slides of each carousel stay together
   const inRows = inOrder([...all, other, ...copies]).map((id) => slideOf(id).id)
   expect(inRows.filter((id, at) => id !== inRows[at - 1])).toHaveLength(3)
-  resizePost(ed, write, [all[0]!], 'instagram.post')
+  changePostFormat(ed, write, [all[0]!], 'instagram.post')
   expect(readPost(ed, all[0]!)?.group).toBeNull()
   // when its format has slides again, the post starts a new carousel, to which slides can be added
-  resizePost(ed, write, [all[0]!], formatId)
+  changePostFormat(ed, write, [all[0]!], formatId)
   expect(slideOf(all[0]!)).toMatchObject({ id: expect.not.stringMatching(second), index: 0 })
 })
 
@@ -214,15 +215,15 @@ test.each<[string, [number, number, number, number], number]>([
 
 test('copies for another format are in the order of the board, not in stacking order', async () => {
   const posts = [1, 2, 3, 4, 5].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
-  for (const [at, id] of posts.entries()) setPost(ed, write, [id], { caption: String(at) })
+  for (const [at, id] of posts.entries()) updatePostData(ed, write, [id], { caption: String(at) })
   const [first] = posts
   ed.engine.moveNodes([first!], ed.store.page, 5)
   const captions = (ids: readonly string[]) => inOrder(ids).map((id) => readPost(ed, id)!.caption)
-  const copies = resizePost(ed, write, posts.toReversed(), 'linkedin.landscape', { duplicate: true })
+  const copies = changePostFormat(ed, write, posts.toReversed(), 'linkedin.landscape', { duplicate: true })
   await settled()
   expect(captions(copies)).toEqual(['0', '1', '2', '3', '4'])
   // several rows of low posts are so close together that they would be one row of tall posts
-  const stories = resizePost(ed, write, copies, 'instagram.story')
+  const stories = changePostFormat(ed, write, copies, 'instagram.story')
   await settled()
   expect(captions(stories)).toEqual(['0', '1', '2', '3', '4'])
 })
@@ -250,7 +251,7 @@ test('in a design file posts stay where they are, and a copied carousel becomes 
 test('a board can have no brand although its posts have one', () => {
   newPost(ed, write, { formatId: 'x.post', brandId: 'a' })
   expect(boardBrandId(ed)).toBe('a')
-  pickBoardBrand(ed, null)
+  setBoardBrand(ed, null)
   expect(boardBrandId(ed)).toBeNull()
   ed.engine.undo()
   expect(boardBrandId(ed)).toBe('a')

@@ -10,17 +10,22 @@ import {
   type SlotRole,
 } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { keepingSelection } from '../controller/select.ts'
-import { arrangeNow } from './arrange.ts'
-import { onBoard, readBoard } from './board.ts'
-import { nameFor } from './names.ts'
-import { spotFor } from './places.ts'
-import { setPost } from './posts.ts'
-import { readCampaigns, socialId, type Writer, writeCampaigns } from './records.ts'
-import { newTemplatePostNow } from './templates/apply.ts'
-import { applyBrandNow, fillSlotsNow, type SlotValues, wearLikeOthersNow } from './templates/fill.ts'
+import { runKeepingSelection } from '../controller/select.ts'
+import { arrangePostsInStep } from './arrange.ts'
+import { isBoardShown, readBoard } from './board.ts'
+import { nameFromHeadline } from './names.ts'
+import { positionForNewPost } from './places.ts'
+import { updatePostData } from './posts.ts'
+import { newSocialId, readCampaigns, type Writer, writeCampaigns } from './records.ts'
+import { createTemplatePostInStep } from './templates/apply.ts'
+import {
+  applyBrandInStep,
+  copyBrandFromOtherPostsInStep,
+  fillSlotsInStep,
+  type SlotValues,
+} from './templates/fill.ts'
 import { ensureTemplate } from './templates/list.ts'
-import { productPhotos, tellPhotos } from './templates/pictures.ts'
+import { importProductPhotos, showPhotoProblems } from './templates/pictures.ts'
 
 /** Creates many posts from a CSV file, and changes many at once with cells pasted into a table. */
 
@@ -50,23 +55,23 @@ export async function importCsvPosts(
   const shown = matched.flatMap(({ brand, product }) =>
     brand && product ? [{ brandId: brand.id, productId: product.id }] : [],
   )
-  const found = await productPhotos(ed, shown)
+  const found = await importProductPhotos(ed, shown)
   if (!(await ed.whenFree())) return []
   // the template may have been deleted while the photos were loading
   if (!ed.engine.readNode(node, { fields: [] })) throw new Error(`No template ${key}`)
 
   const make = () =>
-    keepingSelection(ed, () => {
+    runKeepingSelection(ed, () => {
       const { page } = ed.store
-      const campaign = { id: socialId(), name, created: Date.now(), brandId }
+      const campaign = { id: newSocialId(), name, created: Date.now(), brandId }
       writeCampaigns(ed, page, [...readCampaigns(ed, page), campaign])
       const board = readBoard(ed, page)
       const first = findFormat(formats[0]) ?? { width: 1080, height: 1080 }
       // put all posts into one row below the existing ones; on a board, the grids take them from there
       const bottom = Math.max(0, ...board.posts.map(({ y, height }) => y + height + POST_GAP))
-      const start = onBoard(ed)
+      const start = isBoardShown(ed)
         ? { x: 0, y: bottom }
-        : spotFor(ed, board, { campaignId: campaign.id, formatId: formats[0] ?? '', ...first })
+        : positionForNewPost(ed, board, { campaignId: campaign.id, formatId: formats[0] ?? '', ...first })
       let { x } = start
       const made: string[] = []
       const wearing = new Map<Brand | null, string[]>()
@@ -85,23 +90,23 @@ export async function importCsvPosts(
           }
           const format = findFormat(formatId)
           // give each post its own name, because exported files are named after their posts
-          const name = nameFor(row.values.headline || product?.name) || format?.name
+          const name = nameFromHeadline(row.values.headline || product?.name) || format?.name
           const options = { key, node, data, formatId, at: { x, y: start.y }, record, name }
-          const id = newTemplatePostNow(ed, page, options)
-          fillSlotsNow(ed, id, row.values, picture)
+          const id = createTemplatePostInStep(ed, page, options)
+          fillSlotsInStep(ed, id, row.values, picture)
           x += (format?.width ?? first.width) + POST_GAP
           made.push(id)
           wearing.set(brand, [...(wearing.get(brand) ?? []), id])
         }
       }
       for (const [brand, ids] of wearing)
-        if (brand) applyBrandNow(ed, ids, brand)
-        else if (brandId) wearLikeOthersNow(ed, ids, brandId)
-      arrangeNow(ed)
+        if (brand) applyBrandInStep(ed, ids, brand)
+        else if (brandId) copyBrandFromOtherPostsInStep(ed, ids, brandId)
+      arrangePostsInStep(ed)
       return made
     })
   const posts = writer('Import CSV', () => ed.engine.together(make))
-  tellPhotos(found)
+  showPhotoProblems(found)
   return posts
 }
 
@@ -132,8 +137,8 @@ export function pasteCells(ed: EditorController, writer: Writer, cells: readonly
         else if (column === 'hashtags') patch.hashtags = value.split(/[\s,]+/)
         else patch[column === 'alt' ? 'altText' : column] = value
       }
-      for (const role of fillSlotsNow(ed, id, values).locked) locked.add(role)
-      if (Object.keys(patch).length) setPost(ed, writer, [id], patch)
+      for (const role of fillSlotsInStep(ed, id, values).locked) locked.add(role)
+      if (Object.keys(patch).length) updatePostData(ed, writer, [id], patch)
     }
   })
   return [...locked]

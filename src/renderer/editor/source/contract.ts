@@ -64,7 +64,7 @@ export interface SaveState {
   held: Error | null
 }
 
-export interface MetaSnapshot {
+export interface FileNameAndLocation {
   fileName: string
   location: string
   folderId: string | null
@@ -88,7 +88,7 @@ export interface NamedFile {
 }
 
 /** Operations on the open file as a whole. */
-export interface FileOps {
+export interface FileOperations {
   fileKey: string
   duplicate(): Promise<NamedFile>
   /** Returns the folders to which the file can be moved. The id null stands for Drafts. */
@@ -102,7 +102,7 @@ export interface FileOps {
   setUiStateOf(fileKey: string, patch: Partial<FileUi>): Promise<unknown>
 }
 
-export interface PreviewOps {
+export interface PreviewOperations {
   fileKey: string
   status(): Promise<{ publish: boolean; reason: string | null }>
   list(): Promise<PreviewRecord[]>
@@ -119,7 +119,7 @@ export interface PreviewOps {
  * - "key": the open file is now known under another library key.
  * - "missed": events were lost, so any library may have changed.
  */
-export type LibraryNews =
+export type LibraryChange =
   | { type: 'published' | 'status' | 'file'; libraryFileKey: string }
   | { type: 'enabled' | 'moved' | 'key' | 'missed' }
 
@@ -134,7 +134,7 @@ export interface AvailableLibrary {
 }
 
 /** What the editor needs to know to publish a file of an organisation as a library. */
-export interface OrgContext {
+export interface PublishingOrg {
   orgId: string
   orgName: string
   /** Whether the user may decide who has access to the file. */
@@ -174,7 +174,7 @@ export interface LibraryAccess {
   publish(request: Omit<PublishRequest, 'libraryFileKey'>): Promise<PublishedVersion>
   unpublish(): Promise<void>
   /** Returns details about the file's organisation, or null if the file belongs to none. */
-  org(): Promise<OrgContext | null>
+  org(): Promise<PublishingOrg | null>
   /** Reports how many bytes of the file have been uploaded to the service. */
   onUpload(listener: (sent: number, total: number) => void): () => void
   /**
@@ -183,7 +183,7 @@ export interface LibraryAccess {
   fileOf(library: string): Promise<string>
   /** Returns the URL of a published image, or an empty text if it can't be shown. */
   blobUrl(sha1: string): string
-  onChange(listener: (news: LibraryNews) => void): () => void
+  onChange(listener: (news: LibraryChange) => void): () => void
   /** Resolves when the file has all changes that others made before it was opened, or if they can't be loaded now. */
   inStep(): Promise<void>
   /** Statistics about the use of an organisation's libraries. */
@@ -302,11 +302,11 @@ export interface DocumentSource {
   duplicateVersion?(id: string): Promise<FileMeta>
   onError?(listener: (error: unknown) => void): () => void
   rename?(name: string): void | Promise<void>
-  onMetaChanged?(listener: (meta: MetaSnapshot) => void): () => void
+  onMetaChanged?(listener: (meta: FileNameAndLocation) => void): () => void
   fileSpace?(): { orgId: string; teamId: string | null } | null
   orgName?(orgId: string): Promise<string | null>
-  readonly previews?: PreviewOps
-  readonly fileOps?: FileOps
+  readonly previews?: PreviewOperations
+  readonly fileOps?: FileOperations
   readonly libraries?: LibraryAccess
   readonly devMode?: DevModeAccess
   /** The user's own list of plugins, and those of their organisations. */

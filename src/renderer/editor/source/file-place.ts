@@ -6,7 +6,13 @@ import {
   type StoreClient,
   type WorkspaceEvent,
 } from '../../../shared/store/index.ts'
-import type { DevModeAccess, FileOps, LibraryAccess, MetaSnapshot, PreviewOps } from './contract.ts'
+import type {
+  DevModeAccess,
+  FileNameAndLocation,
+  FileOperations,
+  LibraryAccess,
+  PreviewOperations,
+} from './contract.ts'
 import { devModeAccess } from './dev-mode.ts'
 import { libraryAccess } from './libraries.ts'
 import { Listeners } from './listeners.ts'
@@ -21,10 +27,10 @@ const DRAFTS = 'Drafts'
  * The name and location of an open file, and the operations on the file. Other pages and the service can change the
  * name and location at any time.
  */
-export class FilePlace {
+export class FileLocation {
   readonly fileKey: string
-  readonly fileOps: FileOps
-  readonly previews: PreviewOps
+  readonly fileOps: FileOperations
+  readonly previews: PreviewOperations
   readonly libraries: LibraryAccess
   readonly devMode: DevModeAccess
   readonly plugins: StoreClient['plugins']
@@ -37,7 +43,7 @@ export class FilePlace {
   #orgFolder: { projectId: string; name: string } | null = null
   /** For a branch: the metadata of its main file, once it is loaded. */
   #mainMeta: FileMeta | null = null
-  readonly #metaListeners = new Listeners<MetaSnapshot>()
+  readonly #metaListeners = new Listeners<FileNameAndLocation>()
   readonly #fileMeta = new Listeners<FileMeta>()
   readonly #endWatch: () => void
 
@@ -92,7 +98,7 @@ export class FilePlace {
     return orgs.find((org) => org.id === orgId)?.name ?? null
   }
 
-  onMetaChanged(listener: (meta: MetaSnapshot) => void): () => void {
+  onMetaChanged(listener: (meta: FileNameAndLocation) => void): () => void {
     return this.#metaListeners.add(listener)
   }
 
@@ -109,7 +115,7 @@ export class FilePlace {
   }
 
   /** Stops listening to changes of the workspace. */
-  protected unfollow(): void {
+  protected stopWatching(): void {
     this.#endWatch()
   }
 
@@ -221,7 +227,7 @@ export class FilePlace {
     this.#reportChange()
   }
 
-  #createOperations(): FileOps {
+  #createOperations(): FileOperations {
     const { fileKey } = this
     const { workspace, files, projects } = this.store
     const named = (meta: FileMeta) => ({ fileKey: meta.fileKey, name: meta.name })
@@ -256,7 +262,7 @@ export class FilePlace {
     }
   }
 
-  #createPreviewOperations(): PreviewOps {
+  #createPreviewOperations(): PreviewOperations {
     const { fileKey } = this
     const { previews } = this.store
     return {

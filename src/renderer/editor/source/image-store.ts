@@ -2,7 +2,7 @@ import type { StoreClient } from '../../../shared/store/index.ts'
 import type { ImageStore } from './contract.ts'
 
 /** Returns the images of files, which the store keeps as blobs. */
-export function storeImages(store: Pick<StoreClient, 'blobs'>): ImageStore {
+export function createImageStore(store: Pick<StoreClient, 'blobs'>): ImageStore {
   return {
     get: (hash) => store.blobs.get(hash).catch(() => null),
     put: async (bytes, mime) => (await store.blobs.put(bytes, { mime })).sha1,
@@ -11,7 +11,7 @@ export function storeImages(store: Pick<StoreClient, 'blobs'>): ImageStore {
 }
 
 /** Creates an image store in memory, for a document that exists only in this page. */
-export function memoryImageStore(): ImageStore {
+export function createMemoryImageStore(): ImageStore {
   const images = new Map<string, Uint8Array>()
   return {
     get: async (hash) => images.get(hash.toLowerCase()) ?? null,

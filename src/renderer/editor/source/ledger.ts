@@ -3,7 +3,7 @@
  * to which it contains every change. The store then discards those changes, so a number that is too high would lose
  * data.
  */
-export class Ledger {
+export class AppliedChanges {
   /** The document contains all changes up to this number. */
   #upTo: number
   /** Numbers of changes in the document that come after the first missing one. */
@@ -14,7 +14,7 @@ export class Ledger {
     this.#upTo = headSeq
   }
 
-  get upTo(): number {
+  get completeUpTo(): number {
     return this.#upTo
   }
 
@@ -22,20 +22,20 @@ export class Ledger {
    * Notes that the store has saved a change of this session. `seq` is its number in the store, `batch` its number in
    * this session.
    */
-  acknowledged(seq: number, batch: number): void {
+  noteAcknowledged(seq: number, batch: number): void {
     for (const claim of this.#claims) if (batch <= claim.lastBatch) claim.held.add(seq)
     this.#add(seq)
   }
 
   /** Notes that the engine has applied a change of another session. */
-  applied(seq: number): void {
+  noteApplied(seq: number): void {
     this.#add(seq)
   }
 
   /**
    * Starts tracking for a snapshot of the present document. It contains the changes of this session up to `lastBatch`.
    */
-  claim(lastBatch: number): Claim {
+  startSnapshot(lastBatch: number): SnapshotClaim {
     const claim: OpenClaim = { from: this.#upTo, held: new Set(this.#beyond), lastBatch }
     this.#claims.add(claim)
     return {
@@ -55,7 +55,7 @@ export class Ledger {
   }
 }
 
-export interface Claim {
+export interface SnapshotClaim {
   /** Returns the number up to which the snapshot contains every change. */
   end(): number
 }

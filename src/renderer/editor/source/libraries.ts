@@ -32,7 +32,7 @@ const isLibraryFile = ({ space, library }: FileMeta) => !!space || (library?.lat
  * Returns the names by which the engine recognises a file. `origin` is the file from which it has its layers and
  * assets: for a branch, its main file.
  */
-export const fileNames = (meta: FileMeta, origin: FileMeta = meta): FileKeys => ({
+export const engineFileNames = (meta: FileMeta, origin: FileMeta = meta): FileKeys => ({
   key: libraryKeyOfFile(origin),
   address: libraryKeyOfFile(meta),
   others: [meta.fileKey, origin.fileKey],
@@ -53,7 +53,7 @@ export function libraryAccess(
     get libraryKey() {
       return libraryKeyOfFile(file.meta)
     },
-    names: () => fileNames(file.meta, file.origin),
+    names: () => engineFileNames(file.meta, file.origin),
     inDrafts: () => inDrafts(file.meta),
     enabled: () => file.meta.enabledLibraries,
     async setEnabled(library, on) {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
-import { memoryDocumentSource } from './memory-source.ts'
+import { createMemorySource } from './memory-source.ts'
 
 const node = (
   guid: string,
@@ -28,7 +28,7 @@ const document = () => [
 ]
 
 test('keeps the document up to date, with parents first and no duplicate blobs', async () => {
-  const source = memoryDocumentSource({ nodeChanges: document(), blobs: ['AA=='] })
+  const source = createMemorySource({ nodeChanges: document(), blobs: ['AA=='] })
   const ids = async () => (await source.load()).nodeChanges.map((each) => each.guid)
   expect(await ids()).toEqual(['0:0', '0:1', '1:1', '1:2', '9:9'])
   const geometry = (commandsBlob: number) => ({ fillGeometry: [{ commandsBlob }] }) as EngineNodeChange
@@ -57,7 +57,7 @@ test('keeps the document up to date, with parents first and no duplicate blobs',
 })
 
 test('versions stay as they were saved', async () => {
-  const source = memoryDocumentSource({ nodeChanges: document() }, { versions: true })
+  const source = createMemorySource({ nodeChanges: document() }, { versions: true })
   const saved = await source.saveVersion?.({ title: 'First' })
   source.onChanges(change([{ guid: '1:1', phase: 'REMOVED' }]), { kind: 'USER' })
   const version = await source.openVersion?.(saved?.id ?? '')

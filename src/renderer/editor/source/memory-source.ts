@@ -1,7 +1,7 @@
 import { type EngineMessage, type EngineNodeChange, MODEL } from '../../../shared/schema/index.ts'
 import type { EditorType, FileUi } from '../../../shared/store/index.ts'
 import type { DocumentSource, ImageStore, VersionInfo, VersionInput } from './contract.ts'
-import { memoryImageStore } from './image-store.ts'
+import { createMemoryImageStore } from './image-store.ts'
 
 export interface MemoryOptions {
   fileName?: string
@@ -23,7 +23,7 @@ export interface MemorySource extends DocumentSource {
 const NO_VERSION = "This version doesn't exist"
 
 /** Returns a document that exists only in this page, such as a built-in sample. */
-export function memoryDocumentSource(
+export function createMemorySource(
   document: Pick<EngineMessage, 'nodeChanges' | 'blobs'>,
   options: MemoryOptions = {},
 ): MemorySource {
@@ -50,7 +50,7 @@ export function memoryDocumentSource(
     location: options.location ?? 'Drafts',
     ...(options.editorType ? { editorType: options.editorType } : {}),
     sessionID: options.sessionID ?? 1,
-    images: options.images ?? memoryImageStore(),
+    images: options.images ?? createMemoryImageStore(),
     ...(options.uiState ? { uiState: structuredClone(options.uiState) } : {}),
     changes,
     load: async () => snapshot(),

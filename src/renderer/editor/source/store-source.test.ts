@@ -9,7 +9,7 @@ import {
 } from '../../../shared/schema/index.ts'
 import { StoreError } from '../../../shared/store/index.ts'
 import { createInPageStore, type InPageStore } from '../../../store/page/dev-store.ts'
-import { tableOf } from '../load/table.ts'
+import { readNodeTable } from '../load/table.ts'
 import type { ExternalChange } from './contract.ts'
 import { openStoreDocument, type SourceOptions } from './store-source.ts'
 
@@ -30,7 +30,7 @@ async function open(options: SourceOptions = {}) {
   const { fileKey } = await store.client.workspace.createFile({ name: 'Poster' })
   const source = await openStoreDocument(store.client, fileKey, { prepareEagerly: false, ...options })
   const { files } = await store.ready
-  const stored = async () => tableOf(await store.client.files.open(fileKey, { mode: 'view' }))
+  const stored = async () => readNodeTable(await store.client.files.open(fileKey, { mode: 'view' }))
   return {
     store,
     source,
@@ -273,7 +273,7 @@ test('keeps refused changes when the document is read again', async () => {
   expect(await source.saveSnapshot(snapshotOf(astray))).toBe(false)
 
   const raw = source.prepare('kiwi').raw!
-  const read = tableOf({ snapshot: raw.snapshot, journal: raw.frames.map((message) => ({ message })) })
+  const read = readNodeTable({ snapshot: raw.snapshot, journal: raw.frames.map((message) => ({ message })) })
   expect(read.get(PAGE)).toMatchObject({ name: 'Taken', locked: true, backgroundOpacity: 0.5 })
   source.noteLoaded()
   expect(await source.saveSnapshot(snapshotOf(read))).toBe(true)

@@ -35,9 +35,9 @@ import type {
 } from '../../../shared/store/index.ts'
 import { mergeFileUi } from '../../../shared/store/ui.ts'
 import type { FileOpenedAhead } from '../../workers/opening-ahead.ts'
-import { closedDocument, type PreparedDocument, type WireFormat } from '../load/document.ts'
+import { createClosedDocument, type PreparedDocument, type WireFormat } from '../load/document.ts'
 import { prepareDocument, WIRE_FORMAT } from '../load/prepare.ts'
-import { engineDocumentOf, tableOf } from '../load/table.ts'
+import { readNodeTable, toEngineMessage } from '../load/table.ts'
 import type {
   ChangeInfo,
   DocumentSource,
@@ -47,8 +47,8 @@ import type {
   SaveState,
   VersionInput,
 } from './contract.ts'
-import { FilePlace } from './file-place.ts'
-import { type Claim, Ledger } from './ledger.ts'
+import { FileLocation } from './file-place.ts'
+import { AppliedChanges, type SnapshotClaim } from './ledger.ts'
 import { Listeners } from './listeners.ts'
 
 export interface SourceOptions {
@@ -77,7 +77,7 @@ export async function openStoreDocument(
   store: StoreClient,
   fileKey: string,
   options: SourceOptions = {},
-): Promise<Source> {
+): Promise<StoreSource> {
   const { index, ...opened }: FileOpenedAhead = await store.files.open(fileKey, {
     mode: 'edit',
     tabId: options.tabId ?? null,
@@ -88,7 +88,7 @@ export async function openStoreDocument(
     folderId ? store.workspace.listFolders().catch(() => []) : [],
     branch ? store.workspace.getFile(branch.mainFileKey).catch(() => null) : null,
   ])
-  const source = new Source(store, opened, options, folders, main)
+  const source = new StoreSource(store, opened, options, folders, main)
   if (options.prepareEagerly ?? true) source.prepare()
   if (options.recordViewed ?? true) {
     void store.workspace.recordViewed(fileKey).catch((error) => options.onError?.(error))
@@ -125,7 +125,7 @@ const BATCH_KINDS: Record<ChangeInfo['kind'], SessionBatchKind> = {
 }
 
 /** An open file of the store. */
-export class Source extends FilePlace implements DocumentSource {
+export class StoreSource extends FileLocation implements DocumentSource {
   readonly sessionID: number
   readonly recovery: Recovery | null
   /** The view in which the next editor of this source starts, as after the file was reopened. */
@@ -139,7 +139,7 @@ export class Source extends FilePlace implements DocumentSource {
   #opened: OpenedFile | null
   readonly #options: SourceOptions
   readonly #now: () => number
-  #ledger: Ledger
+  #ledger: AppliedChanges
 
   #batchSeq = 0
   readonly #inFlight = new Set<Promise<void>>()
@@ -171,7 +171,7 @@ export class Source extends FilePlace implements DocumentSource {
 
   #uiPatch: Partial<FileUi> | null = null
   #uiTimer: ReturnType<typeof setTimeout> | undefined
-  #undoKept: { bytes: Uint8Array | null; claim: Claim } | undefined
+  #undoKept: { bytes: Uint8Array | null; claim: SnapshotClaim } | undefined
   #lastHistory: { headSeq: number; bytes: Uint8Array | null } | undefined
 
   #loading: Promise<EngineMessage> | undefined
@@ -195,7 +195,7 @@ export class Source extends FilePlace implements DocumentSource {
     this.uiState = opened.ui
     this.undoHistory = opened.undoHistory ?? null
     this.viewOnly = opened.viewOnly === true
-    this.#ledger = new Ledger(opened.headSeq)
+    this.#ledger = new AppliedChanges(opened.headSeq)
     this.#endHeld = store.files.watchHeld(opened.meta.fileKey, (reason) => {
       this.#held = reason
       this.#saveState.emit()
@@ -211,13 +211,13 @@ export class Source extends FilePlace implements DocumentSource {
   load(): Promise<EngineMessage> {
     this.#loading ??= Promise.resolve().then(() => {
       if (!this.#opened) throw new Error(CLOSED)
-      return engineDocumentOf(tableOf(this.#opened))
+      return toEngineMessage(readNodeTable(this.#opened))
     })
     return this.#loading
   }
 
   prepare(format: WireFormat = WIRE_FORMAT): PreparedDocument {
-    if (!this.#opened) return closedDocument(CLOSED)
+    if (!this.#opened) return createClosedDocument(CLOSED)
     const kept = this.#prepared
     if (kept?.format === format) return kept.document
     const document = prepareDocument(this.#opened, format)
@@ -262,7 +262,7 @@ export class Source extends FilePlace implements DocumentSource {
 
   noteLoaded(): void {
     if (!this.#opened) return
-    this.#ledger = new Ledger(this.#opened.headSeq)
+    this.#ledger = new AppliedChanges(this.#opened.headSeq)
     // these texts lack the changes that were missed before
     this.#texts.clear()
     this.#forgetOldChanges()
@@ -315,7 +315,7 @@ export class Source extends FilePlace implements DocumentSource {
         ...(label === undefined ? {} : { label }),
         message: encoded,
         wallClock: this.#now(),
-        seen: this.#ledger.upTo,
+        seen: this.#ledger.completeUpTo,
       }),
     )
     if (message?.nodeChanges) this.#own.emit({ kind, changes: message.nodeChanges, label })
@@ -338,7 +338,7 @@ export class Source extends FilePlace implements DocumentSource {
           // the engine still shows these values, so others mustn't overwrite them until a snapshot has saved them
           record.failed = true
           record.seq = undefined
-          record.after = Math.max(this.#lastOwn, this.#ledger.upTo)
+          record.after = Math.max(this.#lastOwn, this.#ledger.completeUpTo)
           this.#noteLostChange(error, record.batchSeq)
         },
       )
@@ -453,18 +453,18 @@ export class Source extends FilePlace implements DocumentSource {
     this.#lastOwn = Math.max(this.#lastOwn, seq)
     const record = this.#localChanges.find((batch) => batch.batchSeq === batchSeq)
     if (record) record.seq = seq
-    this.#ledger.acknowledged(seq, batchSeq)
+    this.#ledger.noteAcknowledged(seq, batchSeq)
     this.#forgetOldChanges()
   }
 
   noteApplied(seq: number): void {
-    this.#ledger.applied(seq)
+    this.#ledger.noteApplied(seq)
     this.#forgetOldChanges()
   }
 
   /** Forgets this session's changes that are older than everything that can still arrive. */
   #forgetOldChanges() {
-    this.#forgetChangesUpTo(this.#ledger.upTo)
+    this.#forgetChangesUpTo(this.#ledger.completeUpTo)
   }
 
   /** Forgets this session's changes up to a number. They can no longer overwrite a change that arrives. */
@@ -541,7 +541,7 @@ export class Source extends FilePlace implements DocumentSource {
   // ---------------------------------------------------------------- snapshots
 
   get knownHeadSeq(): number {
-    return this.#ledger.upTo
+    return this.#ledger.completeUpTo
   }
 
   /**
@@ -555,7 +555,7 @@ export class Source extends FilePlace implements DocumentSource {
   ): Promise<boolean | 'refused'> {
     if (this.#closed || !(message instanceof Uint8Array) || message.length === 0) return false
     const lastBatch = this.#batchSeq
-    const claim = this.#ledger.claim(lastBatch)
+    const claim = this.#ledger.startSnapshot(lastBatch)
     try {
       await this.#saveAllOrThrow()
       await this.store.files.flush(this.fileKey)
@@ -621,7 +621,7 @@ export class Source extends FilePlace implements DocumentSource {
   }
 
   async openVersion(id: string): Promise<EngineMessage> {
-    return engineDocumentOf(tableOf(await this.store.files.openVersion(this.fileKey, id)))
+    return toEngineMessage(readNodeTable(await this.store.files.openVersion(this.fileKey, id)))
   }
 
   async restoreVersion(
@@ -676,7 +676,7 @@ export class Source extends FilePlace implements DocumentSource {
   keepUndoHistory(bytes: Uint8Array | null): void {
     if (this.#closed) return
     this.#undoKept?.claim.end()
-    this.#undoKept = { bytes, claim: this.#ledger.claim(this.#batchSeq) }
+    this.#undoKept = { bytes, claim: this.#ledger.startSnapshot(this.#batchSeq) }
     void this.#writeUndoHistory()
   }
 
@@ -714,7 +714,7 @@ export class Source extends FilePlace implements DocumentSource {
     this.#prepared = undefined
     this.#loading = undefined
     globalThis.removeEventListener?.('pagehide', this.#saveUiStateNow)
-    this.unfollow()
+    this.stopWatching()
     this.#endHeld()
     this.#endSubscription?.()
     await files.close(this.fileKey, this.sessionID).catch((error) => onError?.(error))

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { Clock, type ClockOptions } from './clock.ts'
+import { type ClockOptions, PlayheadClock } from './clock.ts'
 
 /** Creates a clock whose animation frames the test triggers with `step`. */
 function rig(options: Partial<ClockOptions>) {
   const times: number[] = []
   const frames = new Map<number, (ms: number) => void>()
   let [ms, next] = [0, 1]
-  const clock = new Clock({
+  const clock = new PlayheadClock({
     durationUs: 1_000_000,
     playback: 'LOOP',
     onTime: (time) => times.push(time),

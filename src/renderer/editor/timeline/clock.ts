@@ -22,7 +22,7 @@ export interface ClockOptions {
 }
 
 /** Moves a playhead with each animation frame. The clock must be paused before it is discarded. */
-export class Clock {
+export class PlayheadClock {
   #durationUs: number
   #playback: Playback
   #timeUs = 0

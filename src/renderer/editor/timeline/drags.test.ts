@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest'
-import { copyKeyframes, editClip, movedKeyframes, retimeLayer, trimAudio } from './drags.ts'
-import { formatTime, gridFromMs, gridRates, parseTime, rulerTicks, snapTime, snapToFrame } from './times.ts'
+import { copyKeyframes, dragAudioClip, dragClip, dragKeyframes, dragLayerBar } from './drags.ts'
+import {
+  formatTime,
+  gridRateFromMs,
+  offeredGridRates,
+  parseTime,
+  rulerTicks,
+  snapTime,
+  snapToFrame,
+} from './times.ts'
 
 const S = 1_000_000
 const snap = (time: number) => snapToFrame(time, 10)
@@ -21,13 +29,13 @@ test('parses, formats and snaps times', () => {
   expect([snapTime(140_000, 10, [155_000, 133_000], 20_000), snapTime(140_000, 10, [], 20_000)]).toEqual([
     133_000, 100_000,
   ])
-  expect(gridRates('frames', 25)).toHaveLength(7)
-  expect([gridRates('ms', 1000).at(-1), gridFromMs(50), gridFromMs(0), gridFromMs(-1)]).toEqual([
-    1000,
-    20,
-    null,
-    null,
-  ])
+  expect(offeredGridRates('frames', 25)).toHaveLength(7)
+  expect([
+    offeredGridRates('ms', 1000).at(-1),
+    gridRateFromMs(50),
+    gridRateFromMs(0),
+    gridRateFromMs(-1),
+  ]).toEqual([1000, 20, null, null])
 })
 
 test('keeps a minimum distance between the labels of the ruler', () => {
@@ -50,7 +58,7 @@ test('keeps a minimum distance between the labels of the ruler', () => {
 
 test('moved keyframes stop at 0 and keep their distances', () => {
   const items = [300, 100, 200].map((ms) => ({ id: `${ms}`, timeUs: ms * 1000 }))
-  expect(movedKeyframes(items, -150_000, snap).map(({ timeUs }) => timeUs)).toEqual([200_000, 0, 100_000])
+  expect(dragKeyframes(items, -150_000, snap).map(({ timeUs }) => timeUs)).toEqual([200_000, 0, 100_000])
   const layer = { node: 'a', tracks: [{ field: 'f', keyframes: items }] } as never
   const copied = copyKeyframes([layer], new Set(['300', '200']))
   expect(copied[0]!.tracks[0]!.keyframes.map(({ dtUs }) => dtUs)).toEqual([100_000, 0])
@@ -59,10 +67,10 @@ test('moved keyframes stop at 0 and keep their distances', () => {
 
 test('dragging one end of a bar keeps the other end, and a length of one frame', () => {
   const clip = { startUs: S, durationUs: S }
-  expect(editClip(clip, 'move', -5 * S, snap, 100_000)).toEqual({ startUs: 0 })
-  expect(editClip(clip, 'start', 5 * S, snap, 100_000)).toEqual({ startUs: 1_900_000, durationUs: 100_000 })
-  expect(editClip(clip, 'end', -5 * S, snap, 100_000)).toEqual({ durationUs: 100_000 })
-  expect(retimeLayer({ startUs: S, endUs: 2 * S }, 'move', S, snap, 1)).toEqual({
+  expect(dragClip(clip, 'move', -5 * S, snap, 100_000)).toEqual({ startUs: 0 })
+  expect(dragClip(clip, 'start', 5 * S, snap, 100_000)).toEqual({ startUs: 1_900_000, durationUs: 100_000 })
+  expect(dragClip(clip, 'end', -5 * S, snap, 100_000)).toEqual({ durationUs: 100_000 })
+  expect(dragLayerBar({ startUs: S, endUs: 2 * S }, 'move', S, snap, 1)).toEqual({
     startUs: 2 * S,
     endUs: 3 * S,
   })
@@ -70,9 +78,9 @@ test('dragging one end of a bar keeps the other end, and a length of one frame',
 
 test('trims a clip only within the length of its sound', () => {
   const clip = { offsetUs: 3 * S, startUs: 2 * S, durationUs: 4 * S }
-  expect(trimAudio({ ...clip, startUs: 0 }, 'start', 0, null, 1)).toMatchObject({ offsetUs: 3 * S })
-  expect(trimAudio(clip, 'start', 0, null, 1)).toEqual({ offsetUs: S, startUs: 0, durationUs: 6 * S })
-  expect(trimAudio(clip, 'end', 99 * S, 10 * S, 1)).toEqual({ durationUs: 8 * S })
-  expect(trimAudio(clip, 'end', 99 * S, null, 1)).toEqual({ durationUs: 96 * S })
-  expect(trimAudio(clip, 'move', -S, null, 1)).toEqual({ offsetUs: 0 })
+  expect(dragAudioClip({ ...clip, startUs: 0 }, 'start', 0, null, 1)).toMatchObject({ offsetUs: 3 * S })
+  expect(dragAudioClip(clip, 'start', 0, null, 1)).toEqual({ offsetUs: S, startUs: 0, durationUs: 6 * S })
+  expect(dragAudioClip(clip, 'end', 99 * S, 10 * S, 1)).toEqual({ durationUs: 8 * S })
+  expect(dragAudioClip(clip, 'end', 99 * S, null, 1)).toEqual({ durationUs: 96 * S })
+  expect(dragAudioClip(clip, 'move', -S, null, 1)).toEqual({ offsetUs: 0 })
 })

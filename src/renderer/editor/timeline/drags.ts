@@ -8,16 +8,16 @@ import type { AnimationClip, AudioClip, TimelineLayer } from '../../../shared/mo
  */
 
 /** The part of a bar that the user drags: all of it, or one of its ends. */
-export type Part = 'move' | 'start' | 'end'
+export type BarPart = 'move' | 'start' | 'end'
 export type Snap = (time: number) => number
 
-export interface Extent {
+export interface TimeRange {
   startUs: number
   endUs: number
 }
 
 /** Moves keyframes together. The earliest one snaps to the grid, and none is moved before 0. */
-export function movedKeyframes(
+export function dragKeyframes(
   items: readonly { id: string; timeUs: number }[],
   draggedUs: number,
   snap: Snap,
@@ -28,13 +28,13 @@ export function movedKeyframes(
 }
 
 /** Returns the start and end of a layer's bar after a drag. */
-export function retimeLayer(
-  { startUs, endUs }: Extent,
-  part: Part,
+export function dragLayerBar(
+  { startUs, endUs }: TimeRange,
+  part: BarPart,
   delta: number,
   snap: Snap,
   minimum: number,
-): Extent {
+): TimeRange {
   if (part === 'end') return { startUs, endUs: Math.max(startUs + minimum, snap(endUs + delta)) }
   const start = Math.max(0, snap(startUs + delta))
   if (part === 'move') return { startUs: start, endUs: start + endUs - startUs }
@@ -42,14 +42,14 @@ export function retimeLayer(
 }
 
 /** Returns the changed start and length of an animation after a drag. */
-export function editClip(
+export function dragClip(
   { startUs, durationUs }: Pick<AnimationClip, 'startUs' | 'durationUs'>,
-  part: Part,
+  part: BarPart,
   delta: number,
   snap: Snap,
   minimum: number,
 ): Partial<Pick<AnimationClip, 'startUs' | 'durationUs'>> {
-  const next = retimeLayer({ startUs, endUs: startUs + durationUs }, part, delta, snap, minimum)
+  const next = dragLayerBar({ startUs, endUs: startUs + durationUs }, part, delta, snap, minimum)
   const start = Math.max(0, Math.round(next.startUs))
   if (part === 'move') return { startUs: start }
   const length = { durationUs: Math.max(1, Math.round(next.endUs - start)) }
@@ -60,9 +60,9 @@ export function editClip(
  * Returns the changed position and length of a sound clip after a drag. `time` is the new position of the dragged edge,
  * and `length` that of the whole sound, if it is known.
  */
-export function trimAudio(
+export function dragAudioClip(
   { offsetUs, startUs, durationUs }: Pick<AudioClip, 'offsetUs' | 'startUs' | 'durationUs'>,
-  part: Part,
+  part: BarPart,
   time: number,
   length: number | null,
   minimum: number,

@@ -3,16 +3,16 @@ import type { TimelineModel } from '../../../shared/motion/model.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { Store } from '../controller/store.ts'
 import { isTimelineShown, type MotionUi } from '../controller/ui-state.ts'
-import { perFile } from '../per-file.ts'
+import { perFileService } from '../per-file.ts'
 import { AudioLibrary } from './audio/library.ts'
 import { AudioPlayer } from './audio/player.ts'
-import { Clock } from './clock.ts'
+import { PlayheadClock } from './clock.ts'
 
 /** How often panels update their values while an animation is playing, in ms. */
 const PANEL_UPDATE_MS = 100
 const INITIAL_STATE: MotionUi = { timeUs: 0, autoKeyframe: false, playing: false }
 
-export const audioLibraryOf = perFile(
+export const audioLibraryOf = perFileService(
   (ed: EditorController) => new AudioLibrary({ bytes: (id) => ed.images.bytes(id) }),
 )
 
@@ -20,7 +20,7 @@ export const audioLibraryOf = perFile(
 export class MotionHost {
   /** The position of the playhead, updated in every frame. */
   readonly playhead = new Store({ timeUs: 0 })
-  readonly #clock: Clock
+  readonly #clock: PlayheadClock
   readonly #player: AudioPlayer
   readonly #listeners = new Set<() => void>()
   readonly #offs: (() => void)[]
@@ -30,7 +30,7 @@ export class MotionHost {
 
   constructor(readonly ed: EditorController) {
     this.#player = new AudioPlayer(audioLibraryOf(ed))
-    this.#clock = new Clock({
+    this.#clock = new PlayheadClock({
       durationUs: 1,
       playback: 'LOOP',
       onTime: (timeUs) => {
@@ -38,7 +38,7 @@ export class MotionHost {
         this.#show(timeUs, performance.now() - this.#read > PANEL_UPDATE_MS)
       },
       onEnd: () => this.pause(),
-      master: this.#player.masterMs,
+      master: this.#player.audioClockMs,
     })
     const changed = () => {
       this.#stale = true
@@ -176,4 +176,4 @@ export class MotionHost {
   }
 }
 
-export const motionHostOf = perFile((ed: EditorController) => new MotionHost(ed))
+export const motionHostOf = perFileService((ed: EditorController) => new MotionHost(ed))

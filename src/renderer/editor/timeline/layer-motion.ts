@@ -25,33 +25,41 @@ export interface MotionWriter {
 }
 type MotionReader = Pick<MotionWriter, 'ed'>
 
-export const modelOf = ({ ed }: MotionReader, id: string) => ed.engine.motionTimeline(id)
+export const timelineOf = ({ ed }: MotionReader, id: string) => ed.engine.motionTimeline(id)
 
-export const variablesIn =
+export const variableFinder =
   ({ ed }: MotionReader): FindVariable =>
   (id) => {
     const found = ed.engine.variables(null, { includeRemote: true }).find((each) => each.id === id)
     return found ? { name: found.name, type: String(found.type) } : null
   }
 
-export const lineOf = (it: MotionReader, id: string) =>
-  modelOf(it, id)?.layers.find(({ node }) => node === id)
+export const timelineLayerOf = (it: MotionReader, id: string) =>
+  timelineOf(it, id)?.layers.find(({ node }) => node === id)
 
 const KIND = ['resizeToFit', 'isStateGroup', 'parentIndex']
-export const layerRecord = ({ ed }: MotionReader, id: string, fields: readonly string[] = []): NodeRecord =>
+export const readLayerOrRefuse = (
+  { ed }: MotionReader,
+  id: string,
+  fields: readonly string[] = [],
+): NodeRecord =>
   ed.engine.readNode(id, { fields: [...KIND, ...fields] }) ??
   throwMotionInputError(`No layer ${id} in this file`)
 
 /** Returns a layer with its tracks. Throws an error if the layer can't be animated. */
-export function layerOf(it: MotionReader, id: string): AnimatedLayer {
+export function animatableLayer(it: MotionReader, id: string): AnimatedLayer {
   requireTimelineFrameId((each) => {
     const node = it.ed.engine.readNode(each, { fields: KIND })
     return node && { ...node, parent: node.parentIndex?.guid ?? null }
   }, id)
-  return { node: id, kind: layerRecord(it, id), tracks: lineOf(it, id)?.tracks ?? [] }
+  return { node: id, kind: readLayerOrRefuse(it, id), tracks: timelineLayerOf(it, id)?.tracks ?? [] }
 }
 
-export function create({ ed }: MotionReader, name: CommandName, args: Record<string, unknown>): string[] {
+export function runMotionCommand(
+  { ed }: MotionReader,
+  name: CommandName,
+  args: Record<string, unknown>,
+): string[] {
   const { status, created, error } = ed.engine.runMotionCommandCreating(name, args)
   if (status !== OK) throwMotionInputError(error ?? `The layer can't be animated so (status ${status})`)
   return created
@@ -63,30 +71,39 @@ export function create({ ed }: MotionReader, name: CommandName, args: Record<str
  */
 function runMotionCommands(it: MotionWriter, commands: readonly MotionCommand[]) {
   if (commands.length > 0) it.write()
-  for (const { name, args } of commands) create(it, name as CommandName, args)
+  for (const { name, args } of commands) runMotionCommand(it, name as CommandName, args)
 }
 
 /** Replaces all tracks of a layer. */
 export const setTracks = (it: MotionWriter, id: string, value: unknown) =>
-  runMotionCommands(it, createReplaceTracksCommands(layerOf(it, id), parseTracks(variablesIn(it), value)))
+  runMotionCommands(
+    it,
+    createReplaceTracksCommands(animatableLayer(it, id), parseTracks(variableFinder(it), value)),
+  )
 
 /** Sets the keyframes of a track. With `merge`, the track keeps its other keyframes. */
-export function applyTrack(it: MotionWriter, id: string, field: unknown, keyframes: unknown, merge = false) {
-  const layer = layerOf(it, id)
+export function setTrackKeyframes(
+  it: MotionWriter,
+  id: string,
+  field: unknown,
+  keyframes: unknown,
+  merge = false,
+) {
+  const layer = animatableLayer(it, id)
   const of = parseKeyframeField(field)
   runMotionCommands(
     it,
-    createTrackCommands(layer, of, parseKeyframes(variablesIn(it), of, keyframes, 'track'), merge),
+    createTrackCommands(layer, of, parseKeyframes(variableFinder(it), of, keyframes, 'track'), merge),
   )
 }
 
 export const removeTrack = (it: MotionWriter, id: string, field: unknown) =>
-  runMotionCommands(it, createTrackCommands(layerOf(it, id), parseKeyframeField(field), []))
+  runMotionCommands(it, createTrackCommands(animatableLayer(it, id), parseKeyframeField(field), []))
 
 /** Changes the settings of a timeline. `id` is the design or a layer in it, and `duration` is in seconds. */
 export function setTimeline(it: MotionWriter, id: string, change: Parameters<typeof parseTimelineChange>[0]) {
-  const { root } = modelOf(it, id) ?? throwMotionInputError(`${id} has no timeline`)
+  const { root } = timelineOf(it, id) ?? throwMotionInputError(`${id} has no timeline`)
   const args = parseTimelineChange(change)
   it.write()
-  create(it, 'MOTION_SET_TIMELINE', { root, ...args })
+  runMotionCommand(it, 'MOTION_SET_TIMELINE', { root, ...args })
 }

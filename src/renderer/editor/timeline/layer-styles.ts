@@ -22,47 +22,55 @@ import {
   type StyleConfig,
 } from '../../../shared/motion/style-input.ts'
 import { compileStylePresets } from '../../../shared/motion/styles.ts'
-import { create, layerOf, layerRecord, lineOf, type MotionWriter, variablesIn } from './layer-motion.ts'
-import { customStyles, presetEdit, targetOf } from './styles.ts'
+import {
+  animatableLayer,
+  type MotionWriter,
+  readLayerOrRefuse,
+  runMotionCommand,
+  timelineLayerOf,
+  variableFinder,
+} from './layer-motion.ts'
+import { customStyles, editAnimationArguments, presetTargetOf } from './styles.ts'
 
 /**
  * Changes the animation styles of layers for plugins and agents. A style of the application is a single animation,
  * whereas a custom style of the file can consist of several.
  */
 
-export interface Config extends StyleConfig {
+export interface LayerStyleConfig extends StyleConfig {
   type?: unknown
   visible?: unknown
   styleId?: unknown
 }
 
-export const clipsOf = (it: MotionWriter, id: string): readonly AnimationClip[] => lineOf(it, id)?.clips ?? []
+export const animationsOf = (it: MotionWriter, id: string): readonly AnimationClip[] =>
+  timelineLayerOf(it, id)?.clips ?? []
 
 /** Returns a layer's animation styles, in the form that plugins and agents read. */
-export const stylesOn = (it: MotionWriter, id: string) =>
-  listLayerAnimations(clipsOf(it, id), customStyles(it.ed))
+export const listLayerStyles = (it: MotionWriter, id: string) =>
+  listLayerAnimations(animationsOf(it, id), customStyles(it.ed))
 
 const styleIdOf = ({ key }: PresetDefinition) => STYLE_IDS_BY_PRESET[key] ?? key
 
 function requireFittingStyle(it: MotionWriter, id: string, definition: PresetDefinition) {
-  if (isPresetAllowed(definition, [targetOf(layerRecord(it, id, ['strokePaints']))])) return
+  if (isPresetAllowed(definition, [presetTargetOf(readLayerOrRefuse(it, id, ['strokePaints']))])) return
   const what = definition.needs === 'text' ? 'animates text layers only' : 'needs a layer with strokes'
   throwMotionInputError(`${styleIdOf(definition)} ${what}`)
 }
 
 /** Adds an animation style to a layer. Returns the id by which the layer lists it. */
-export function addStyle(it: MotionWriter, id: string, styleId: unknown, config: Config): string {
-  if (config.type === 'CUSTOM') return addOwnStyle(it, id, styleId, config)
+export function addStyle(it: MotionWriter, id: string, styleId: unknown, config: LayerStyleConfig): string {
+  if (config.type === 'CUSTOM') return addCustomStyle(it, id, styleId, config)
   if (config.type !== undefined && config.type !== 'VUZIR') throwMotionInputError('type: "VUZIR" or "CUSTOM"')
   if (customStyles(it.ed).some((style) => style.id === styleId))
     throwMotionInputError(
       `${String(styleId)} is a custom animation style: apply it with {type: "CUSTOM", timelineOffset}`,
     )
   const definition = findPresetByStyleId(styleId)
-  layerOf(it, id)
+  animatableLayer(it, id)
   requireFittingStyle(it, id, definition)
   const props = presetProps(definition.key, parsePresetProps(definition, config.props))
-  const when = parseStyleTiming(variablesIn(it), config)
+  const when = parseStyleTiming(variableFinder(it), config)
   const {
     startUs = 0,
     durationUs = defaultPresetDurationUs(definition),
@@ -71,7 +79,7 @@ export function addStyle(it: MotionWriter, id: string, styleId: unknown, config:
   it.write()
   const literal = 'variable' in easing ? DEFAULT_PRESET_EASING : easing
   const output = presetOutput(definition.key, props, durationUs, literal)
-  const [made] = create(it, 'MOTION_ADD_ANIMATION', {
+  const [made] = runMotionCommand(it, 'MOTION_ADD_ANIMATION', {
     nodes: [id],
     preset: definition.key,
     name: definition.name,
@@ -81,16 +89,16 @@ export function addStyle(it: MotionWriter, id: string, styleId: unknown, config:
     easing,
     output,
   })
-  if (config.visible === false) create(it, 'MOTION_SET_ANIMATION', { id: made, disabled: true })
+  if (config.visible === false) runMotionCommand(it, 'MOTION_SET_ANIMATION', { id: made, disabled: true })
   return made!
 }
 
 /** Adds a custom style to a layer. `binding` is the id of a style on the layer that the new one replaces. */
-export function addOwnStyle(
+export function addCustomStyle(
   it: MotionWriter,
   id: string,
   styleId: unknown,
-  config: Config,
+  config: LayerStyleConfig,
   binding?: string,
 ): string {
   if (config.duration !== undefined || config.props !== undefined)
@@ -98,22 +106,22 @@ export function addOwnStyle(
       '{type: "CUSTOM"} takes only timelineOffset: a custom style carries its own timing and props',
     )
   const style = findCustomStyle(customStyles(it.ed), String(styleId))
-  layerOf(it, id)
-  const { startUs = 0 } = parseStyleTiming(variablesIn(it), { timelineOffset: config.timelineOffset })
-  assertStyleAllowed(style, targetOf(layerRecord(it, id, ['strokePaints'])))
+  animatableLayer(it, id)
+  const { startUs = 0 } = parseStyleTiming(variableFinder(it), { timelineOffset: config.timelineOffset })
+  assertStyleAllowed(style, presetTargetOf(readLayerOrRefuse(it, id, ['strokePaints'])))
   it.write()
-  const [first] = create(it, 'MOTION_APPLY_STYLE', {
+  const [first] = runMotionCommand(it, 'MOTION_APPLY_STYLE', {
     nodes: [id],
     style: style.id,
     startUs,
     presets: compileStylePresets(style.templates),
     ...(binding && { binding }),
   })
-  return clipsOf(it, id).find((each) => each.id === first)?.style?.id ?? first!
+  return animationsOf(it, id).find((each) => each.id === first)?.style?.id ?? first!
 }
 
-export function editStyle(it: MotionWriter, id: string, entry: unknown, change: Config) {
-  const clip = clipsOf(it, id).find((each) => each.id === entry)
+export function editStyle(it: MotionWriter, id: string, entry: unknown, change: LayerStyleConfig) {
+  const clip = animationsOf(it, id).find((each) => each.id === entry)
   if (!clip)
     return throwMotionInputError(
       `${id} has no animation style ${String(entry)} (node.animationStyles lists them)`,
@@ -121,9 +129,9 @@ export function editStyle(it: MotionWriter, id: string, entry: unknown, change: 
   const definition = findPresetByStyleId(change.styleId ?? clip.preset)
   if (definition.key !== clip.preset) requireFittingStyle(it, id, definition)
   const props = change.props === undefined ? {} : parsePresetProps(definition, change.props)
-  const { startUs, durationUs, easing } = parseStyleTiming(variablesIn(it), change)
+  const { startUs, durationUs, easing } = parseStyleTiming(variableFinder(it), change)
   const bound = easing && 'variable' in easing ? easing.variable : null
-  const args = presetEdit(clip, {
+  const args = editAnimationArguments(clip, {
     preset: definition.key,
     ...(Object.keys(props).length > 0 && { props }),
     ...(startUs !== undefined && { startUs }),
@@ -134,15 +142,15 @@ export function editStyle(it: MotionWriter, id: string, entry: unknown, change: 
   })
   if (Object.keys(args).length > 1) {
     it.write()
-    create(it, 'MOTION_SET_ANIMATION', args)
+    runMotionCommand(it, 'MOTION_SET_ANIMATION', args)
   }
-  return listLayerAnimations(clipsOf(it, id), customStyles(it.ed)).find((each) => each.id === entry)
+  return listLayerAnimations(animationsOf(it, id), customStyles(it.ed)).find((each) => each.id === entry)
 }
 
 export function removeStyles(it: MotionWriter, id: string, entries: readonly unknown[]) {
   const belongs = ({ id: clip, style }: AnimationClip) =>
     entries.includes(clip) || entries.includes(style?.id)
-  const ids = clipsOf(it, id)
+  const ids = animationsOf(it, id)
     .filter(belongs)
     .map((clip) => clip.id)
   if (ids.length === 0)
@@ -150,5 +158,5 @@ export function removeStyles(it: MotionWriter, id: string, entries: readonly unk
       `${id} has no animation style ${entries.join(', ')} (node.animationStyles lists them)`,
     )
   it.write()
-  create(it, 'MOTION_REMOVE_ANIMATIONS', { ids })
+  runMotionCommand(it, 'MOTION_REMOVE_ANIMATIONS', { ids })
 }

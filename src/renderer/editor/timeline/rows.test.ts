@@ -3,7 +3,7 @@ import type { KeyframeValue } from '../../../shared/motion/fields.ts'
 import { parseKeyframeField } from '../../../shared/motion/input.ts'
 import type { TimelineLayer, TimelineModel } from '../../../shared/motion/model.ts'
 import type { TimelineTrack } from '../../../shared/motion/records.ts'
-import { adjacentKeyframe, formatTrackValue, keyframeNear, rowsOf } from './rows.ts'
+import { formatTrackValue, keyframeAtPlayhead, nextKeyframeTime, timelineRows } from './rows.ts'
 
 const track = (...times: number[]): TimelineTrack => ({
   id: 't',
@@ -31,9 +31,12 @@ test('formats the values that are shown next to a track', () => {
 
 test('finds the keyframes near the playhead', () => {
   const one = track(0, 100_000, 300_000)
-  expect([104_000, 106_000].map((time) => keyframeNear(one, time, 100)?.id)).toEqual(['100000', undefined])
-  expect([adjacentKeyframe(one, 100_000, -1), adjacentKeyframe(one, 100_000, 1)]).toEqual([0, 300_000])
-  expect(adjacentKeyframe(one, 300_000, 1)).toBeNull()
+  expect([104_000, 106_000].map((time) => keyframeAtPlayhead(one, time, 100)?.id)).toEqual([
+    '100000',
+    undefined,
+  ])
+  expect([nextKeyframeTime(one, 100_000, -1), nextKeyframeTime(one, 100_000, 1)]).toEqual([0, 300_000])
+  expect(nextKeyframeTime(one, 300_000, 1)).toBeNull()
 })
 
 test('hides the tracks of a collapsed layer', () => {
@@ -44,7 +47,7 @@ test('hides the tracks of a collapsed layer', () => {
     audio: [{ id: 's', trackId: 'x' }],
     audioTracks: [{ id: 'x' }],
   } as unknown as TimelineModel
-  const kinds = (...collapsed: string[]) => rowsOf(model, new Set(collapsed)).map(({ kind }) => kind)
+  const kinds = (...collapsed: string[]) => timelineRows(model, new Set(collapsed)).map(({ kind }) => kind)
   expect(kinds()).toEqual(['layer', 'clip', 'track', 'layer', 'clip', 'audio'])
   expect(kinds('a', 'b')).toEqual(['layer', 'layer', 'clip', 'audio'])
 })

@@ -7,10 +7,10 @@ import type {
   TimelineModel,
 } from '../../../shared/motion/model.ts'
 import type { TimelineKeyframe, TimelineTrack } from '../../../shared/motion/records.ts'
-import { frameUs } from './times.ts'
+import { frameDurationUs } from './times.ts'
 
 /** A row of the timeline. Its name is on the left and its content on the right. */
-export type Row =
+export type TimelineRow =
   | { kind: 'layer'; layer: TimelineLayer }
   | { kind: 'clip'; layer: TimelineLayer; clip: AnimationClip }
   | { kind: 'track'; layer: TimelineLayer; track: TimelineTrack }
@@ -18,18 +18,18 @@ export type Row =
 
 export const isExpandable = ({ tracks, instance }: TimelineLayer): boolean => tracks.length > 0 && !instance
 
-export function rowsOf(model: TimelineModel, collapsed: ReadonlySet<string>): Row[] {
+export function timelineRows(model: TimelineModel, collapsed: ReadonlySet<string>): TimelineRow[] {
   return [
-    ...model.layers.flatMap((layer): Row[] => {
+    ...model.layers.flatMap((layer): TimelineRow[] => {
       const open = !(isExpandable(layer) && collapsed.has(layer.node))
       return [
         { kind: 'layer', layer },
-        ...(open ? layer.clips.map((clip): Row => ({ kind: 'clip', layer, clip })) : []),
-        ...(open ? layer.tracks.map((track): Row => ({ kind: 'track', layer, track })) : []),
+        ...(open ? layer.clips.map((clip): TimelineRow => ({ kind: 'clip', layer, clip })) : []),
+        ...(open ? layer.tracks.map((track): TimelineRow => ({ kind: 'track', layer, track })) : []),
       ]
     }),
     ...model.audioTracks.map(
-      (track): Row => ({
+      (track): TimelineRow => ({
         kind: 'audio',
         track,
         clips: model.audio.filter(({ trackId }) => trackId === track.id),
@@ -39,14 +39,15 @@ export function rowsOf(model: TimelineModel, collapsed: ReadonlySet<string>): Ro
 }
 
 /** Returns the keyframe at the playhead. It may be up to half a frame away. */
-export const keyframeNear = (
+export const keyframeAtPlayhead = (
   { keyframes }: TimelineTrack,
   timeUs: number,
   rate: number,
-): TimelineKeyframe | undefined => keyframes.find((one) => Math.abs(one.timeUs - timeUs) <= frameUs(rate) / 2)
+): TimelineKeyframe | undefined =>
+  keyframes.find((one) => Math.abs(one.timeUs - timeUs) <= frameDurationUs(rate) / 2)
 
 /** Returns the time of the next keyframe in a direction, or null if there is none. */
-export function adjacentKeyframe(
+export function nextKeyframeTime(
   { keyframes }: TimelineTrack,
   timeUs: number,
   direction: -1 | 1,

@@ -38,14 +38,14 @@ const hasSeparateAxes = (layer: TimelineLayer | undefined) =>
 const scalesAtDragStart = new WeakMap<EditorController, Map<string, Scale>>()
 
 /** Returns both scales after one of them was changed in proportion. If both were 0, they become equal. */
-export function inProportion(from: Scale, axis: 'x' | 'y', newScale: number): Scale {
+export function scaleInProportion(from: Scale, axis: 'x' | 'y', newScale: number): Scale {
   const other = axis === 'x' ? 'y' : 'x'
   const rest = from.x || from.y ? (newScale * from[other]) / (from[axis] || 1) : newScale
   return { ...from, [axis]: newScale, [other]: rest }
 }
 
 /** Sets the scale of layers with keyframes at the playhead. `locked` keeps the proportions. */
-export function setScale(
+export function setLayerScale(
   ed: EditorController,
   nodes: readonly string[],
   axis: 'x' | 'y',
@@ -56,7 +56,7 @@ export function setScale(
   const host = motionHostOf(ed)
   const { timeUs } = host.playhead.get()
   const wanted = percent / 100
-  const pressed = (ed.handsBusy && scalesAtDragStart.get(ed)) || new Map<string, Scale>()
+  const pressed = (ed.isUserDragging && scalesAtDragStart.get(ed)) || new Map<string, Scale>()
   if (info.final) scalesAtDragStart.delete(ed)
   else scalesAtDragStart.set(ed, pressed)
   ed.edit('Scale', info, () => {
@@ -65,7 +65,7 @@ export function setScale(
       const now = scaleAt(model, node, timeUs)
       const from = pressed.get(node) ?? now
       pressed.set(node, from)
-      const next = locked ? inProportion(from, axis, wanted) : { ...now, [axis]: wanted }
+      const next = locked ? scaleInProportion(from, axis, wanted) : { ...now, [axis]: wanted }
       const add = (name: string, value: unknown) =>
         host.run('MOTION_ADD_KEYFRAME', { nodes: [node], field: property(name), timeUs, value })
       if (hasSeparateAxes(timelineLayer(model, node))) {

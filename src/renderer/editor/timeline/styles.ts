@@ -26,7 +26,7 @@ import {
 } from '../../../shared/motion/styles.ts'
 import { type EngineNodeChange, keysBetween } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { perFile } from '../per-file.ts'
+import { perFileService } from '../per-file.ts'
 import { motionHostOf } from './host.ts'
 
 /**
@@ -34,7 +34,7 @@ import { motionHostOf } from './host.ts'
  * Times are in microseconds.
  */
 
-export const targetOf = ({
+export const presetTargetOf = ({
   type,
   strokePaints,
 }: Pick<NodeRecord, 'type' | 'strokePaints'>): PresetTarget => ({
@@ -50,7 +50,7 @@ interface NewPreset {
 }
 
 /** Adds an animation to layers, at the playhead unless `startUs` is set. Returns the ids of the new animations. */
-export function addPreset(
+export function addAnimation(
   ed: EditorController,
   key: string,
   nodes: readonly string[],
@@ -85,7 +85,7 @@ export interface PresetPatch {
 }
 
 /** Returns the arguments for the engine's command that edits an animation. */
-export function presetEdit(clip: AnimationClip, patch: PresetPatch): Record<string, unknown> {
+export function editAnimationArguments(clip: AnimationClip, patch: PresetPatch): Record<string, unknown> {
   const { preset = clip.preset, durationUs, startUs, easing, disabled, variables } = patch
   const isOther = preset !== clip.preset
   const props = isOther
@@ -107,10 +107,10 @@ export function presetEdit(clip: AnimationClip, patch: PresetPatch): Record<stri
   }
 }
 
-export const editPreset = (ed: EditorController, clip: AnimationClip, patch: PresetPatch): boolean =>
-  motionHostOf(ed).run('MOTION_SET_ANIMATION', presetEdit(clip, patch))
+export const editAnimation = (ed: EditorController, clip: AnimationClip, patch: PresetPatch): boolean =>
+  motionHostOf(ed).run('MOTION_SET_ANIMATION', editAnimationArguments(clip, patch))
 
-export const removePresets = (ed: EditorController, ids: readonly string[]): boolean =>
+export const removeAnimations = (ed: EditorController, ids: readonly string[]): boolean =>
   motionHostOf(ed).run('MOTION_REMOVE_ANIMATIONS', { ids })
 
 // ---------------------------------------------------------------- styles
@@ -139,7 +139,7 @@ function templatesOf(ed: EditorController, key: string): readonly StylePreset[] 
 const styleSpanUs = (ed: EditorController, key: string): number => styleDurationUs(templatesOf(ed, key))
 
 /** Applies an animation style to layers. `key` is the key of a built-in style, or the id of one of the file's own. */
-export function applyStyle(
+export function applyAnimationStyle(
   ed: EditorController,
   key: string,
   nodes: readonly string[],
@@ -179,7 +179,7 @@ const applyNodeChanges = (ed: EditorController, nodeChanges: unknown[]) =>
 type HasEngine = Pick<EditorController, 'engine'>
 
 /** Creates the node for one animation of a custom style. */
-export const entryRecord = (
+export const createStyleEntry = (
   { engine }: HasEngine,
   style: string,
   position: string,
@@ -203,14 +203,14 @@ function createStyleEntries(ed: EditorController, style: string, clips: readonly
   const positions = keysBetween('', null, clips.length)
   return clips.map((clip, i) => {
     const easing = isEasing(clip.easing) ? clip.easing : DEFAULT_PRESET_EASING
-    return entryRecord(ed, style, positions[i]!, { ...clip, offsetUs: clip.startUs - first, easing })
+    return createStyleEntry(ed, style, positions[i]!, { ...clip, offsetUs: clip.startUs - first, easing })
   })
 }
 
 const USUAL_NAME = 'Animation style'
 
 /** Creates the node for an empty style, with a name that no other style has. */
-export function styleRecord(ed: HasEngine) {
+export function createEmptyStyle(ed: HasEngine) {
   const names = new Set(customStyles(ed).map(({ name }) => name))
   let name = USUAL_NAME
   for (let i = 2; names.has(name); i++) name = `${USUAL_NAME} ${i}`
@@ -232,7 +232,7 @@ export function styleRecord(ed: HasEngine) {
 
 /** Creates a style from the animations of a layer. Returns its id. */
 export function createCustomStyle(ed: EditorController, clips: readonly AnimationClip[]): string {
-  const style = styleRecord(ed)
+  const style = createEmptyStyle(ed)
   const { guid } = style
   ed.batch(
     'Create animation style',
@@ -252,10 +252,10 @@ export function updateCustomStyle(ed: EditorController, id: string, clips: reado
 }
 
 /** Replaces the animations of a custom style. Their times are used as they are. */
-export function setStyleEntries(ed: EditorController, id: string, templates: readonly StylePreset[]) {
+export function replaceStyleEntries(ed: EditorController, id: string, templates: readonly StylePreset[]) {
   const gone = customStyles(ed).find((style) => style.id === id)?.templates ?? []
   const positions = keysBetween('', null, templates.length)
-  const entries = templates.map((template, i) => entryRecord(ed, id, positions[i]!, template))
+  const entries = templates.map((template, i) => createStyleEntry(ed, id, positions[i]!, template))
   ed.batch(
     'Update animation style',
     () =>
@@ -289,7 +289,7 @@ class StylePreview {
     const span = styleSpanUs(ed, key)
     const { timeUs } = host.playhead.get()
     if (ed.engine.txnBegin('Preview animation style') !== 0) return false
-    if (!applyStyle(ed, key, nodes, targets, timeUs)) {
+    if (!applyAnimationStyle(ed, key, nodes, targets, timeUs)) {
       ed.engine.txnCancel()
       return false
     }
@@ -320,4 +320,4 @@ class StylePreview {
   }
 }
 
-export const stylePreviewOf = perFile((ed: EditorController) => new StylePreview(ed))
+export const stylePreviewOf = perFileService((ed: EditorController) => new StylePreview(ed))

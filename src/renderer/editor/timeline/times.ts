@@ -4,9 +4,9 @@ import { SNAPPING_FRAME_RATES } from '../../../shared/motion/fields.ts'
 
 export type TimeUnit = 'ms' | 'frames'
 
-export const frameUs = (rate: number): number => 1_000_000 / rate
+export const frameDurationUs = (rate: number): number => 1_000_000 / rate
 export const snapToFrame = (time: number, rate: number): number =>
-  Math.round(Math.round(time / frameUs(rate)) * frameUs(rate))
+  Math.round(Math.round(time / frameDurationUs(rate)) * frameDurationUs(rate))
 
 /** Snaps a time to the nearest target within the tolerance, or else to the frame grid. */
 export function snapTime(time: number, rate: number, targets: Iterable<number>, tolerance: number): number {
@@ -19,14 +19,14 @@ export function snapTime(time: number, rate: number, targets: Iterable<number>, 
 }
 
 export function formatTime(time: number, unit: TimeUnit, rate: number): string {
-  return unit === 'frames' ? `${Math.round(time / frameUs(rate))}f` : `${Math.round(time / 1000)}ms`
+  return unit === 'frames' ? `${Math.round(time / frameDurationUs(rate))}f` : `${Math.round(time / 1000)}ms`
 }
 
 /** Parses a time that the user has typed. Returns null if it isn't valid. */
 export function parseTime(text: string, unit: TimeUnit, rate: number): number | null {
   const match = /^(\d+(?:[.,]\d+)?)\s*(ms|s|f)?$/.exec(text.trim().toLowerCase())
   if (!match) return null
-  const scale = { s: 1_000_000, ms: 1000, f: frameUs(rate) }
+  const scale = { s: 1_000_000, ms: 1000, f: frameDurationUs(rate) }
   const suffix = (match[2] ?? (unit === 'frames' ? 'f' : 'ms')) as keyof typeof scale
   const time = Math.round(Number(match[1]!.replace(',', '.')) * scale[suffix])
   return Number.isFinite(time) ? time : null
@@ -56,7 +56,8 @@ export function rulerTicks(
   rate: number,
   spacing = 80,
 ): Tick[] {
-  const [steps, unitUs] = unit === 'frames' ? [LABEL_STEPS_FRAMES, frameUs(rate)] : [LABEL_STEPS_MS, 1000]
+  const [steps, unitUs] =
+    unit === 'frames' ? [LABEL_STEPS_FRAMES, frameDurationUs(rate)] : [LABEL_STEPS_MS, 1000]
   const step = unitUs * (steps.find((units) => units * unitUs * pxPerUs >= spacing) ?? steps.at(-1)!)
   const ticks: Tick[] = []
   for (let i = 0; (i * step) / MINOR_TICKS <= durationUs + 1; i++) {
@@ -79,7 +80,7 @@ export const GRID_OFF_FPS = 1000
 const sameRate = (a: number, b: number) => a.toFixed(3) === b.toFixed(3)
 
 /** Returns the rates that the user can choose from. The present rate comes first if it isn't one of the usual ones. */
-export function gridRates(unit: TimeUnit, rate: number): number[] {
+export function offeredGridRates(unit: TimeUnit, rate: number): number[] {
   const rates = SNAPPING_FRAME_RATES.filter((one) => one.unit === unit).map(
     (one) => one.rate[0] / one.rate[1],
   )
@@ -88,5 +89,5 @@ export function gridRates(unit: TimeUnit, rate: number): number[] {
 }
 
 /** Returns a rate, or null if timelines don't support it. */
-export const gridFromFps = (fps: number): number | null => (fps >= 1 && fps <= GRID_OFF_FPS ? fps : null)
-export const gridFromMs = (ms: number): number | null => gridFromFps(1000 / ms)
+export const validGridRate = (fps: number): number | null => (fps >= 1 && fps <= GRID_OFF_FPS ? fps : null)
+export const gridRateFromMs = (ms: number): number | null => validGridRate(1000 / ms)

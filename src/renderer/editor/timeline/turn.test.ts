@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { agent } from '../agents/tools/fixture.ts'
+import { createTestAgent } from '../agents/tools/fixture.ts'
 import { motionHostOf } from './host.ts'
-import { turn } from './turn.ts'
+import { rotateLayers } from './turn.ts'
 
 const SECOND = 1_000_000
 
 test('rotating a layer by 360° while keyframes are recorded turns it once', async () => {
-  const { ed, json } = await agent()
+  const { ed, json } = await createTestAgent()
   const children = [{ type: 'RECTANGLE', name: 'Star' }]
   const { nodes } = await json('create_nodes', { nodes: [{ type: 'FRAME', name: 'Film', children }] })
   const star = nodes.find(({ name }: { name: string }) => name === 'Star').nodeId as string
@@ -14,7 +14,7 @@ test('rotating a layer by 360° while keyframes are recorded turns it once', asy
   const host = motionHostOf(ed)
   host.toggleAutoKeyframe()
   host.seek(SECOND)
-  turn(ed, [star], { final: true }, () => 360)
+  rotateLayers(ed, [star], { final: true }, () => 360)
   const keys = () => host.getModel()?.layers.flatMap(({ tracks }) => tracks.flatMap((one) => one.keyframes))
   expect(keys()).toMatchObject([
     { timeUs: 0, value: { value: 0 } },

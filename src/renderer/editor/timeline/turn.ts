@@ -3,7 +3,7 @@ import type { ChangeInfo } from '../../../shared/design/interaction.ts'
 import { type KeyframeField, keyframeFieldKey } from '../../../shared/motion/fields.ts'
 import { trackValueAt } from '../../../shared/motion/tracks.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { normalDegrees, rotationOf, turnTo } from '../panel/position/place.ts'
+import { normalizeDegrees, rotationOf, transformAfterRotation } from '../panel/position/place.ts'
 import { motionHostOf } from './host.ts'
 
 const ROTATION: KeyframeField = { type: 'PROPERTY', name: 'ROTATION' }
@@ -21,17 +21,17 @@ function keyframeRotation(ed: EditorController, node: string): number | null {
 }
 
 /** Returns the rotation of a layer on the canvas, in degrees and including the full turns from its keyframes. */
-export function turnOf(ed: EditorController, node: NodeRecord): number {
+export function rotationWithTurns(ed: EditorController, node: NodeRecord): number {
   const shown = rotationOf(ed, node)
   const keyed = keyframeRotation(ed, node.guid)
-  return keyed === null ? shown : normalDegrees(shown - keyed) + keyed
+  return keyed === null ? shown : normalizeDegrees(shown - keyed) + keyed
 }
 
 /**
  * Changes the rotation of layers. If keyframes rotate a layer, it gets a new keyframe, because only keyframes can have
  * full turns.
  */
-export function turn(
+export function rotateLayers(
   ed: EditorController,
   refs: readonly string[],
   info: Pick<ChangeInfo, 'final'>,
@@ -42,15 +42,15 @@ export function turn(
     for (const node of ed.store.readNodes(refs)) {
       if (!node) continue
       const keyed = keyframeRotation(ed, node.guid)
-      const now = turnOf(ed, node)
+      const now = rotationWithTurns(ed, node)
       const wanted = newRotation(now)
       const { timeUs, autoKeyframe } = host.ui
       const key = (at: number, value: number) =>
         host.run('MOTION_ADD_KEYFRAME', { nodes: [node.guid], field: ROTATION, timeUs: at, value })
-      const isRound = wanted !== normalDegrees(wanted) && node.guid !== host.getModel()?.root
+      const isRound = wanted !== normalizeDegrees(wanted) && node.guid !== host.getModel()?.root
       if (keyed !== null) key(timeUs, keyed + wanted - now)
       else if (isRound && autoKeyframe && timeUs > 0 && key(0, 0)) key(timeUs, wanted - now)
-      else ed.engine.setProps([node.guid], turnTo(ed, node, normalDegrees(wanted)))
+      else ed.engine.setProps([node.guid], transformAfterRotation(ed, node, normalizeDegrees(wanted)))
     }
   })
 }

@@ -1,8 +1,8 @@
 import type { Paint } from '../../../shared/schema/index.ts'
 import type { Literal } from '../../../shared/variables/values.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { engineDid } from './run.ts'
-import { assets } from './variable-index.ts'
+import { tryEngineCommand } from './run.ts'
+import { localAssets } from './variable-index.ts'
 
 const bindOrDetach = (
   ed: EditorController,
@@ -11,8 +11,8 @@ const bindOrDetach = (
   variable: string | null,
 ): boolean =>
   variable
-    ? engineDid(ed, 'BIND_VARIABLE', { refs, target, variable })
-    : engineDid(ed, 'DETACH_VARIABLE', { refs, target })
+    ? tryEngineCommand(ed, 'BIND_VARIABLE', { refs, target, variable })
+    : tryEngineCommand(ed, 'DETACH_VARIABLE', { refs, target })
 
 const undoLabelFor = (variable: string | null) => (variable ? 'Apply variable' : 'Detach variable')
 
@@ -43,7 +43,7 @@ export function bindPaint(
   variable: string | null,
   replace = false,
 ): void {
-  if (variable && assets(ed).lookup.variable(variable)?.type !== 'COLOR') return
+  if (variable && localAssets(ed).lookup.variable(variable)?.type !== 'COLOR') return
   ed.batch(undoLabelFor(variable), () => {
     if (variable && replace) ed.engine.setProps(refs, { [field]: [WHITE] })
     for (const ref of refs) {
@@ -75,12 +75,12 @@ export const bindPropertyVariable = (
 ): boolean => bindOrDetach(ed, [instance], `componentProperties.${property}`, variable)
 
 /** Sets the variable mode of layers. If `mode` is null, they inherit it from their parents again. */
-export const setExplicitMode = (
+export const setVariableMode = (
   ed: EditorController,
   refs: readonly string[],
   collection: string,
   mode: string | null,
-): boolean => engineDid(ed, 'SET_VARIABLE_MODE', { refs, collection, mode: mode ?? '' })
+): boolean => tryEngineCommand(ed, 'SET_VARIABLE_MODE', { refs, collection, mode: mode ?? '' })
 
 /** Returns the collections for which some of the layers have a mode of their own. */
 const explicitModes = ({ engine }: EditorController, refs: readonly string[]): Set<string> =>
@@ -98,12 +98,12 @@ export const hasExplicitModes = (ed: EditorController, refs: readonly string[]):
 /** Makes layers inherit all variable modes from their parents again, as one undo step. */
 export function resetModes(ed: EditorController, refs: readonly string[]): void {
   ed.batch('Reset variable modes', () => {
-    for (const collection of explicitModes(ed, refs)) setExplicitMode(ed, refs, collection, null)
+    for (const collection of explicitModes(ed, refs)) setVariableMode(ed, refs, collection, null)
   })
 }
 
 /** The variable mode of a layer in one collection. */
-export interface ModeAt {
+export interface LayerMode {
   /** Id of the mode that applies to the layer. */
   mode: string
   /** Whether the mode was chosen for this layer itself. */
@@ -112,14 +112,14 @@ export interface ModeAt {
   inherited: string
 }
 
-export function modesAt(ed: EditorController, ref: string): Map<string, ModeAt> {
+export function variableModesOfLayer(ed: EditorController, ref: string): Map<string, LayerMode> {
   const { engine } = ed
   const node = engine.readNode(ref, { fields: ['parentIndex'] })
   const parent = node && node.type !== 'CANVAS' ? node.parentIndex?.guid : null
   const above = new Map(
     (parent ? engine.variableModes(parent) : []).map((each) => [each.collectionId, each.resolvedModeId]),
   )
-  const { lookup } = assets(ed)
+  const { lookup } = localAssets(ed)
   return new Map(
     engine.variableModes(ref).map(({ collectionId, resolvedModeId, explicitModeId }) => {
       const explicit = explicitModeId !== null
@@ -131,5 +131,5 @@ export function modesAt(ed: EditorController, ref: string): Map<string, ModeAt> 
 }
 
 /** Returns the value of a variable on a layer. Without a layer, the first mode of each collection applies. */
-export const resolveAt = (ed: EditorController, variable: string, ref?: string): Literal | null =>
+export const variableValueOnLayer = (ed: EditorController, variable: string, ref?: string): Literal | null =>
   ed.engine.resolveVariable(variable, ref) as Literal | null

@@ -1,8 +1,8 @@
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
 import { MAX_EXTENSIONS, VARIABLE_LIMITS } from '../../../shared/variables/values.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { engineDid, engineRun, tell } from './run.ts'
-import { assets, type EditorCollection, fresh } from './variable-index.ts'
+import { runEngineCommand, tell, tryEngineCommand } from './run.ts'
+import { type EditorCollection, freshLocalAssets, localAssets } from './variable-index.ts'
 
 /**
  * Changes collections of variables and their modes. Functions that create something return its id, or null if that has
@@ -10,29 +10,29 @@ import { assets, type EditorCollection, fresh } from './variable-index.ts'
  */
 
 export const createCollection = (ed: EditorController): string | null =>
-  engineRun(ed, 'CREATE_VARIABLE_COLLECTION', {}).created[0] ?? null
+  runEngineCommand(ed, 'CREATE_VARIABLE_COLLECTION', {}).created[0] ?? null
 
 export const deleteCollection = (ed: EditorController, collection: string) =>
-  engineDid(ed, 'DELETE_VARIABLE_COLLECTION', { collection })
+  tryEngineCommand(ed, 'DELETE_VARIABLE_COLLECTION', { collection })
 
 export const renameCollection = (ed: EditorController, collection: string, name: string) =>
-  engineDid(ed, 'RENAME_VARIABLE_COLLECTION', { collection, name })
+  tryEngineCommand(ed, 'RENAME_VARIABLE_COLLECTION', { collection, name })
 
 /** Moves a collection to a position among the file's own collections. */
 export const moveCollection = (ed: EditorController, collection: string, index: number) =>
-  engineDid(ed, 'MOVE_VARIABLE_COLLECTION', { collection, index })
+  tryEngineCommand(ed, 'MOVE_VARIABLE_COLLECTION', { collection, index })
 
 /** Sorts the file's own collections by name. */
 export function sortCollections(ed: EditorController): void {
   const { compare } = new Intl.Collator(intlLocale(), { numeric: true })
-  const sorted = [...fresh(ed).collections].sort((a, b) => compare(a.name, b.name))
+  const sorted = [...freshLocalAssets(ed).collections].sort((a, b) => compare(a.name, b.name))
   ed.batch('Reorder collections', () => {
     for (const [index, { id }] of sorted.entries()) moveCollection(ed, id, index)
   })
 }
 
 export const duplicateCollection = (ed: EditorController, collection: string): string | null =>
-  engineRun(ed, 'DUPLICATE_VARIABLE_COLLECTION', { collection }).created[0] ?? null
+  runEngineCommand(ed, 'DUPLICATE_VARIABLE_COLLECTION', { collection }).created[0] ?? null
 
 /** Adds a mode to a collection. With `copyFrom`, it is a copy of that mode and comes right after it. */
 export function addMode(
@@ -42,38 +42,38 @@ export function addMode(
   name?: string,
 ): string | null {
   const ran = copyFrom
-    ? engineRun(ed, 'DUPLICATE_VARIABLE_MODE', { collection, mode: copyFrom, name })
-    : engineRun(ed, 'ADD_VARIABLE_MODE', { collection, name })
+    ? runEngineCommand(ed, 'DUPLICATE_VARIABLE_MODE', { collection, mode: copyFrom, name })
+    : runEngineCommand(ed, 'ADD_VARIABLE_MODE', { collection, name })
   tell(ran, { limit: () => t('Limited to {n} modes only', { n: VARIABLE_LIMITS.modes }) })
   return ran.created[0] ?? null
 }
 
 export const renameMode = (ed: EditorController, collection: string, mode: string, name: string) =>
-  engineDid(ed, 'RENAME_VARIABLE_MODE', { collection, mode, name })
+  tryEngineCommand(ed, 'RENAME_VARIABLE_MODE', { collection, mode, name })
 
 export const deleteMode = (ed: EditorController, collection: string, mode: string) =>
-  engineDid(ed, 'DELETE_VARIABLE_MODE', { collection, mode })
+  tryEngineCommand(ed, 'DELETE_VARIABLE_MODE', { collection, mode })
 
 export const setDefaultMode = (ed: EditorController, collection: string, mode: string) =>
-  engineDid(ed, 'MOVE_VARIABLE_MODE', { collection, mode, index: 0 })
+  tryEngineCommand(ed, 'MOVE_VARIABLE_MODE', { collection, mode, index: 0 })
 
 /**
  * Moves a mode to the right by a number of positions, or to the left if `step` is negative. Returns false if there is
  * no such position.
  */
 export function moveMode(ed: EditorController, collection: string, mode: string, step: number): boolean {
-  const modes = fresh(ed).lookup.collection(collection)?.modes ?? []
+  const modes = freshLocalAssets(ed).lookup.collection(collection)?.modes ?? []
   const from = modes.findIndex(({ id }) => id === mode)
   const index = from + step
   if (from < 0 || index < 0 || index >= modes.length) return false
-  return engineDid(ed, 'MOVE_VARIABLE_MODE', { collection, mode, index })
+  return tryEngineCommand(ed, 'MOVE_VARIABLE_MODE', { collection, mode, index })
 }
 
 /**
  * Whether a mode of an extended collection has lost its connection to the original collection, where the mode was
  * deleted.
  */
-export function orphanMode({ parent, parentCollection, modes }: EditorCollection, mode: string): boolean {
+export function isOrphanMode({ parent, parentCollection, modes }: EditorCollection, mode: string): boolean {
   const from = modes.find(({ id }) => id === mode)?.parentMode
   return parent !== null && !parentCollection?.modes.some(({ id }) => id === from)
 }
@@ -86,12 +86,12 @@ export function canExtend(collection: EditorCollection): boolean {
 }
 
 export function extendCollection(ed: EditorController, collection: string): string | null {
-  const ran = engineRun(ed, 'EXTEND_VARIABLE_COLLECTION', { collection })
+  const ran = runEngineCommand(ed, 'EXTEND_VARIABLE_COLLECTION', { collection })
   return tell(ran, { limit: () => t("Can't extend further") }).created[0] ?? null
 }
 
 /** Returns the collections that have more than one mode. */
-export const modeCollections = (ed: EditorController): EditorCollection[] => {
-  const { collections, library } = assets(ed)
+export const collectionsWithModes = (ed: EditorController): EditorCollection[] => {
+  const { collections, library } = localAssets(ed)
   return [...collections, ...library.collections].filter(({ modes }) => modes.length > 1)
 }

@@ -10,9 +10,9 @@ import {
   valueInMode,
 } from '../../../shared/variables/values.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { engineRun, tell } from './run.ts'
-import { fresh } from './variable-index.ts'
-import { engineValue, full } from './variables.ts'
+import { runEngineCommand, tell } from './run.ts'
+import { freshLocalAssets } from './variable-index.ts'
+import { collectionFullText, toEngineValue } from './variables.ts'
 
 /** Copies variables to the clipboard as text, so that they can be pasted into other files. */
 
@@ -32,8 +32,8 @@ export interface ClipboardVariable {
 const CLIPBOARD_MARK = 'com.vuzir.copiedVariables'
 
 /** Converts variables to a text for the clipboard. */
-export function clipboardText(ed: EditorController, ids: readonly string[]): string {
-  const { lookup } = fresh(ed)
+export function variablesToClipboardText(ed: EditorController, ids: readonly string[]): string {
+  const { lookup } = freshLocalAssets(ed)
   const copied = new Set(ids)
   const variables = ids.flatMap((id): ClipboardVariable[] => {
     const variable = lookup.variable(id)
@@ -55,7 +55,7 @@ export function clipboardText(ed: EditorController, ids: readonly string[]): str
 }
 
 /** Parses copied variables from the clipboard. Returns null if the text is something else. */
-export function readClipboardText(text: string): ClipboardVariable[] | null {
+export function parseCopiedVariables(text: string): ClipboardVariable[] | null {
   let json: unknown
   try {
     json = JSON.parse(text)
@@ -81,7 +81,7 @@ export function pasteClipboardVariables(
   collection: string,
   group = '',
 ): string[] {
-  const { lookup, variables } = fresh(ed)
+  const { lookup, variables } = freshLocalAssets(ed)
   const target = lookup.collection(collection)
   if (!target || target.parent || target.node.sourceLibraryKey) return []
   const names = new Set(variables.filter((each) => each.collection === collection).map(({ name }) => name))
@@ -90,8 +90,8 @@ export function pasteClipboardVariables(
     const byName = new Map<string, string>()
     for (const entry of entries) {
       const name = nextFreeName(joinGroupName(group, splitName(entry.name).leaf), names)
-      const ran = engineRun(ed, 'CREATE_VARIABLE', { collection, type: entry.type, name })
-      const [id] = tell(ran, { limit: full }).created
+      const ran = runEngineCommand(ed, 'CREATE_VARIABLE', { collection, type: entry.type, name })
+      const [id] = tell(ran, { limit: collectionFullText }).created
       if (ran.refusal?.code === 'limit') break
       if (!id) continue
       names.add(name)
@@ -109,7 +109,8 @@ export function pasteClipboardVariables(
           : literal === undefined
             ? null
             : { kind: 'literal', value: literal }
-        if (value) engineRun(ed, 'SET_VARIABLE_VALUE', { variable, mode: mode.id, value: engineValue(value) })
+        if (value)
+          runEngineCommand(ed, 'SET_VARIABLE_VALUE', { variable, mode: mode.id, value: toEngineValue(value) })
       }
     return [...made.values()]
   })

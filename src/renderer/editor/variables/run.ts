@@ -1,13 +1,13 @@
 import { type CommandName, OK, type Refusal } from '../../../../engine/index.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { tellRefusal } from '../controller/refusals.ts'
+import { showRefusal } from '../controller/refusals.ts'
 
 /**
  * The result of a command of the engine. Collections, variables, styles and components are only changed by such
  * commands, so that the same rules apply to panels, agents and plugins.
  */
-export interface Ran {
+export interface CommandResult {
   ok: boolean
   /** Ids of what the command created, the most important one first. */
   created: string[]
@@ -15,26 +15,33 @@ export interface Ran {
 }
 
 /** Runs a command of the engine, and returns the result. */
-export function engineRun(ed: EditorController, name: CommandName, args: Record<string, unknown>): Ran {
+export function runEngineCommand(
+  ed: EditorController,
+  name: CommandName,
+  args: Record<string, unknown>,
+): CommandResult {
   if (ed.engine.destroyed) return { ok: false, created: [] }
   const { status, created, error } = ed.engine.runCommand(name, args)
   return { ok: status === OK, created, ...(error && { refusal: error }) }
 }
 
 /** Runs a command of the engine, and returns whether it was successful. */
-export const engineDid = (ed: EditorController, name: CommandName, args: Record<string, unknown>): boolean =>
-  engineRun(ed, name, args).ok
+export const tryEngineCommand = (
+  ed: EditorController,
+  name: CommandName,
+  args: Record<string, unknown>,
+): boolean => runEngineCommand(ed, name, args).ok
 
 /**
  * Runs a command of the engine, and returns whether it was successful. If the command is refused, the user is told why.
  */
-export function engineDidOrTold(
+export function tryCommandOrTellUser(
   ed: EditorController,
   name: CommandName,
   args: Record<string, unknown>,
 ): boolean {
-  const { ok, refusal } = engineRun(ed, name, args)
-  if (refusal) tellRefusal(refusal)
+  const { ok, refusal } = runEngineCommand(ed, name, args)
+  if (refusal) showRefusal(refusal)
   return ok
 }
 
@@ -42,7 +49,7 @@ export function engineDidOrTold(
  * Shows an error message if a command was refused for one of the reasons in `messages`, which has the messages by
  * error code. Other refusals aren't shown.
  */
-export function tell(result: Ran, messages: Readonly<Record<string, () => string>>): Ran {
+export function tell(result: CommandResult, messages: Readonly<Record<string, () => string>>): CommandResult {
   const sentence = result.refusal && messages[result.refusal.code]
   if (sentence) showToast({ kind: 'error', message: sentence() })
   return result

@@ -2,8 +2,8 @@ import type { ChangeInfo } from '../../../shared/design/interaction.ts'
 import { STYLE_KIND_SINGULAR, type StyleKind, type StyleSlot } from '../../../shared/styles/styles.ts'
 import { cleanVariableName, nextFreeName } from '../../../shared/variables/names.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { engineDid, engineRun } from './run.ts'
-import { fresh } from './variable-index.ts'
+import { runEngineCommand, tryEngineCommand } from './run.ts'
+import { freshLocalAssets } from './variable-index.ts'
 
 const slotTarget = (slot: StyleSlot | undefined) =>
   slot === 'stroke' ? { target: 'STROKE' } : slot === 'fill' ? { target: 'FILL' } : {}
@@ -27,7 +27,7 @@ export function createStyle(
       ...(from && { from, apply: applyTo.includes(from) }),
       ...slotTarget(slot),
     }
-    const [style] = engineRun(ed, 'CREATE_STYLE', args).created
+    const [style] = runEngineCommand(ed, 'CREATE_STYLE', args).created
     const others = applyTo.filter((ref) => ref !== from)
     if (style && slot && others.length) applyStyle(ed, others, slot, style)
     return style ?? null
@@ -43,15 +43,15 @@ export const applyStyle = (
   style: string | null,
 ): boolean =>
   style
-    ? engineDid(ed, 'APPLY_STYLE', { refs, style, ...slotTarget(slot) })
-    : engineDid(ed, 'DETACH_STYLE', { refs, target: slot.toUpperCase() })
+    ? tryEngineCommand(ed, 'APPLY_STYLE', { refs, style, ...slotTarget(slot) })
+    : tryEngineCommand(ed, 'DETACH_STYLE', { refs, target: slot.toUpperCase() })
 
 export const deleteStyle = (ed: EditorController, style: string): boolean =>
-  engineDid(ed, 'DELETE_STYLE', { style })
+  tryEngineCommand(ed, 'DELETE_STYLE', { style })
 
 /** Duplicates a style. The copy comes right after the original. */
 export function duplicateStyle(ed: EditorController, id: string): string | null {
-  const { styles, style: find } = fresh(ed)
+  const { styles, style: find } = freshLocalAssets(ed)
   const source = find(id)
   if (!source) return null
   const name = nextFreeName(
@@ -60,7 +60,7 @@ export function duplicateStyle(ed: EditorController, id: string): string | null 
   )
   const siblings = styles.filter(({ kind }) => kind === source.kind)
   return ed.batch('Duplicate style', () => {
-    const [copy] = engineRun(ed, 'CREATE_STYLE', { type: source.kind, name, from: id }).created
+    const [copy] = runEngineCommand(ed, 'CREATE_STYLE', { type: source.kind, name, from: id }).created
     if (!copy) return null
     // creating a style from another one only copies its appearance
     const { description, isPublishable, parameterConsumptionMap, fillPaints, effects, layoutGrids } =
@@ -73,7 +73,7 @@ export function duplicateStyle(ed: EditorController, id: string): string | null 
       effects,
       layoutGrids,
     })
-    engineRun(ed, 'MOVE_STYLE', { styles: [copy], index: siblings.indexOf(source) + 1 })
+    runEngineCommand(ed, 'MOVE_STYLE', { styles: [copy], index: siblings.indexOf(source) + 1 })
     return copy
   })
 }

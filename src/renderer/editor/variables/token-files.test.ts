@@ -1,19 +1,19 @@
 import { expect, test } from 'vitest'
-import { testEditor, told } from '../controller/fixture.ts'
+import { takeShownMessages, testEditor } from '../controller/fixture.ts'
 import { VARIABLES_DOCUMENT } from '../samples/variables.ts'
 import {
-  assets,
-  clipboardText,
   createCollection,
+  createTokenFiles,
   createVariable,
   deleteVariables,
   importIntoMode,
   importModes,
-  modeFiles,
+  localAssets,
+  parseCopiedVariables,
   pasteClipboardVariables,
-  readClipboardText,
   renameVariable,
   setVariableValue,
+  variablesToClipboardText,
 } from './index.ts'
 
 test('imports an exported mode with its aliases, and reports how many values were set', async () => {
@@ -22,11 +22,11 @@ test('imports an exported mode with its aliases, and reports how many values wer
   const target = createVariable(ed, other, 'FLOAT')!
   const near = createVariable(ed, home, 'FLOAT', 'a')!
   const far = createVariable(ed, home, 'FLOAT', 'b')!
-  const mode = assets(ed).lookup.collection(home)!.defaultMode
-  const valueOf = (id: string) => assets(ed).lookup.variable(id)?.values.get(mode)
+  const mode = localAssets(ed).lookup.collection(home)!.defaultMode
+  const valueOf = (id: string) => localAssets(ed).lookup.variable(id)?.values.get(mode)
   setVariableValue(ed, far, mode, { kind: 'alias', id: target })
   setVariableValue(ed, near, mode, { kind: 'literal', value: 7 })
-  const [file] = modeFiles(ed, home)
+  const [file] = createTokenFiles(ed, home)
   expect(file?.name).toBe('Mode 1.json')
 
   // with the aliases reversed, the old alias must be removed before the file's values can be set
@@ -40,7 +40,7 @@ test('imports an exported mode with its aliases, and reports how many values wer
   ed.engine.undo()
   expect(valueOf(near)).toEqual({ kind: 'alias', id: far })
   expect(importIntoMode(ed, home, mode, { name: 'x.json', text: '[]' })).toBe(0)
-  expect(told()).toEqual([
+  expect(takeShownMessages()).toEqual([
     'Imported 2 of 2 variables',
     "Couldn't import “x.json”: it isn't a design tokens JSON file",
   ])
@@ -55,7 +55,7 @@ test('imports an exported mode with its aliases, and reports how many values wer
   point(chain[0], chain[1])
   point(chain[1], chain[2])
   point(chain[2], near)
-  const [row] = modeFiles(ed, home)
+  const [row] = createTokenFiles(ed, home)
   setVariableValue(ed, chain[0], mode, { kind: 'alias', id: near })
   setVariableValue(ed, chain[1], mode, { kind: 'alias', id: chain[0] })
   setVariableValue(ed, chain[2], mode, { kind: 'alias', id: chain[1] })
@@ -63,7 +63,7 @@ test('imports an exported mode with its aliases, and reports how many values wer
   expect(chain.map((id) => valueOf(id))).toEqual(
     [chain[1], chain[2], near].map((id) => ({ kind: 'alias', id })),
   )
-  expect(told()).toEqual(['Imported 5 of 5 variables'])
+  expect(takeShownMessages()).toEqual(['Imported 5 of 5 variables'])
   for (const id of chain) deleteVariables(ed, [id])
 
   // tokens whose names variables can't have create nothing
@@ -73,7 +73,7 @@ test('imports an exported mode with its aliases, and reports how many values wer
     gap: { $type: 'dimension', $value: '1rem' },
   })
   expect(importModes(ed, other, [{ name: 'New.json', text }])).toBe(1)
-  expect(told()).toEqual([
+  expect(takeShownMessages()).toEqual([
     'Imported 1 variable in 1 mode. The value of 1 token isn’t understood and was left out: gap. 1 token was left out, since not all files have it with the same type or no variable can have its name: a.b',
   ])
   const dark = JSON.stringify({ c: { $type: 'number', $value: 3 }, glow: { $type: 'number', $value: 4 } })
@@ -81,12 +81,14 @@ test('imports an exported mode with its aliases, and reports how many values wer
     { name: 'Light.json', text },
     { name: 'Dark.json', text: dark },
   ])
-  expect(told()).toEqual([expect.stringMatching(/^Imported 1 variable in 2 modes.*: a\.b, glow$/)])
+  expect(takeShownMessages()).toEqual([
+    expect.stringMatching(/^Imported 1 variable in 2 modes.*: a\.b, glow$/),
+  ])
 
-  const copied = readClipboardText(clipboardText(ed, [near, far]))!
+  const copied = parseCopiedVariables(variablesToClipboardText(ed, [near, far]))!
   const made = pasteClipboardVariables(ed, copied, other, 'g')
-  expect(made.map((id) => assets(ed).lookup.variable(id)?.name)).toEqual(['g/Number', 'g/Number 2'])
-  const first = assets(ed).lookup.collection(other)!.defaultMode
-  expect(assets(ed).lookup.variable(made[0]!)?.values.get(first)).toEqual({ kind: 'alias', id: made[1] })
-  expect(readClipboardText('{"variables":[]}')).toBeNull()
+  expect(made.map((id) => localAssets(ed).lookup.variable(id)?.name)).toEqual(['g/Number', 'g/Number 2'])
+  const first = localAssets(ed).lookup.collection(other)!.defaultMode
+  expect(localAssets(ed).lookup.variable(made[0]!)?.values.get(first)).toEqual({ kind: 'alias', id: made[1] })
+  expect(parseCopiedVariables('{"variables":[]}')).toBeNull()
 })

@@ -20,11 +20,16 @@ import { downloadBytes, safeFileName } from '../../boot/download.ts'
 import { pickFiles } from '../../boot/pick-files.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { mayExport } from '../export/access.ts'
+import { checkExportAllowed } from '../export/access.ts'
 import { addMode, renameMode } from './collections.ts'
-import { engineRun } from './run.ts'
-import { type EditorCollection, type EditorVariable, fresh, type LocalAssets } from './variable-index.ts'
-import { full, setVariableValue, writeVariableValue } from './variables.ts'
+import { runEngineCommand } from './run.ts'
+import {
+  type EditorCollection,
+  type EditorVariable,
+  freshLocalAssets,
+  type LocalAssets,
+} from './variable-index.ts'
+import { collectionFullText, setVariableValue, writeVariableValue } from './variables.ts'
 
 /** Exports variables to design token files, one for each mode, and imports such files. */
 
@@ -40,7 +45,7 @@ const joinNames = (names: readonly string[]) =>
   names.length > MAX_LISTED_NAMES ? `${names.slice(0, MAX_LISTED_NAMES).join(', ')}, …` : names.join(', ')
 
 /** Returns the variables of a collection. An extended collection has those of the original one. */
-export function variablesIn(
+export function variablesOfCollection(
   { variables, library }: LocalAssets,
   collection: EditorCollection,
 ): EditorVariable[] {
@@ -53,15 +58,15 @@ export function variablesIn(
 // ---------------------------------------------------------------- export
 
 /** Returns a token file for each of the given modes, or for all modes of the collection. */
-export function modeFiles(
+export function createTokenFiles(
   ed: EditorController,
   id: string,
   modes?: readonly string[],
 ): (TokenText & TokenFile)[] {
-  const assets = fresh(ed)
+  const assets = freshLocalAssets(ed)
   const collection = assets.lookup.collection(id)
   if (!collection) return []
-  const variables = variablesIn(assets, collection)
+  const variables = variablesOfCollection(assets, collection)
   const taken: string[] = []
   return (modes ?? collection.modes.map((mode) => mode.id)).map((mode) => {
     const file = exportModeAsTokens(collection, variables, mode, assets.lookup, (variable) => {
@@ -76,8 +81,8 @@ export function modeFiles(
 }
 
 export function exportModes(ed: EditorController, collection: string, modes?: readonly string[]): void {
-  if (!mayExport(ed)) return
-  const files = modeFiles(ed, collection, modes)
+  if (!checkExportAllowed(ed)) return
+  const files = createTokenFiles(ed, collection, modes)
   for (const { name, text } of files) downloadBytes(new TextEncoder().encode(text), name, 'application/json')
   // all files have the same variables, so the first file shows which ones were left out
   const { left = [] } = files[0] ?? {}
@@ -95,11 +100,11 @@ export function exportModes(ed: EditorController, collection: string, modes?: re
 
 export const isTokenFile = ({ name }: { name: string }) => /\.json$/i.test(name)
 
-export const readFiles = (files: readonly File[]): Promise<TokenText[]> =>
+export const readTextFiles = (files: readonly File[]): Promise<TokenText[]> =>
   Promise.all(files.map(async (file) => ({ name: file.name, text: await file.text() })))
 
 export const pickJsonFiles = async (multiple: boolean): Promise<TokenText[]> =>
-  readFiles(await pickFiles('.json,application/json', multiple))
+  readTextFiles(await pickFiles('.json,application/json', multiple))
 
 /** Parses token files. If one of them isn't valid, the user gets an error message and the result is null. */
 function parseTokenFiles(files: readonly TokenText[]): { name: string; file: ParsedTokenFile }[] | null {
@@ -190,8 +195,8 @@ function setValuesFromTokens(
   mode: string,
   tokens: readonly ParsedToken[],
 ): number {
-  const assets = fresh(ed)
-  const byName = new Map(variablesIn(assets, collection).map((each) => [each.name, each]))
+  const assets = freshLocalAssets(ed)
+  const byName = new Map(variablesOfCollection(assets, collection).map((each) => [each.name, each]))
   const values = tokens.flatMap((token) => {
     const variable = byName.get(token.name)
     const value = variable?.type === token.type ? tokenValue(token, byName, assets) : null
@@ -221,7 +226,7 @@ export function importIntoMode(
   file: TokenText,
 ): number {
   const parsed = parseTokenFiles([file])
-  const target = fresh(ed).lookup.collection(collection)
+  const target = freshLocalAssets(ed).lookup.collection(collection)
   if (!parsed || !target) return 0
   const { tokens } = parsed[0]!.file
   const updated = ed.batch('Import mode', () => setValuesFromTokens(ed, target, mode, tokens))
@@ -251,11 +256,11 @@ function tokensInAllFiles([first, ...others]: readonly { file: ParsedTokenFile }
  */
 export function importModes(ed: EditorController, id: string, files: readonly TokenText[]): number {
   const parsed = parseTokenFiles(files)
-  const collection = fresh(ed).lookup.collection(id)
+  const collection = freshLocalAssets(ed).lookup.collection(id)
   if (!parsed?.length || !collection || collection.parent) return 0
   const wanted = tokensInAllFiles(parsed)
   const [created, taken, modes] = ed.batch('Import variables', () => {
-    const before = variablesIn(fresh(ed), collection)
+    const before = variablesOfCollection(freshLocalAssets(ed), collection)
     const places = parsed.flatMap(({ name, file }, at) => {
       const label = file.modeName || baseName(name)
       const takesFirst = before.length === 0 && at === 0
@@ -265,7 +270,9 @@ export function importModes(ed: EditorController, id: string, files: readonly To
     })
     if (places.length === 0) return [0, new Set<string>(), 0]
     const made = createMissingVariables(ed, id, before, wanted)
-    const types = new Map(variablesIn(fresh(ed), collection).map(({ name, type }) => [name, type]))
+    const types = new Map(
+      variablesOfCollection(freshLocalAssets(ed), collection).map(({ name, type }) => [name, type]),
+    )
     const names = new Set(wanted.filter((each) => types.get(each.name) === each.type).map(({ name }) => name))
     for (const { mode, tokens } of places)
       setValuesFromTokens(
@@ -304,7 +311,7 @@ function createMissingVariables(
     return [{ ...token, name }]
   })
   const room = Math.max(0, VARIABLE_LIMITS.variables - known.length)
-  if (missing.length > room) showToast({ kind: 'error', message: full() })
+  if (missing.length > room) showToast({ kind: 'error', message: collectionFullText() })
   const runs: { type: ParsedToken['type']; scopes: string; names: string[] }[] = []
   for (const { name, type, scopes } of missing.slice(0, room)) {
     const offered = scopes?.filter(isScope)
@@ -315,10 +322,10 @@ function createMissingVariables(
   }
   let made = 0
   for (const { type, scopes, names } of runs) {
-    const { created } = engineRun(ed, 'CREATE_VARIABLE', { collection, type, names })
+    const { created } = runEngineCommand(ed, 'CREATE_VARIABLE', { collection, type, names })
     made += created.length
     if (scopes && created.length > 0)
-      engineRun(ed, 'SET_VARIABLE_SCOPES', { variables: created, scopes: JSON.parse(scopes) })
+      runEngineCommand(ed, 'SET_VARIABLE_SCOPES', { variables: created, scopes: JSON.parse(scopes) })
   }
   return made
 }

@@ -10,8 +10,8 @@ import {
   type VariableRecord,
 } from '../../../shared/variables/records.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { deferredListener } from '../controller/hooks.ts'
-import { perFile } from '../per-file.ts'
+import { callOnceDeferred } from '../controller/hooks.ts'
+import { perFileService } from '../per-file.ts'
 
 export type EditorCollection = CollectionRecord<NodeRecord>
 export type EditorVariable = VariableRecord<NodeRecord>
@@ -47,7 +47,7 @@ export interface LocalAssets extends AssetLists {
 
 type HasEngine = Pick<EditorController, 'engine'>
 
-export const EMPTY: LocalAssets = {
+export const NO_ASSETS: LocalAssets = {
   internal: null,
   collections: [],
   variables: [],
@@ -87,7 +87,7 @@ class VariableIndex {
   readonly #listeners = new Set<() => void>()
 
   constructor(private readonly ed: HasEngine) {
-    const tell = deferredListener(() => {
+    const tell = callOnceDeferred(() => {
       for (const listener of [...this.#listeners]) listener()
     })
     const bump = () => {
@@ -122,7 +122,7 @@ class VariableIndex {
   }
 }
 
-export const variablesOf = perFile((ed: HasEngine) => new VariableIndex(ed))
+export const variableIndexOf = perFileService((ed: HasEngine) => new VariableIndex(ed))
 
 /**
  * The variables by their nodes. A node that hasn't changed is the same object, so only changed variables are read
@@ -138,7 +138,7 @@ function readCachedVariable(node: NodeRecord): EditorVariable {
 function readAssets(ed: HasEngine): LocalAssets {
   const { engine } = ed
   const internal = engine.destroyed ? null : internalCanvasOf(ed)
-  if (!internal) return EMPTY
+  if (!internal) return NO_ASSETS
   const ids = engine.readNode(internal, { fields: [], childIds: true })?.childIds ?? []
   const nodes = engine.readNodes(ids).filter((node) => !node.isSoftDeleted)
   const collections = nodes.filter(({ type }) => type === 'VARIABLE_SET').map(readCollection)
@@ -194,13 +194,13 @@ function linkExtensions(
   }
 }
 
-export const assets = (ed: HasEngine): LocalAssets => variablesOf(ed).get()
+export const localAssets = (ed: HasEngine): LocalAssets => variableIndexOf(ed).get()
 
 /**
  * Reads the variables and styles again. Needed during an undo step, because the events about its changes arrive later.
  */
-export function fresh(ed: HasEngine): LocalAssets {
-  const variables = variablesOf(ed)
+export function freshLocalAssets(ed: HasEngine): LocalAssets {
+  const variables = variableIndexOf(ed)
   variables.invalidate()
   return variables.get()
 }

@@ -17,24 +17,24 @@ import {
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { createCollection } from './collections.ts'
-import { engineDid, engineRun, type Ran, tell } from './run.ts'
-import { type EditorVariable, fresh, variablesOf } from './variable-index.ts'
+import { type CommandResult, runEngineCommand, tell, tryEngineCommand } from './run.ts'
+import { type EditorVariable, freshLocalAssets, variableIndexOf } from './variable-index.ts'
 
 /** Converts a value to the form that the engine's commands take. */
-export const engineValue = (value: VariableValue): unknown =>
+export const toEngineValue = (value: VariableValue): unknown =>
   value.kind === 'alias' ? { alias: value.id } : value.value
 
 const nameTakenText = (name: string) => () => t('A variable named “{name}” already exists', { name })
 
 /** Returns the error message for a collection that can't have more variables. */
-export const full = () =>
+export const collectionFullText = () =>
   t('A collection can have up to {n} variables', {
     n: VARIABLE_LIMITS.variables.toLocaleString(intlLocale()),
   })
 
 /** Returns the present variables of a collection, even during an open undo step. */
 const variablesInCollection = (ed: EditorController, collection: string): EditorVariable[] => {
-  const { variables, library } = fresh(ed)
+  const { variables, library } = freshLocalAssets(ed)
   return [...variables, ...library.variables].filter((each) => each.collection === collection)
 }
 
@@ -50,13 +50,13 @@ export function createVariable(
     .filter((each) => each.group === group)
     .map(({ leaf }) => leaf)
   const name = joinGroupName(group, nextFreeName(VAR_TYPE_LABEL[type], leaves))
-  const ran = engineRun(ed, 'CREATE_VARIABLE', {
+  const ran = runEngineCommand(ed, 'CREATE_VARIABLE', {
     collection,
     type,
     name,
-    ...(value && { value: engineValue(value) }),
+    ...(value && { value: toEngineValue(value) }),
   })
-  return tell(ran, { limit: full }).created[0] ?? null
+  return tell(ran, { limit: collectionFullText }).created[0] ?? null
 }
 
 /** Creates a variable in the file's first collection. If the file has no collection, one is created. */
@@ -65,15 +65,15 @@ export function createFirstVariable(
   type: VarType,
   value: VariableValue,
 ): string | null {
-  const collection = fresh(ed).collections[0]?.id ?? createCollection(ed)
+  const collection = freshLocalAssets(ed).collections[0]?.id ?? createCollection(ed)
   const id = collection && createVariable(ed, collection, type, '', value)
-  if (id) variablesOf(ed).invalidate()
+  if (id) variableIndexOf(ed).invalidate()
   return id
 }
 
 /** Renames a variable. Returns whether it has the new name afterwards. */
 export function renameVariable(ed: EditorController, variable: string, name: string): boolean {
-  const ran = engineRun(ed, 'RENAME_VARIABLE', { variable, name })
+  const ran = runEngineCommand(ed, 'RENAME_VARIABLE', { variable, name })
   return tell(ran, { 'name-taken': nameTakenText(ran.refusal?.name ?? name) }).ok
 }
 
@@ -83,7 +83,7 @@ export const writeVariableValue = (
   variable: string,
   mode: string,
   value: VariableValue,
-) => engineRun(ed, 'SET_VARIABLE_VALUE', { variable, mode, value: engineValue(value) })
+) => runEngineCommand(ed, 'SET_VARIABLE_VALUE', { variable, mode, value: toEngineValue(value) })
 
 /**
  * Sets the value of a variable in a mode. If that is refused, the user is told why. With `info`, all values of a drag
@@ -96,7 +96,7 @@ export function setVariableValue(
   value: VariableValue,
   info?: Pick<ChangeInfo, 'final'>,
 ): boolean {
-  let ran: Ran = { ok: false, created: [] }
+  let ran: CommandResult = { ok: false, created: [] }
   const write = () => {
     ran = writeVariableValue(ed, variable, mode, value)
   }
@@ -120,21 +120,21 @@ export function updateVariable(
   patch: VariablePatch,
   label = 'Edit variable',
 ): void {
-  const known = fresh(ed).lookup.variable(id)
+  const known = freshLocalAssets(ed).lookup.variable(id)
   if (!known) return
   ed.batch(label, () => {
     if (patch.description !== undefined)
-      engineRun(ed, 'SET_VARIABLE_DESCRIPTION', { variable: id, description: patch.description })
-    if (patch.scopes) engineRun(ed, 'SET_VARIABLE_SCOPES', { variables: [id], scopes: patch.scopes })
+      runEngineCommand(ed, 'SET_VARIABLE_DESCRIPTION', { variable: id, description: patch.description })
+    if (patch.scopes) runEngineCommand(ed, 'SET_VARIABLE_SCOPES', { variables: [id], scopes: patch.scopes })
     if (patch.hidden !== undefined)
-      engineRun(ed, 'SET_VARIABLE_HIDDEN', { variables: [id], hidden: patch.hidden })
+      runEngineCommand(ed, 'SET_VARIABLE_HIDDEN', { variables: [id], hidden: patch.hidden })
     if (!patch.codeSyntax) return
     for (const platform of ['WEB', 'ANDROID', 'iOS']) {
       const of = (list: VariablePatch['codeSyntax']) =>
         list?.find((entry) => entry.platform === platform)?.value ?? ''
       const value = of(patch.codeSyntax)
       if (value !== of(known.codeSyntax))
-        engineRun(ed, 'SET_VARIABLE_CODE_SYNTAX', { variable: id, platform, value })
+        runEngineCommand(ed, 'SET_VARIABLE_CODE_SYNTAX', { variable: id, platform, value })
     }
   })
 }
@@ -146,8 +146,8 @@ export function updateVariables(
   { scopes, hidden }: Pick<VariablePatch, 'scopes' | 'hidden'>,
 ): void {
   ed.batch('Edit variables', () => {
-    if (scopes) engineRun(ed, 'SET_VARIABLE_SCOPES', { variables, scopes })
-    if (hidden !== undefined) engineRun(ed, 'SET_VARIABLE_HIDDEN', { variables, hidden })
+    if (scopes) runEngineCommand(ed, 'SET_VARIABLE_SCOPES', { variables, scopes })
+    if (hidden !== undefined) runEngineCommand(ed, 'SET_VARIABLE_HIDDEN', { variables, hidden })
   })
 }
 
@@ -156,14 +156,16 @@ export function updateVariables(
  * collection apply again.
  */
 export const resetOverride = (ed: EditorController, collection: string, variables: readonly string[]) =>
-  engineDid(ed, 'RESET_VARIABLE_OVERRIDE', { collection, variables })
+  tryEngineCommand(ed, 'RESET_VARIABLE_OVERRIDE', { collection, variables })
 
 export const duplicateVariables = (ed: EditorController, variables: readonly string[]): string[] =>
-  variables.length ? tell(engineRun(ed, 'DUPLICATE_VARIABLES', { variables }), { limit: full }).created : []
+  variables.length
+    ? tell(runEngineCommand(ed, 'DUPLICATE_VARIABLES', { variables }), { limit: collectionFullText }).created
+    : []
 
 /** Deletes variables. Those that are still in use are only hidden, and keep their effect. */
 export const deleteVariables = (ed: EditorController, variables: readonly string[]): boolean =>
-  variables.length > 0 && engineDid(ed, 'DELETE_VARIABLES', { variables })
+  variables.length > 0 && tryEngineCommand(ed, 'DELETE_VARIABLES', { variables })
 
 /**
  * Moves variables in front of another one (`before`), or to the end if that is null. If `group` is set, they also move
@@ -175,11 +177,11 @@ export function moveVariables(
   before: string | null,
   group?: string,
 ): boolean {
-  const first = fresh(ed).lookup.variable(variables[0] ?? '')
+  const first = freshLocalAssets(ed).lookup.variable(variables[0] ?? '')
   if (!first) return false
   const others = variablesInCollection(ed, first.collection).filter(({ id }) => !variables.includes(id))
   const at = others.findIndex(({ id }) => id === before)
-  const ran = engineRun(ed, 'MOVE_VARIABLES', {
+  const ran = runEngineCommand(ed, 'MOVE_VARIABLES', {
     variables,
     index: at < 0 ? others.length : at,
     ...(group !== undefined && { group }),
@@ -189,7 +191,7 @@ export function moveVariables(
 
 /** Moves variables into a new group, and returns the group's path. */
 export function groupVariables(ed: EditorController, ids: readonly string[]): string | null {
-  const first = fresh(ed).lookup.variable(ids[0] ?? '')
+  const first = freshLocalAssets(ed).lookup.variable(ids[0] ?? '')
   if (!first) return null
   const parent = splitName(first.name).group
   const groups = variablesInCollection(ed, first.collection).map(({ name }) => splitName(name).group)
@@ -197,7 +199,9 @@ export function groupVariables(ed: EditorController, ids: readonly string[]): st
     !parent ? [path] : path.startsWith(`${parent}/`) ? [path.slice(parent.length + 1)] : [],
   )
   const name = nextFreeName('Group', inside)
-  return engineDid(ed, 'GROUP_VARIABLES', { variables: ids, name }) ? joinGroupName(parent, name) : null
+  return tryEngineCommand(ed, 'GROUP_VARIABLES', { variables: ids, name })
+    ? joinGroupName(parent, name)
+    : null
 }
 
 /** Renames a group, or moves it to another one. `from` and `to` are complete paths. */
@@ -208,11 +212,11 @@ export function renameGroup(ed: EditorController, collection: string, from: stri
   if (refuseTakenPath(all, path)) return false
   const { group, leaf } = splitName(path)
   if (group === splitName(from).group)
-    return engineDid(ed, 'RENAME_VARIABLE_GROUP', { collection, group: from, name: leaf })
+    return tryEngineCommand(ed, 'RENAME_VARIABLE_GROUP', { collection, group: from, name: leaf })
   ed.batch('Rename group', () => {
     for (const { id, name } of all) {
       const renamed = nameAfterGroupRename(name, from, path)
-      if (renamed) engineRun(ed, 'RENAME_VARIABLE', { variable: id, name: renamed })
+      if (renamed) runEngineCommand(ed, 'RENAME_VARIABLE', { variable: id, name: renamed })
     }
   })
   return true
@@ -220,15 +224,15 @@ export function renameGroup(ed: EditorController, collection: string, from: stri
 
 /** Removes a group. Its variables move to the parent group. */
 export const ungroupVariables = (ed: EditorController, collection: string, group: string): boolean =>
-  engineDid(ed, 'UNGROUP_VARIABLES', { collection, group })
+  tryEngineCommand(ed, 'UNGROUP_VARIABLES', { collection, group })
 
 export const duplicateGroup = (ed: EditorController, collection: string, group: string): string[] => {
-  const ran = engineRun(ed, 'DUPLICATE_VARIABLE_GROUP', { collection, group })
-  return tell(ran, { limit: full }).created
+  const ran = runEngineCommand(ed, 'DUPLICATE_VARIABLE_GROUP', { collection, group })
+  return tell(ran, { limit: collectionFullText }).created
 }
 
 export const deleteGroup = (ed: EditorController, collection: string, group: string): boolean =>
-  engineDid(ed, 'DELETE_VARIABLE_GROUP', { collection, group })
+  tryEngineCommand(ed, 'DELETE_VARIABLE_GROUP', { collection, group })
 
 const isInGroup = (name: string, path: string) => name.startsWith(`${path}/`)
 
@@ -260,19 +264,19 @@ export function moveGroup(
     renameGroup(ed, collection, from, to)
     if (where === 'into' || !moving.length || !others.some(own)) return
     const index = where === 'before' ? others.findIndex(own) : others.findLastIndex(own) + 1
-    engineRun(ed, 'MOVE_VARIABLES', { variables: moving.map(({ id }) => id), index })
+    runEngineCommand(ed, 'MOVE_VARIABLES', { variables: moving.map(({ id }) => id), index })
   })
   return true
 }
 
 /** Copies variables into another collection. Each mode gets the values of the mode with the same name. */
-export function pasteVariables(
+export function copyVariablesTo(
   ed: EditorController,
   ids: readonly string[],
   collection: string,
   group = '',
 ): string[] {
-  const { lookup } = fresh(ed)
+  const { lookup } = freshLocalAssets(ed)
   const target = lookup.collection(collection)
   if (!target || target.parent) return []
   const names = new Set(variablesInCollection(ed, collection).map(({ name }) => name))
@@ -282,14 +286,14 @@ export function pasteVariables(
       const from = source && lookup.collection(source.collection)
       if (!source || !from) return []
       const name = nextFreeName(joinGroupName(group, splitName(source.name).leaf), names)
-      const ran = engineRun(ed, 'CREATE_VARIABLE', { collection, type: source.type, name })
-      const [made] = tell(ran, { limit: full }).created
+      const ran = runEngineCommand(ed, 'CREATE_VARIABLE', { collection, type: source.type, name })
+      const [made] = tell(ran, { limit: collectionFullText }).created
       if (!made) return []
       names.add(name)
       for (const mode of target.modes) {
         const same = from.modes.find((each) => each.name === mode.name)?.id ?? from.defaultMode
-        const value = engineValue(valueInMode(source, same, from))
-        engineRun(ed, 'SET_VARIABLE_VALUE', { variable: made, mode: mode.id, value })
+        const value = toEngineValue(valueInMode(source, same, from))
+        runEngineCommand(ed, 'SET_VARIABLE_VALUE', { variable: made, mode: mode.id, value })
       }
       return [made]
     }),

@@ -41,11 +41,11 @@ const agents: ChatAgents = {
   managerSettings: () => DEFAULT_MANAGER_SETTINGS,
   studio: {
     canManage: true,
-    cardOpen: (id) => id.startsWith('open'),
+    isCardOpen: (id) => id.startsWith('open'),
     answerCard: nothing,
     pickSuggestion: nothing,
     stopTask: nothing,
-    runTaskAgain: async () => 'This task can’t run again.',
+    restartTask: async () => 'This task can’t run again.',
     thumbnail: async () => null,
     frameSize: () => null,
   },

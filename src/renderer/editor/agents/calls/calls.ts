@@ -6,7 +6,7 @@ import {
 } from '../../../../shared/agents/tool-call.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { applySelection, isMidEdit } from '../../controller/select.ts'
+import { isEditingContent, selectOnTheirPage } from '../../controller/select.ts'
 import { nextTask } from '../../session/idle.ts'
 import type { AgentActor } from '../presence/presence.ts'
 import type { AgentTurns } from '../turns/turns.ts'
@@ -36,7 +36,10 @@ export interface CallsHost {
   /**
    * Reserves the placeholder that waits for an image of this response, and adds its position to the tool's arguments.
    */
-  reserve(turnId: string, args: Args): { args: Args; box?: Box; end(placed: ToolResult | null): void } | null
+  reservePlaceholder(
+    turnId: string,
+    args: Args,
+  ): { args: Args; box?: Box; end(placed: ToolResult | null): void } | null
 }
 
 /**
@@ -70,25 +73,25 @@ export class ToolCalls {
   async answer(call: PageToolCall, signal?: AbortSignal): Promise<ToolResult> {
     const { turnId, name } = call
     const env: ToolEnv = {
-      ...this.env(call, signal),
+      ...this.createEnv(call, signal),
       saveFiles: (files) => this.host.saveFiles(call.reqId, files),
     }
     // Reserve the placeholder before loading the tools, so that placeholders are used in the order of the calls.
-    const place = turnId && name === 'place_image' ? this.host.reserve(turnId, call.args) : null
+    const place = turnId && name === 'place_image' ? this.host.reservePlaceholder(turnId, call.args) : null
     const { args = call.args, box } = place ?? {}
     let result: ToolResult = createErrorResult('The call was given up.')
-    const { runWhenIdle, touchedNodes } = (this.#tools ??= await import('./run-tool.ts'))
+    const { runToolWhenIdle, layersOfCall } = (this.#tools ??= await import('./run-tool.ts'))
     // A busy page receives a call and its cancellation at once. Let the cancellation in first: the agent may have
     // repeated the call already.
     if (Date.now() - (call.at ?? 0) > BUSY_PAGE_MS) await nextTask()
     try {
-      result = await runWhenIdle(env, () => this.turns.idle(), name, args, { box, signal })
+      result = await runToolWhenIdle(env, () => this.turns.idle(), name, args, { box, signal })
     } finally {
       place?.end(result.isError ? null : result)
     }
     if (turnId) for (const id of result.touched ?? []) this.#touchedLayersOf(turnId).add(id)
     if (!this.ed.engine.destroyed)
-      this.host.activity(this.host.actorOf(call), touchedNodes(name, args, result))
+      this.host.activity(this.host.actorOf(call), layersOfCall(name, args, result))
     return result
   }
 
@@ -109,7 +112,7 @@ export class ToolCalls {
   }
 
   /** Returns what the tools need to run a call. */
-  env({ turnId, client }: Pick<PageToolCall, 'turnId' | 'client'>, signal?: AbortSignal): ToolEnv {
+  createEnv({ turnId, client }: Pick<PageToolCall, 'turnId' | 'client'>, signal?: AbortSignal): ToolEnv {
     const { ed, turns } = this
     if (turnId && !this.#starts.has(turnId))
       this.#starts.set(turnId, { page: ed.store.page, selection: [...ed.store.selection.refs] })
@@ -138,7 +141,7 @@ export class ToolCalls {
   }
 
   /** Forgets a response that has ended. Returns the layers that it touched. */
-  forget(turnId: string): string[] {
+  forgetTurn(turnId: string): string[] {
     const touched = this.#touched.get(turnId) ?? []
     this.#starts.delete(turnId)
     this.#touched.delete(turnId)
@@ -152,15 +155,15 @@ export class ToolCalls {
    */
   end(turnId: string): number {
     const start = this.#starts.get(turnId)
-    const count = this.forget(turnId).length
+    const count = this.forgetTurn(turnId).length
     const { engine, store } = this.ed
-    if (!start?.select || engine.destroyed || !engine.idle() || isMidEdit(this.ed)) return count
+    if (!start?.select || engine.destroyed || !engine.idle() || isEditingContent(this.ed)) return count
     const { refs } = store.selection
     const stayed =
       store.page === start.page &&
       refs.length === start.selection.length &&
       refs.every((ref, i) => ref === start.selection[i])
-    if (stayed) applySelection(this.ed, start.select, true)
+    if (stayed) selectOnTheirPage(this.ed, start.select, true)
     return count
   }
 }

@@ -8,10 +8,10 @@ export class KnownTexts extends Set<string> {
    * The texts that the agent last received in full. If it replaces one of them, its new text is complete. For other
    * long texts, the part that the agent hasn't seen is kept.
    */
-  readonly toldWhole = new Set<string>()
+  readonly readInFull = new Set<string>()
 
   override delete(text: string): boolean {
-    this.toldWhole.delete(text)
+    this.readInFull.delete(text)
     return super.delete(text)
   }
 }
@@ -44,7 +44,7 @@ export interface ToolEnv {
 }
 
 /** The functions that run agents' tools, by the tools' names. */
-export type AgentRuns = Readonly<
+export type AgentToolFunctions = Readonly<
   Record<string, (env: ToolEnv, args: Record<string, unknown>, box?: Box) => ToolResult | Promise<ToolResult>>
 >
 
@@ -53,21 +53,21 @@ class ToolError extends Error {
   override readonly name = 'ToolError'
 }
 
-export const refuse = (message: string): never => {
+export const rejectCall = (message: string): never => {
   throw new ToolError(message)
 }
 
 /** Returns a layer's id in the form "123:456". Links contain it as "123-456". */
-export const normId = (value: unknown): string =>
+export const normalizeLayerId = (value: unknown): string =>
   String(value ?? '')
     .trim()
     .replace(/^(\d+)-(\d+)$/, '$1:$2')
 
 const rejectUnknownIds = (ids: readonly string[], findingTool: string) =>
-  refuse(`No layer ${ids.join(', ')} in this file. Use ${findingTool} to find ids.`)
+  rejectCall(`No layer ${ids.join(', ')} in this file. Use ${findingTool} to find ids.`)
 
 /** Returns the records of the layers in the given order. Throws if a layer doesn't exist. */
-export function mustAll(
+export function requireLayers(
   { ed }: Pick<ToolEnv, 'ed'>,
   ids: readonly string[],
   fields?: string[],
@@ -79,16 +79,20 @@ export function mustAll(
   return ids.map((id) => read.get(id)!)
 }
 
-export const must = (env: Pick<ToolEnv, 'ed'>, id: unknown, fields?: string[]): NodeRecord =>
-  mustAll(env, [normId(id) || refuse('No layer was named. Use get_metadata to find ids.')], fields)[0]!
+export const requireLayer = (env: Pick<ToolEnv, 'ed'>, id: unknown, fields?: string[]): NodeRecord =>
+  requireLayers(
+    env,
+    [normalizeLayerId(id) || rejectCall('No layer was named. Use get_metadata to find ids.')],
+    fields,
+  )[0]!
 
-const normalizeIds = (values: readonly unknown[]) => values.map(normId).filter((id) => id !== '')
+const normalizeIds = (values: readonly unknown[]) => values.map(normalizeLayerId).filter((id) => id !== '')
 
 /**
  * Returns the ids of the layers that a tool should change. They must be named, because the user's selection is never
  * changed.
  */
-export function writeTargets(
+export function layersToWrite(
   env: Pick<ToolEnv, 'ed'>,
   args: Record<string, unknown>,
   tool: string,
@@ -98,10 +102,10 @@ export function writeTargets(
   const listed = Array.isArray(nodeIds) ? normalizeIds(nodeIds) : []
   const ids = listed.length > 0 ? listed : normalizeIds([nodeId])
   if (ids.length === 0)
-    refuse(
+    rejectCall(
       `${tool}: no nodes given — ${Array.isArray(nodeIds) ? 'nodeIds is empty' : 'pass nodeIds (or nodeId)'}. Writes never use the selection: name the layers by id (get_selection / get_metadata list them).`,
     )
-  mustAll(env, [...new Set(ids)], [], finder)
+  requireLayers(env, [...new Set(ids)], [], finder)
   return ids
 }
 
@@ -109,31 +113,31 @@ export function writeTargets(
  * Returns the ids of the layers that a tool should read: the named ones, or else the selected ones. If nothing is
  * selected, it throws, or returns an empty list for tools that can read the whole page.
  */
-export function readTargets(env: ToolEnv, args: Record<string, unknown>, { orPage = false } = {}): string[] {
+export function layersToRead(env: ToolEnv, args: Record<string, unknown>, { orPage = false } = {}): string[] {
   const ids = normalizeIds(Array.isArray(args.nodeIds) ? args.nodeIds : [args.nodeId])
   if (ids.length > 0) {
-    mustAll(env, [...new Set(ids)], [])
+    requireLayers(env, [...new Set(ids)], [])
     return ids
   }
   const { selection } = env.ed
   if (selection.length === 0 && !orPage)
-    refuse("Nothing is selected: pass a nodeId (get_metadata lists the page's layers).")
+    rejectCall("Nothing is selected: pass a nodeId (get_metadata lists the page's layers).")
   return selection
 }
 
 /** Returns a required text argument. Throws if it is missing or longer than `maxLength` characters. */
-export function textArg(value: unknown, name: string, maxLength = 20_000): string {
-  if (typeof value !== 'string' || !value.trim()) return refuse(`${name}: a text is needed.`)
-  return value.length <= maxLength ? value : refuse(`${name}: at most ${maxLength} characters.`)
+export function requireText(value: unknown, name: string, maxLength = 20_000): string {
+  if (typeof value !== 'string' || !value.trim()) return rejectCall(`${name}: a text is needed.`)
+  return value.length <= maxLength ? value : rejectCall(`${name}: at most ${maxLength} characters.`)
 }
 
 /** Returns the file's key in the workspace. Throws for a document that isn't stored there. */
-export const mustFileKey = ({ ed }: Pick<ToolEnv, 'ed'>): string =>
-  ed.source.fileKey ?? refuse("This file isn't among the user's files (a playground or a preview).")
+export const requireFileKey = ({ ed }: Pick<ToolEnv, 'ed'>): string =>
+  ed.source.fileKey ?? rejectCall("This file isn't among the user's files (a playground or a preview).")
 
 /** Returns the page on which the agent works: its own, or else the one that the user sees. */
-export const pageOf = ({ ed, page }: ToolEnv): string => page?.() ?? ed.store.page
+export const agentPageOf = ({ ed, page }: ToolEnv): string => page?.() ?? ed.store.page
 
 /** Returns a number limited to the given range, or `fallback` if the value isn't a number. */
-export const limited = (value: unknown, low: number, high: number, fallback: number): number =>
+export const numberInRange = (value: unknown, low: number, high: number, fallback: number): number =>
   typeof value === 'number' && Number.isFinite(value) ? Math.min(high, Math.max(low, value)) : fallback

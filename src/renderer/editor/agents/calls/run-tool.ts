@@ -1,16 +1,16 @@
 import { createErrorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
-import { toolOfFeatures } from '../../registry.ts'
+import { findFeatureTool } from '../../registry.ts'
 import { bindVariableTool, setVariableModeTool } from '../tools/assets/binding.ts'
 import { createCollectionTool, editCollectionTool } from '../tools/assets/collections.ts'
 import { applyStyleTool, createStyleTool, type StyleTool } from '../tools/assets/styles.ts'
 import { createVariableTool, editVariableTool, setVariableValueTool } from '../tools/assets/variables.ts'
 import { listCommands, pathfinderTool, runCommandTool } from '../tools/commands.ts'
-import { createNodes, showingFirst } from '../tools/create.ts'
+import { createInView, createNodes } from '../tools/create.ts'
 import { describeTool } from '../tools/describe.ts'
 import { deleteNodes, duplicateNodes, reparentNodes, setAutoLayout, updateNodes } from '../tools/edit.ts'
-import { fontOf, fontsReady } from '../tools/fonts.ts'
+import { prepareFonts, readFontOf } from '../tools/fonts.ts'
 import { setPageTool, setSelectionTool } from '../tools/pages.ts'
 import { importSpecImages } from '../tools/pictures.ts'
 import { placeImageTool } from '../tools/place-image.ts'
@@ -20,14 +20,14 @@ import { getMetadata } from '../tools/reading/metadata.ts'
 import { getScreenshot } from '../tools/reading/screenshot.ts'
 import { getSelection } from '../tools/reading/selection.ts'
 import { getVariableDefs } from '../tools/reading/variables.ts'
-import { responsiveTool } from '../tools/responsive/index.ts'
+import { createResponsiveVariantTool } from '../tools/responsive/index.ts'
 import { setPropertiesTool } from '../tools/set-properties.ts'
 import { EngineBusy } from '../turns/turns.ts'
-import { type AgentRuns, normId, type ToolEnv } from './env.ts'
-import { excessIn } from './excess.ts'
+import { type AgentToolFunctions, normalizeLayerId, type ToolEnv } from './env.ts'
+import { findExcessiveArgument } from './excess.ts'
 
 type Args = Record<string, unknown>
-type Tool = AgentRuns[string]
+type Tool = AgentToolFunctions[string]
 
 const createStyleToolEntry = (name: StyleTool): [string, Tool] => [
   name,
@@ -46,8 +46,8 @@ const TOOL_FUNCTIONS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
     'create_nodes',
     async (env, args) => {
       const nodes = await importSpecImages(env, args.nodes, true, 'nodes')
-      const missingFonts = await fontsReady(nodes)
-      return showingFirst(env, nodes, () => createNodes(env, { ...args, nodes, missingFonts }))
+      const missingFonts = await prepareFonts(nodes)
+      return createInView(env, nodes, () => createNodes(env, { ...args, nodes, missingFonts }))
     },
   ],
   ['place_image', placeImageTool],
@@ -55,7 +55,9 @@ const TOOL_FUNCTIONS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
     'update_nodes',
     async (env, args) => {
       const updates = await importSpecImages(env, args.updates, false, 'updates')
-      const missingFonts = await fontsReady(updates, (update) => fontOf(env, update.nodeId ?? update.id))
+      const missingFonts = await prepareFonts(updates, (update) =>
+        readFontOf(env, update.nodeId ?? update.id),
+      )
       return updateNodes(env, { ...args, updates, missingFonts })
     },
   ],
@@ -67,7 +69,7 @@ const TOOL_FUNCTIONS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
   ['list_commands', listCommands],
   ['run_command', runCommandTool],
   ['pathfinder', pathfinderTool],
-  ['create_responsive_variant', responsiveTool],
+  ['create_responsive_variant', createResponsiveVariantTool],
   ['bind_variable', bindVariableTool],
   ['apply_variable', bindVariableTool],
   ['create_variable_collection', createCollectionTool],
@@ -91,10 +93,10 @@ const TOOL_FUNCTIONS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
  * call can be tried again then.
  */
 export async function runTool(env: ToolEnv, name: string, args: Args, box?: Box): Promise<ToolResult> {
-  const run = TOOL_BY_NAME.has(name) ? (TOOL_FUNCTIONS.get(name) ?? (await toolOfFeatures(name))) : undefined
+  const run = TOOL_BY_NAME.has(name) ? (TOOL_FUNCTIONS.get(name) ?? (await findFeatureTool(name))) : undefined
   if (!run) return createErrorResult(`Unknown tool ${name}`)
   if (env.ed.engine.destroyed) return createErrorResult('The file is closing.')
-  const excess = excessIn(args)
+  const excess = findExcessiveArgument(args)
   if (excess) return createErrorResult(excess)
   try {
     return await run(env, args, box)
@@ -110,7 +112,7 @@ export async function runTool(env: ToolEnv, name: string, args: Args, box?: Box)
 const MAX_TRIES = 2000
 
 /** Runs a tool as soon as the user isn't in the middle of an edit. Never throws. */
-export async function runWhenIdle(
+export async function runToolWhenIdle(
   env: ToolEnv,
   whenIdle: () => Promise<void>,
   name: string,
@@ -129,13 +131,13 @@ export async function runWhenIdle(
 }
 
 /** Returns the layers that a tool call was about, which are then outlined for a moment. */
-export function touchedNodes(name: string, args: Args, { isError, touched = [] }: ToolResult): string[] {
+export function layersOfCall(name: string, args: Args, { isError, touched = [] }: ToolResult): string[] {
   if (isError) return []
   const written = TOOL_BY_NAME.get(name)?.write ? touched : []
   if (written.length > 0) return [...new Set(written)]
   const { nodeId, nodeIds, parentId } = args
   const named = [nodeId, ...(Array.isArray(nodeIds) ? (nodeIds as unknown[]) : [])]
-    .map(normId)
+    .map(normalizeLayerId)
     .filter(Boolean)
-  return [...new Set(named.length > 0 ? named : [normId(parentId)].filter(Boolean))]
+  return [...new Set(named.length > 0 ? named : [normalizeLayerId(parentId)].filter(Boolean))]
 }

@@ -1,7 +1,7 @@
 import type { AnswerMessage, ChatMessage, ImageCard, MessagePart } from '../../../../shared/agents/chats.ts'
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { AgentEvent } from '../../../../shared/agents/turns.ts'
-import { requestedAspect } from './prompts.ts'
+import { requestedAspectRatio } from './prompts.ts'
 
 /**
  * Updates an agent's response in a chat while events arrive from the agent. These functions return new objects and
@@ -25,7 +25,7 @@ function addToolEvent(all: readonly MessagePart[], event: ToolEvent): MessagePar
   if (name !== MAKES_IMAGE) return next
 
   const cards = next.filter((part): part is ImageCard => part.kind === 'image')
-  const aspect = requestedAspect(args)
+  const aspect = requestedAspectRatio(args)
   let card = cards.find((each) => each.id === `image:${id}` || each.tool === id)
   let bound = next
   const waiting = cards.find((each) => each.asked && !each.tool && each.state === 'generating')
@@ -51,7 +51,7 @@ function addToolEvent(all: readonly MessagePart[], event: ToolEvent): MessagePar
 }
 
 /** Returns the fields of a response that an event changes. */
-export function applyEvent(
+export function applyAgentEvent(
   { parts, error }: Pick<AnswerMessage, 'parts' | 'error'>,
   event: AgentEvent,
 ): Pick<Partial<AnswerMessage>, 'parts' | 'state' | 'error'> {
@@ -75,7 +75,7 @@ export function applyEvent(
 }
 
 /** Returns the parts of a response after its end. Tools and images that are still in progress get a final state. */
-export const turnOver = (parts: readonly MessagePart[], stopped: boolean): MessagePart[] =>
+export const finishParts = (parts: readonly MessagePart[], stopped: boolean): MessagePart[] =>
   removeStatusParts(parts).map((part): MessagePart => {
     if (part.kind === 'tool' && part.state === 'running')
       return { ...part, state: stopped ? 'error' : 'done' }
@@ -84,17 +84,17 @@ export const turnOver = (parts: readonly MessagePart[], stopped: boolean): Messa
     return part
   })
 
-export const withoutCancelled = (parts: readonly MessagePart[]): MessagePart[] =>
+export const removeCancelledImages = (parts: readonly MessagePart[]): MessagePart[] =>
   parts.filter((part) => part.kind !== 'image' || part.state !== 'cancelled')
 
-export interface PlacedInfo {
+export interface PlacedImage {
   hash: string
   width: number
   height: number
 }
 
 /** Returns the image that a tool has placed, if its result describes one. */
-export function placedInfo({ content }: ToolResult): PlacedInfo | null {
+export function readPlacedImage({ content }: ToolResult): PlacedImage | null {
   for (const item of content) {
     if (item.type !== 'text') continue
     try {
@@ -109,7 +109,7 @@ export function placedInfo({ content }: ToolResult): PlacedInfo | null {
   return null
 }
 
-export function withPlacedImage(parts: readonly MessagePart[], info: PlacedInfo): MessagePart[] {
+export function markImagePlaced(parts: readonly MessagePart[], info: PlacedImage): MessagePart[] {
   const placed = { ...info, state: 'placed' as const, aspect: info.width / Math.max(1, info.height) }
   const card = parts.find(
     (part): part is ImageCard =>
@@ -119,17 +119,17 @@ export function withPlacedImage(parts: readonly MessagePart[], info: PlacedInfo)
   return [...parts, { kind: 'image', id: `image:${info.hash}:${parts.length}`, ...placed }]
 }
 
-export const partsText = (parts: readonly MessagePart[]): string =>
+export const textOfParts = (parts: readonly MessagePart[]): string =>
   parts.flatMap((part) => (part.kind === 'text' ? [part.text] : [])).join('\n')
 
 /** Returns the text of a message, without its tool calls and images. */
 export const messageText = (message: ChatMessage): string =>
-  message.role === 'user' ? message.text : partsText(message.parts)
+  message.role === 'user' ? message.text : textOfParts(message.parts)
 
 const STATUS_CHARS = 120
 
 /** Returns the beginning of a response as one line, for the list of chats. */
-export function statusOf(answer: AnswerMessage): string {
+export function statusLineOf(answer: AnswerMessage): string {
   const plain = messageText(answer)
     .replace(/[#*_`>]+/g, '')
     .replace(/\s+/g, ' ')

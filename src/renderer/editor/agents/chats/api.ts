@@ -13,5 +13,5 @@ declare global {
 }
 
 /** Returns the interface to the agents, or null without the desktop application. */
-export const agentsBackend = (): AgentsApi | null =>
+export const getAgentsApi = (): AgentsApi | null =>
   bridgeFor.editor()?.agents ?? (typeof window === 'undefined' ? null : (window.__quorixAgents ?? null))

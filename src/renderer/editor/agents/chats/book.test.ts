@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AgentChat } from '../../../../shared/agents/chats.ts'
 import type { ChatsRepository } from '../../../../shared/store/index.ts'
-import { ChatBook } from './book.ts'
+import { ChatStore } from './book.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -16,7 +16,7 @@ test('saves a chat again after the disk was full, unless the chat was deleted', 
     },
     async remove() {},
   } as unknown as ChatsRepository
-  const book = new ChatBook(store, 'file', () => {})
+  const book = new ChatStore(store, 'file', () => {})
   for (const id of ['kept', 'removed']) book.save({ id } as AgentChat)
   book.remove('removed')
   await vi.advanceTimersByTimeAsync(1000)

@@ -1,7 +1,7 @@
 import type { AgentChat, StudioTask, WorkerLog } from '../../../../shared/agents/chats.ts'
 import type { ChatsRepository } from '../../../../shared/store/index.ts'
 import { hasEnded } from '../tasks/queue.ts'
-import { statusOf, turnOver, withoutCancelled } from './answers.ts'
+import { finishParts, removeCancelledImages, statusLineOf } from './answers.ts'
 
 /** How often a chat is saved while a response is growing, in ms. */
 const SAVE_EVERY_MS = 1000
@@ -16,7 +16,7 @@ function asStoppedTask(task: StudioTask): StudioTask {
   const { changes: _, ...log } = task.worker ?? {}
   const known = task.worker && (log as WorkerLog)
   if (hasEnded(task)) return { ...task, ...(known && { worker: known }) }
-  const worker = known && { ...known, state: 'stopped' as const, parts: turnOver(known.parts, true) }
+  const worker = known && { ...known, state: 'stopped' as const, parts: finishParts(known.parts, true) }
   return { ...task, state: 'stopped', endedAt: task.endedAt ?? Date.now(), ...(worker && { worker }) }
 }
 
@@ -24,22 +24,26 @@ function asStoppedTask(task: StudioTask): StudioTask {
  * Returns a stored chat as it is after its file was closed: running responses have stopped, and their changes can't be
  * undone.
  */
-export function reopened(chat: AgentChat): AgentChat {
+export function asReopenedChat(chat: AgentChat): AgentChat {
   const messages = chat.messages.map((message) => {
     if (message.role !== 'assistant') return message
     const { changes: _, ...answer } = message
-    if (answer.state !== 'running') return { ...answer, parts: withoutCancelled(answer.parts) }
-    return { ...answer, state: 'stopped' as const, parts: withoutCancelled(turnOver(answer.parts, true)) }
+    if (answer.state !== 'running') return { ...answer, parts: removeCancelledImages(answer.parts) }
+    return {
+      ...answer,
+      state: 'stopped' as const,
+      parts: removeCancelledImages(finishParts(answer.parts, true)),
+    }
   })
   const tasks = chat.tasks?.map(asStoppedTask)
   const [was, last] = [chat.messages.at(-1), messages.at(-1)]
   const status =
-    was?.role === 'assistant' && was.state === 'running' && last?.role === 'assistant' && statusOf(last)
+    was?.role === 'assistant' && was.state === 'running' && last?.role === 'assistant' && statusLineOf(last)
   return { ...chat, messages, ...(tasks && { tasks }), ...(status && { status }) }
 }
 
 /** Saves the chats of a file on disk, each separately. Without a store, they last only as long as the page. */
-export class ChatBook {
+export class ChatStore {
   readonly #pending = new Map<string, { chat: AgentChat; timer: ReturnType<typeof setTimeout> }>()
   readonly #writing = new Set<Promise<unknown>>()
   readonly #removed = new Set<string>()
@@ -53,7 +57,7 @@ export class ChatBook {
 
   async load(): Promise<AgentChat[]> {
     if (!this.store) return []
-    return (await this.store.list(this.fileKey)).map(reopened)
+    return (await this.store.list(this.fileKey)).map(asReopenedChat)
   }
 
   /** Saves a chat: immediately, or within a second while a response is still growing. */
@@ -100,7 +104,7 @@ export class ChatBook {
   }
 
   /** Saves all chats that are still waiting. Resolves when they are on disk. */
-  async settled(): Promise<void> {
+  async saveAllPending(): Promise<void> {
     for (const id of [...this.#pending.keys()]) this.#flush(id)
     await Promise.all(this.#writing)
   }

@@ -5,10 +5,10 @@ import type { AgentEvent } from '../../../../shared/agents/turns.ts'
 import { postRecord } from '../../../../shared/social/index.ts'
 import { nextTask } from '../../session/idle.ts'
 import { writePost } from '../../social/records.ts'
-import { applyEvent, withPlacedImage } from './answers.ts'
-import { reopened } from './book.ts'
-import { made, type Step, scripted } from './fixture.ts'
-import { asksForImage, requestedAspect, shortTitle } from './prompts.ts'
+import { applyAgentEvent, markImagePlaced } from './answers.ts'
+import { asReopenedChat } from './book.ts'
+import { type AgentScript, createFrameByCall, createScriptedAgents } from './fixture.ts'
+import { asksForImage, createChatTitle, requestedAspectRatio } from './prompts.ts'
 import { settingsParentOf, settingsSectionOf } from './state.ts'
 
 test.each([
@@ -28,13 +28,13 @@ test.each<[unknown, number]>([
   [{ width: 300, height: 100 }, 3],
   [undefined, 1],
 ])('a call with %j requests an image with the aspect ratio %d', (args, aspect) =>
-  expect(requestedAspect(args)).toBe(aspect),
+  expect(requestedAspectRatio(args)).toBe(aspect),
 )
 
 test('names a chat after its first sentence', () => {
-  expect(shortTitle('  Please make a poster. Use red.')).toBe('Make a poster')
-  expect(shortTitle(' \n ')).toBe('')
-  expect(shortTitle('a'.repeat(90))).toHaveLength(40)
+  expect(createChatTitle('  Please make a poster. Use red.')).toBe('Make a poster')
+  expect(createChatTitle(' \n ')).toBe('')
+  expect(createChatTitle('a'.repeat(90))).toHaveLength(40)
 })
 
 test('finds the section of each settings item', () => {
@@ -53,7 +53,7 @@ const EMPTY: AnswerMessage = {
   startedAt: 0,
 }
 const grown = (...events: AgentEvent[]) =>
-  events.reduce((answer, event) => ({ ...answer, ...applyEvent(answer, event) }), EMPTY)
+  events.reduce((answer, event) => ({ ...answer, ...applyAgentEvent(answer, event) }), EMPTY)
 const tool = (name: string, state: 'running' | 'done' | 'error', id = 't') =>
   ({ type: 'tool', id, name, state }) as const
 
@@ -70,14 +70,14 @@ test('builds a response from texts, tool calls and images', () => {
     { kind: 'image', state: 'ready' },
   ])
   expect(grown(tool('generate_image', 'running'), tool('generate_image', 'error')).parts).toHaveLength(1)
-  const placed = withPlacedImage(ready.parts, { hash: 'h', width: 200, height: 100 })
+  const placed = markImagePlaced(ready.parts, { hash: 'h', width: 200, height: 100 })
   expect(placed[1]).toMatchObject({ state: 'placed', aspect: 2, hash: 'h' })
   const failed = { ...ready, parts: placed }
-  expect({ ...failed, ...applyEvent(failed, tool('generate_image', 'error')) }.parts).toHaveLength(2)
+  expect({ ...failed, ...applyAgentEvent(failed, tool('generate_image', 'error')) }.parts).toHaveLength(2)
 })
 
 test('describes a post among a message’s layers by its format', async () => {
-  const { ed, agents } = await scripted()
+  const { ed, agents } = await createScriptedAgents()
   const [post, plain] = ['a', 'b'].map((position) => {
     const id = ed.engine.newGuid()
     ed.engine.applyChanges(
@@ -91,7 +91,10 @@ test('describes a post among a message’s layers by its format', async () => {
     return id
   })
   writePost(ed, post!, postRecord('instagram.post'))
-  expect(agents.contextOf([post!, plain!]).map(({ format }) => format)).toEqual(['Instagram post', undefined])
+  expect(agents.contextItemsOf([post!, plain!]).map(({ format }) => format)).toEqual([
+    'Instagram post',
+    undefined,
+  ])
 })
 
 test('marks what was running when the file was closed as stopped, without undo', () => {
@@ -110,20 +113,22 @@ test('marks what was running when the file was closed as stopped, without undo',
       { ...EMPTY, state: 'done', changes },
     ],
   }
-  const { messages } = reopened(chat)
+  const { messages } = asReopenedChat(chat)
   expect(messages[0]).toMatchObject({ state: 'stopped', parts: [{ text: 'Half' }, { state: 'error' }] })
   expect(messages[1]).not.toHaveProperty('changes')
-  expect(reopened({ ...chat, status: 'Before', messages: chat.messages.slice(0, 1) }).status).toBe('Half')
+  expect(asReopenedChat({ ...chat, status: 'Before', messages: chat.messages.slice(0, 1) }).status).toBe(
+    'Half',
+  )
 })
 
 // ---------------------------------------------------------------- whole responses, with a scripted agent
 
 test('undoes and redoes a response’s changes without touching those of the user', async () => {
-  const { ed, agents, ask } = await scripted()
+  const { ed, agents, ask } = await createScriptedAgents()
   const ids: string[] = []
   const answer = await ask('Please make three screens.', async (call, say) => {
     for (const name of ['One', 'Two', 'Three']) {
-      ids.push(await made(call, name))
+      ids.push(await createFrameByCall(call, name))
       if (name !== 'Three') ed.setProps([ids[0]!], { opacity: name === 'One' ? 0.5 : 0.7 }, `By hand ${name}`)
     }
     say({ type: 'text', delta: 'Done.' })
@@ -143,7 +148,7 @@ test('undoes and redoes a response’s changes without touching those of the use
 })
 
 test('writes nothing for a response that has ended or a call that was cancelled', async () => {
-  const { ed, agents, ask } = await scripted()
+  const { ed, agents, ask } = await createScriptedAgents()
   const { turnId } = await ask('Hi', async () => {})
   const call = { reqId: 9, client: 'Claude', name: 'create_nodes', args: { nodes: [{ type: 'FRAME' }] } }
   expect(await agents.answer({ ...call, turnId: turnId! })).toMatchObject({ isError: true })
@@ -157,7 +162,7 @@ test('writes nothing for a response that has ended or a call that was cancelled'
 })
 
 test('ends a rejected response with the reason, and tells the next agent what was said', async () => {
-  const { agents, asked, ask, refuse } = await scripted()
+  const { agents, asked, ask, refuse } = await createScriptedAgents()
   await ask('First', async (_, say) => {
     say({ type: 'session', resume: 's1', model: 'claude-sonnet-9' })
     say({ type: 'text', delta: 'Yes' })
@@ -181,7 +186,7 @@ test('ends a rejected response with the reason, and tells the next agent what wa
 })
 
 test('restarts a conversation that the agent has forgotten, with all earlier messages', async () => {
-  const { agents, asked, ask } = await scripted()
+  const { agents, asked, ask } = await createScriptedAgents()
   await ask('First', async (_, say) => say({ type: 'session', resume: 's1' }))
   const lost = await ask('Second', async (_, say) => say({ type: 'error', message: 'No such conversation' }))
   expect(lost.state).toBe('error')
@@ -193,25 +198,25 @@ test('restarts a conversation that the agent has forgotten, with all earlier mes
 })
 
 test('stops the agent of a deleted chat', async () => {
-  const { ed, agents, ask } = await scripted()
+  const { ed, agents, ask } = await createScriptedAgents()
   let release = () => {}
   const answer = ask('Work on', async (call) => {
     await new Promise<void>((go) => {
       release = go
     })
-    await made(call, 'Late')
+    await createFrameByCall(call, 'Late')
   }).catch(() => {})
   await new Promise((done) => setTimeout(done, 20))
   const deleted = agents.deleteChat(agents.currentChat()!.id)
   release()
   await Promise.all([deleted, answer])
   expect(agents.get()).toMatchObject({ chats: [], running: {} })
-  expect(ed.atWork.size).toBe(1)
-  expect([...ed.atWork][0]!()).toBe(false)
+  expect(ed.backgroundWork.size).toBe(1)
+  expect([...ed.backgroundWork][0]!()).toBe(false)
 })
 
 test('removes a question that has expired', async () => {
-  const { agents, question } = await scripted()
+  const { agents, question } = await createScriptedAgents()
   vi.useFakeTimers()
   try {
     question({ reqId: 1, chatId: 'c', turnId: 't', tool: 'run_plugin', confirm: { action: '', target: '' } })
@@ -225,10 +230,10 @@ test('removes a question that has expired', async () => {
 })
 
 test('selects an agent’s layers at the end of its response, unless the user has moved on', async () => {
-  const { ed, ask } = await scripted()
+  const { ed, ask } = await createScriptedAgents()
   let id = ''
-  const select: Step = async (call) => {
-    id = await made(call, 'Chosen')
+  const select: AgentScript = async (call) => {
+    id = await createFrameByCall(call, 'Chosen')
     await call('set_selection', { nodeIds: [id] })
     expect(ed.selection).not.toContain(id)
   }

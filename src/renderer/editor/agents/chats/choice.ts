@@ -7,7 +7,7 @@ import type { AgentsState } from './state.ts'
 
 /** Finds the agent, model and effort to use: those of the chat, or else of the file, or else of the application. */
 
-export interface Choice {
+export interface AgentChoice {
   providerId: string
   model?: string
   effort?: string
@@ -16,28 +16,28 @@ export interface Choice {
 const RESOLVED_KEY = 'quorix.agents.resolved'
 const choiceKey = (file: string) => `quorix.agents.choice.${file}`
 
-export const readChoice = (file: string): Choice | null => {
-  const choice: Partial<Choice> = readDeviceObject(choiceKey(file))
-  return typeof choice.providerId === 'string' ? (choice as Choice) : null
+export const readChoice = (file: string): AgentChoice | null => {
+  const choice: Partial<AgentChoice> = readDeviceObject(choiceKey(file))
+  return typeof choice.providerId === 'string' ? (choice as AgentChoice) : null
 }
-export const keepChoice = (file: string, choice: Choice): boolean =>
+export const saveChoice = (file: string, choice: AgentChoice): boolean =>
   writeDeviceObject(choiceKey(file), choice)
-export const readResolved = (): AgentsState['resolved'] =>
+export const readResolvedModels = (): AgentsState['resolved'] =>
   readDeviceObject(RESOLVED_KEY) as AgentsState['resolved']
-export const keepResolved = (resolved: AgentsState['resolved']): boolean =>
+export const saveResolvedModels = (resolved: AgentsState['resolved']): boolean =>
   writeDeviceObject(RESOLVED_KEY, resolved)
 
 type Known = Pick<AgentsState, 'providers' | 'settings'>
 
-export const usable = ({ providers }: Pick<AgentsState, 'providers'>): ProviderInfo[] =>
+export const usableProviders = ({ providers }: Pick<AgentsState, 'providers'>): ProviderInfo[] =>
   providers.filter(({ available }) => available)
 
 export function activeProvider(
   state: Known,
   chat: AgentChat | undefined,
-  choice: Choice | null,
+  choice: AgentChoice | null,
 ): ProviderInfo | undefined {
-  const can = usable(state)
+  const can = usableProviders(state)
   const wanted = [chat?.providerId, choice?.providerId, state.settings.providerId]
   for (const id of wanted) {
     const found = id && can.find((each) => each.id === id)
@@ -46,11 +46,11 @@ export function activeProvider(
   return can.find(canRespondWithoutModel) ?? can[0]
 }
 
-export function modelOf(
+export function chosenModel(
   { settings }: Pick<AgentsState, 'settings'>,
   provider: ProviderInfo,
   chat: AgentChat | undefined,
-  choice: Choice | null,
+  choice: AgentChoice | null,
 ): string | undefined {
   const { id } = provider
   return selectModel(provider, [
@@ -60,10 +60,10 @@ export function modelOf(
   ])
 }
 
-export function effortOf(
+export function chosenEffort(
   { id, efforts }: ProviderInfo,
   chat: AgentChat | undefined,
-  choice: Choice | null,
+  choice: AgentChoice | null,
 ): string | undefined {
   const wanted = [
     chat?.providerId === id ? chat.effort : undefined,
@@ -83,7 +83,7 @@ export function mergeUsage(old: UsageInfo | null | undefined, now: UsageInfo): U
 }
 
 /** Stores how much of an agent's plan is used, as reported during a response. */
-export function noteLimits(
+export function storeUsageLimits(
   state: Store<Pick<AgentsState, 'usage'>>,
   providerId: string,
   limits: UsageInfo['windows'],

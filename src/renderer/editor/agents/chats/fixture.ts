@@ -4,7 +4,7 @@ import type { AgentEvent, AgentTurnRequest, TurnEvent } from '../../../../shared
 import type { EditorController } from '../../controller/controller.ts'
 import { testEditor } from '../../controller/fixture.ts'
 import { AgentsService } from '../service.ts'
-import type { StudioParts } from '../studio/parts.ts'
+import type { ManagerAbilities } from '../studio/parts.ts'
 import type { AgentsApi } from './api.ts'
 import { INITIAL } from './state.ts'
 
@@ -14,7 +14,7 @@ const DOCUMENT = {
     { guid: '0:1', type: 'CANVAS', name: 'Page 1', parentIndex: { guid: '0:0', position: 'a' } },
   ],
 }
-export type Step = (
+export type AgentScript = (
   call: (name: string, args: object) => Promise<unknown>,
   say: (event: AgentEvent) => void,
 ) => Promise<void>
@@ -23,18 +23,18 @@ export type Step = (
  * Creates an editor whose agents follow scripts instead of calling a model. `scriptsByPhrase` contains a script for each agent,
  * by a phrase in its prompt.
  */
-export async function scripted({
+export async function createScriptedAgents({
   plays: scriptsByPhrase = {},
   abilities,
 }: {
-  plays?: Record<string, Step>
-  abilities?: Partial<StudioParts>
+  plays?: Record<string, AgentScript>
+  abilities?: Partial<ManagerAbilities>
 } = {}) {
   const ed = await testEditor(DOCUMENT as never)
   const asked: AgentTurnRequest[] = []
   let listener: (event: TurnEvent) => void = () => {}
   let question: (request: ConsentRequest) => void = () => {}
-  let script: Step = async () => {}
+  let script: AgentScript = async () => {}
   let refusal: string | null = null
   /** Ids of the responses that have ended. They send no more events. */
   const ended = new Set<string>()
@@ -92,7 +92,7 @@ export async function scripted({
     refuse: (reason: string) => {
       refusal = reason
     },
-    async ask(text: string, step: Step) {
+    async ask(text: string, step: AgentScript) {
       script = step
       await agents.send(text)
       await over
@@ -100,7 +100,7 @@ export async function scripted({
     },
   }
 }
-export const made = async (call: Parameters<Step>[0], name: string): Promise<string> => {
+export const createFrameByCall = async (call: Parameters<AgentScript>[0], name: string): Promise<string> => {
   const { content } = (await call('create_nodes', { nodes: [{ type: 'FRAME', name }] })) as {
     content: { text: string }[]
   }

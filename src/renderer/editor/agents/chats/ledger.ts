@@ -6,7 +6,7 @@ import type { AiRepository } from '../../../../shared/store/index.ts'
 import type { ProviderInfo } from './api.ts'
 
 /** The part of the store that keeps usage records of AI and the user's skills; null without a store. */
-export type AiBooks = Pick<AiRepository, 'record' | 'skills' | 'defaultSkillsOff'> | null
+export type AiUsageStore = Pick<AiRepository, 'record' | 'skills' | 'defaultSkillsOff'> | null
 
 export const addTokens = (sum: TokenUsage | undefined, more: TokenUsage): TokenUsage => ({
   input: (sum?.input ?? 0) + more.input,
@@ -14,8 +14,8 @@ export const addTokens = (sum: TokenUsage | undefined, more: TokenUsage): TokenU
 })
 
 /** Records how many tokens a response used. This runs in the background, and errors are ignored. */
-export function recordAnswer(
-  ai: AiBooks,
+export function recordResponseUsage(
+  ai: AiUsageStore,
   { providerId, model }: { providerId: string; model?: string },
   usage: TokenUsage | undefined,
   { fileKey, provider, ok }: { fileKey: string | null; provider?: ProviderInfo; ok: boolean },
@@ -40,8 +40,8 @@ export function recordAnswer(
  * Returns a message's prompt with the skill that the user ran by "/name", and the skills that the agent may load
  * itself.
  */
-export async function withSkills(
-  ai: AiBooks,
+export async function resolveSkills(
+  ai: AiUsageStore,
   message: string,
 ): Promise<Pick<AgentTurnRequest, 'prompt' | 'skills' | 'skill'>> {
   if (!ai) return { prompt: message, skills: [] }

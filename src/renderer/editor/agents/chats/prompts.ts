@@ -78,7 +78,7 @@ const isPositive = (value: unknown): value is number =>
  * Returns the aspect ratio (width divided by height) of the image that a tool call requests, limited to between 1:4 and
  * 4:1.
  */
-export function requestedAspect(args: unknown): number {
+export function requestedAspectRatio(args: unknown): number {
   const given = (args ?? {}) as Record<string, unknown>
   const ratio = given.aspect_ratio ?? given.aspectRatio ?? given.AspectRatio
   const within = (aspect: number) => Math.min(4, Math.max(0.25, aspect))
@@ -98,7 +98,7 @@ const FILLER =
   /^(?:(?:please|hey|hi|hello|can you|could you|i want you to|i'd like you to|lütfen|merhaba)[\s,!]+)+/i
 
 /** Returns a title for a chat, taken from its first message. Empty if the message contains nothing suitable. */
-export function shortTitle(text: string): string {
+export function createChatTitle(text: string): string {
   const plain = text.replace(/\s+/g, ' ').trim().replace(FILLER, '')
   const [sentence = ''] = plain.split(/(?<=[.!?:])\s/)
   const [first = '', ...rest] = sentence.replace(/[.!?:,;…]+$/, '').split(' ')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { socialPrompt } from './social-prompt.ts'
+import { createSocialPrompt } from './social-prompt.ts'
 
 test('tells the manager agent the board’s brand and campaigns, and how to work there', () => {
   const brand = { id: 'b1', name: 'Kahve' }
@@ -7,7 +7,7 @@ test('tells the manager agent the board’s brand and campaigns, and how to work
     { id: 'c1', name: 'Summer', posts: 1 },
     { id: 'c2', name: 'Autumn', posts: 3 },
   ]
-  const full = socialPrompt({ brand, campaigns, unplaced: 2 })
+  const full = createSocialPrompt({ brand, campaigns, unplaced: 2 })
   expect(full).toContain(
     [
       "The board's brand: Kahve (b1). Campaigns on this page:",
@@ -20,7 +20,7 @@ test('tells the manager agent the board’s brand and campaigns, and how to work
     ].join('\n'),
   )
   expect(full).toMatch(/^\[Social mode\..*\]$/s)
-  const empty = socialPrompt({ brand: null, campaigns: [], unplaced: 0 })
+  const empty = createSocialPrompt({ brand: null, campaigns: [], unplaced: 0 })
   expect(empty).toContain(
     'none picked — ask which brand when it matters. Campaigns on this page:\n- (none yet)\n\n',
   )

@@ -29,7 +29,7 @@ const RULES = [
  */
 const formatNameWithId = ({ name, id }: { name: string; id: string }) => `${toOneLine(name, 100)} (${id})`
 
-export function socialPrompt({ brand, campaigns, unplaced }: SocialContext): string {
+export function createSocialPrompt({ brand, campaigns, unplaced }: SocialContext): string {
   const named = brand ? formatNameWithId(brand) : 'none picked — ask which brand when it matters'
   const listed = campaigns.map(
     (campaign) => `- ${formatNameWithId(campaign)}: ${formatPostCount(campaign.posts)}`,

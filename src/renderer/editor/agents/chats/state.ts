@@ -54,11 +54,11 @@ export const INITIAL: AgentsState = {
 /**
  * Removes the questions of a response that has ended. Answering "yes" would do nothing, but look as if it had worked.
  */
-export const dropQuestions = (state: Store<AgentsState>, endedTurnId: string): void =>
+export const removeQuestionsOfTurn = (state: Store<AgentsState>, endedTurnId: string): void =>
   state.set({ consents: state.get().consents.filter(({ turnId }) => turnId !== endedTurnId) })
 
 /** Whether something waits for the user's decision: a question from an agent, or a card from the manager. */
-export function isAsking(
+export function isWaitingForUser(
   { consents, running, chats }: Pick<AgentsState, 'consents' | 'running' | 'chats'>,
   cardOpen: (cardId: string) => boolean,
 ): boolean {

@@ -4,17 +4,17 @@ import type { CardAnswer } from '../../../../shared/agents/chats.ts'
  * What the chat panel needs from the manager agent: its open questions, and the tasks that it has given to other
  * agents.
  */
-export interface Studio {
+export interface ManagerPanelApi {
   /** Whether the manager can respond in chats. */
   readonly canManage: boolean
   /** Whether a card is still waiting for the user's answer. */
-  cardOpen(cardId: string): boolean
+  isCardOpen(cardId: string): boolean
   answerCard(cardId: string, answer: CardAnswer): void
   /** Sends the chosen suggestion as the user's next message. */
   pickSuggestion(cardId: string, optionId: string): void
   stopTask(taskId: string): void
   /** Starts a task again. Resolves with the reason if it can't start, or else with null. */
-  runTaskAgain(taskId: string, prompt: string): Promise<string | null>
+  restartTask(taskId: string, prompt: string): Promise<string | null>
   /** Returns the URL of a frame's image, as the frame was when the card was created. */
   thumbnail(nodeId: string, cardId: string): Promise<string | null>
   frameSize(nodeId: string): { width: number; height: number } | null

@@ -16,25 +16,25 @@ import type { EditorController } from '../../controller/controller.ts'
 import type { Store } from '../../controller/store.ts'
 import type { ToolCalls } from '../calls/calls.ts'
 import type { ImagePlaceholders } from '../placeholders/placeholders.ts'
-import { placeholderTarget, reshapeTarget, targetAspect } from '../placeholders/places.ts'
+import { changeTargetAspect, findPlaceholderTarget, targetAspect } from '../placeholders/places.ts'
 import { placeholderEnv } from '../placeholders/reader.ts'
-import type { StartingTurns } from '../turns/starting.ts'
+import type { PendingTurns } from '../turns/starting.ts'
 import type { AgentTurns, TurnRecord } from '../turns/turns.ts'
 import {
-  applyEvent,
+  applyAgentEvent,
+  finishParts,
+  markImagePlaced,
   messageText,
-  placedInfo,
-  statusOf,
-  turnOver,
-  withoutCancelled,
-  withPlacedImage,
+  readPlacedImage,
+  removeCancelledImages,
+  statusLineOf,
 } from './answers.ts'
 import type { AgentsApi, ProviderInfo } from './api.ts'
-import type { ChatBook } from './book.ts'
-import { keepResolved, noteLimits } from './choice.ts'
-import { type AiBooks, addTokens, recordAnswer, withSkills } from './ledger.ts'
-import { asksForImage, requestedAspect, shortTitle } from './prompts.ts'
-import { type AgentsState, dropQuestions } from './state.ts'
+import type { ChatStore } from './book.ts'
+import { saveResolvedModels, storeUsageLimits } from './choice.ts'
+import { type AiUsageStore, addTokens, recordResponseUsage, resolveSkills } from './ledger.ts'
+import { asksForImage, createChatTitle, requestedAspectRatio } from './prompts.ts'
+import { type AgentsState, removeQuestionsOfTurn } from './state.ts'
 
 /** The message in a chat that receives a response. In this code, one response of an agent is a turn. */
 export interface TurnTarget {
@@ -53,7 +53,7 @@ const MAX_HISTORY = 20
 const MAX_TITLE_PROMPT = 80
 
 /** Returns an id that consists of 8 random characters and 4 of the current time. */
-export const uid = (): string => {
+export const createId = (): string => {
   const random = Array.from({ length: 8 }, () => Math.floor(Math.random() * 36).toString(36)).join('')
   return random + Date.now().toString(36).slice(-4)
 }
@@ -65,35 +65,35 @@ const STILL_RUNNING = -1
  * Returns the id of the agent's own conversation, with which the agent remembers what was said. Undefined if another
  * agent has responded in the chat since.
  */
-export function sessionOf(chat: AgentChat, sessionKey: string): string | undefined {
+export function currentSessionId(chat: AgentChat, sessionKey: string): string | undefined {
   const session =
     chat.sessions && Object.hasOwn(chat.sessions, sessionKey) ? chat.sessions[sessionKey] : undefined
   return session?.upTo === chat.messages.length ? session.id : undefined
 }
 
-export interface TalkParts {
+export interface ConversationParts {
   ed: EditorController
   api: AgentsApi | null
   state: Store<AgentsState>
-  book: ChatBook
-  ai: AiBooks
+  book: ChatStore
+  ai: AiUsageStore
   turns: AgentTurns
   calls: ToolCalls
   placeholders: ImagePlaceholders
-  starting: StartingTurns
+  starting: PendingTurns
   managerSettings(): ManagerSettings
   /** Sends a message in the user's name. */
-  say(text: string): Promise<unknown>
+  sendAsUser(text: string): Promise<unknown>
   /** Returns the open chat, or creates one with a title taken from this text. */
-  chatFor(text: string): AgentChat
+  openOrCreateChat(text: string): AgentChat
   contextOf(refs: readonly string[]): ContextItem[]
   /** Called when a response has ended. */
   left(turnId: string, target: TurnTarget, stopped: boolean): void
   refreshUsage(providerId: string): void
-  answersWith(providerId: string, model: string): void
+  onModelReported(providerId: string, model: string): void
 }
 
-export interface Sending {
+export interface OutgoingMessage {
   chat: AgentChat
   provider: ProviderInfo
   model?: string
@@ -118,11 +118,11 @@ export interface Speaker {
 }
 
 /** Sends messages to agents, and updates the chats with their responses. */
-export class Talk {
+export class Conversations {
   readonly #targets = new Map<string, TurnTarget>()
   readonly #stopWaiters = new Map<string, () => void>()
 
-  constructor(private readonly parts: TalkParts) {}
+  constructor(private readonly parts: ConversationParts) {}
 
   target = (turnId: string): TurnTarget | undefined => this.#targets.get(turnId)
 
@@ -157,24 +157,24 @@ export class Talk {
 
   // ---------------------------------------------------------------- sending messages
 
-  async send(sending: Sending): Promise<void> {
+  async send(sending: OutgoingMessage): Promise<void> {
     const { ed, api, state, placeholders } = this.parts
     const { chat, provider, model, effort, text, context, attachments, label, as } = sending
-    const resume = sessionOf(chat, as?.sessionKey ?? provider.id)
+    const resume = currentSessionId(chat, as?.sessionKey ?? provider.id)
     const isManager = as?.request.role === 'manager'
     const history = chat.messages
       .map((message) => ({ role: message.role, text: messageText(message) }))
       .filter((message) => message.text)
       .slice(-MAX_HISTORY)
     const question: UserMessage = {
-      id: uid(),
+      id: createId(),
       role: 'user',
       text: label ?? text,
       ...(context.length > 0 && { context }),
       ...(attachments.length > 0 && { attachments }),
     }
     const answer: AnswerMessage = {
-      id: uid(),
+      id: createId(),
       role: 'assistant',
       parts: [],
       state: 'running',
@@ -215,7 +215,7 @@ export class Talk {
     await this.parts.starting.run(async () => {
       try {
         if (!api) throw new Error('Agents answer in the app.')
-        const asked = await withSkills(this.parts.ai, text)
+        const asked = await resolveSkills(this.parts.ai, text)
         const opening = as?.opening?.(resume !== undefined)
         const prompt = opening ? `${opening}\n\n${asked.prompt}` : asked.prompt
         const { turnId } = await api.turn({ ...request, ...as?.request, ...asked, prompt })
@@ -227,7 +227,7 @@ export class Talk {
           state: 'error',
           endedAt: Date.now(),
           error: error instanceof Error ? error.message : String(error),
-          parts: withoutCancelled(turnOver(parts, true)),
+          parts: removeCancelledImages(finishParts(parts, true)),
         }))
       }
     })
@@ -235,7 +235,7 @@ export class Talk {
 
   #onTurnStarted(turnId: string, target: TurnTarget) {
     const { state, placeholders } = this.parts
-    placeholders.rekey(target.message, turnId)
+    placeholders.changeTurnId(target.message, turnId)
     this.#targets.set(turnId, target)
     // The chat was deleted before the page knew which response to stop.
     if (!this.chat(target.chat)) void this.stop(turnId)
@@ -247,11 +247,11 @@ export class Talk {
   /** Shows a placeholder for an image before the agent has started. */
   #addExpectedImage(turnId: string): ImageCard | false {
     const { ed, placeholders } = this.parts
-    const target = placeholderTarget(this.#createPlaceReader(), 1)
+    const target = findPlaceholderTarget(this.#createPlaceReader(), 1)
     if (!target || !placeholders.start(turnId, target) || ed.engine.destroyed) return false
     return {
       kind: 'image',
-      id: uid(),
+      id: createId(),
       state: 'generating',
       asked: true,
       aspect: targetAspect(target),
@@ -271,7 +271,7 @@ export class Talk {
 
   onEvent({ turnId, event }: TurnEvent): void {
     const target = this.#targets.get(turnId)
-    if (!target) return this.parts.starting.keep({ turnId, event })
+    if (!target) return this.parts.starting.keepEvent({ turnId, event })
     const { state } = this.parts
     switch (event.type) {
       case 'session': {
@@ -288,27 +288,27 @@ export class Talk {
       case 'status':
         if (event.model) {
           target.model = event.model
-          this.parts.answersWith(target.providerId, event.model)
+          this.parts.onModelReported(target.providerId, event.model)
         }
         break
       case 'limits':
-        return noteLimits(state, target.providerId, event.windows)
+        return storeUsageLimits(state, target.providerId, event.windows)
       case 'done':
         return this.#onTurnEnded(turnId, target, event.stopped === true)
       case 'tool':
         if (event.name === 'generate_image') this.#onImageCall(turnId, event)
     }
-    this.patchAnswer(target, (answer) => applyEvent(answer, event))
+    this.patchAnswer(target, (answer) => applyAgentEvent(answer, event))
   }
 
   #onImageCall(turnId: string, { id, state, args }: Extract<AgentEvent, { type: 'tool' }>) {
     const { placeholders } = this.parts
-    if (state === 'error') return placeholders.fail(turnId, id)
-    if (placeholders.ofTool(turnId, id)) return
-    const aspect = requestedAspect(args)
+    if (state === 'error') return placeholders.removeFailed(turnId, id)
+    if (placeholders.findByTool(turnId, id)) return
+    const aspect = requestedAspectRatio(args)
     const reader = this.#createPlaceReader()
-    if (!placeholders.bind(turnId, id, (target) => reshapeTarget(target, aspect, reader.read)))
-      placeholders.start(turnId, placeholderTarget(reader, aspect), id)
+    if (!placeholders.assignTool(turnId, id, (target) => changeTargetAspect(target, aspect, reader.read)))
+      placeholders.start(turnId, findPlaceholderTarget(reader, aspect), id)
   }
 
   /** Remembers which model the agent actually uses for a short name such as "sonnet". */
@@ -318,30 +318,30 @@ export class Talk {
     if (alias === real || resolved[providerId]?.[alias] === real) return
     const next = { ...resolved, [providerId]: { ...resolved[providerId], [alias]: real } }
     state.set({ resolved: next })
-    keepResolved(next)
+    saveResolvedModels(next)
   }
 
   /** Shows an image in the chat that a tool has placed on the canvas. */
   imagePlaced(turnId: string, result: ToolResult): void {
     const target = this.#targets.get(turnId)
-    const info = target && placedInfo(result)
-    if (info) this.patchAnswer(target, ({ parts }) => ({ parts: withPlacedImage(parts, info) }))
+    const info = target && readPlacedImage(result)
+    if (info) this.patchAnswer(target, ({ parts }) => ({ parts: markImagePlaced(parts, info) }))
   }
 
   #onTurnEnded(turnId: string, target: TurnTarget, stopped: boolean) {
     const { ed, state, turns, calls, placeholders } = this.parts
-    const record = turns.finish(turnId)
+    const record = turns.finishTurn(turnId)
     this.parts.left(turnId, target, stopped)
     const count = calls.end(turnId)
     placeholders.end(turnId)
     this.#endRunning(target.chat)
-    dropQuestions(state, turnId)
-    const changes = record && changesOf(record, count)
+    removeQuestionsOfTurn(state, turnId)
+    const changes = record && answerChangesOf(record, count)
     this.#recordUsage(target)
     this.patchAnswer(target, (answer) => ({
       state: answer.state === 'error' ? 'error' : stopped ? 'stopped' : 'done',
       endedAt: Date.now(),
-      parts: withoutCancelled(turnOver(answer.parts, stopped)),
+      parts: removeCancelledImages(finishParts(answer.parts, stopped)),
       ...(changes && { changes }),
     }))
     this.patchChat(target.chat, (chat) => {
@@ -358,8 +358,8 @@ export class Talk {
           sessions[key] && {
             sessions: { ...sessions, [key]: { ...sessions[key], upTo: messages.length } },
           }),
-        status: (answer?.role === 'assistant' && statusOf(answer)) || status,
-        title: renamed ? title : (first && shortTitle(messageText(first))) || title,
+        status: (answer?.role === 'assistant' && statusLineOf(answer)) || status,
+        title: renamed ? title : (first && createChatTitle(messageText(first))) || title,
       }
     })
     this.#targets.delete(turnId)
@@ -381,7 +381,7 @@ export class Talk {
     if (answer?.role !== 'assistant') return
     const provider = state.get().providers.find(({ id }) => id === target.providerId)
     const ok = answer.state !== 'error'
-    recordAnswer(ai, target, answer.usage, { fileKey: ed.source.fileKey ?? null, provider, ok })
+    recordResponseUsage(ai, target, answer.usage, { fileKey: ed.source.fileKey ?? null, provider, ok })
   }
 
   #endRunning(chat: string) {
@@ -397,7 +397,7 @@ export class Talk {
       const answer = chat.messages.find((each) => each.role === 'assistant' && each.changes && of(each))
       if (answer)
         this.patchAnswer({ chat: chat.id, message: answer.id }, ({ changes }) => {
-          const now = changesOf(record, changes?.count ?? 0)
+          const now = answerChangesOf(record, changes?.count ?? 0)
           return now ? { changes: now } : {}
         })
     }
@@ -412,7 +412,7 @@ export class Talk {
   }
 }
 
-export function changesOf({ state, overwritten }: TurnRecord, count: number): AnswerChanges | null {
+export function answerChangesOf({ state, overwritten }: TurnRecord, count: number): AnswerChanges | null {
   if (state === 'none' || state === 'running') return null
   return { count, state, ...(overwritten.length > 0 && { overwritten: overwritten.length }) }
 }

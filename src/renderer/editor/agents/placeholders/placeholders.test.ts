@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ImagePlaceholders } from './placeholders.ts'
 import {
-  fitSize,
-  landInBox,
+  addPlaceholderToArgs,
+  changeTargetAspect,
+  findPlaceholderTarget,
+  fitImageInBox,
   type PlaceLayer,
   type PlaceReader,
-  placeholderArgs,
-  placeholderTarget,
-  reshapeTarget,
+  placeholderSize,
 } from './places.ts'
 
 const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
@@ -27,7 +27,7 @@ const reader = (selection: string[], more: Partial<PlaceReader> = {}): PlaceRead
   ...more,
 })
 const place = (selection: string[], aspect = 1, more = {}) =>
-  placeholderTarget(reader(selection, more), aspect)!
+  findPlaceholderTarget(reader(selection, more), aspect)!
 
 test('puts an image into the selected shape or section, or else in the centre of the view', () => {
   const round = place(['round'])
@@ -41,7 +41,7 @@ test('puts an image into the selected shape or section, or else in the centre of
   const middle = { parentId: 'page', box: { x: 250, y: 100, width: 300, height: 300 } }
   for (const selection of [[], ['words'], ['round', 'section'], ['gone']])
     expect(place(selection)).toMatchObject(middle)
-  expect(placeholderTarget(reader([], { page: null }))).toBeNull()
+  expect(findPlaceholderTarget(reader([], { page: null }))).toBeNull()
 })
 
 test('puts a second image next to the first', () => {
@@ -58,26 +58,26 @@ test.each([
   [1, { width: 100 }, { width: 100, height: 100 }],
 ])(
   'an image with aspect ratio %s and limits %o gets the expected size',
-  (aspect, { width }: { width?: number }, size) => expect(fitSize(aspect, width)).toEqual(size),
+  (aspect, { width }: { width?: number }, size) => expect(placeholderSize(aspect, width)).toEqual(size),
 )
 
 test('gives a placeholder the image’s aspect ratio, and centres the image in it', () => {
   const free = place([], 1, { camera: { x: 0, y: 0, zoom: 0.5 } })
   expect(free.box).toMatchObject({ width: 512, height: 512 })
-  const wide = reshapeTarget(free, 2, (id) => LAYERS[id] ?? null)
+  const wide = changeTargetAspect(free, 2, (id) => LAYERS[id] ?? null)
   expect(wide.box).toEqual({ x: free.box.x, y: free.box.y + 128, width: 512, height: 256 })
   const box = { x: 0, y: 0, width: 300, height: 300 }
   const picture = { width: 1000, height: 500 }
-  expect(landInBox(box, picture)).toEqual({ x: 0, y: 75, width: 300, height: 150 })
-  expect(landInBox(box, picture, { width: 100 })).toEqual({ x: 100, y: 125, width: 100, height: 50 })
+  expect(fitImageInBox(box, picture)).toEqual({ x: 0, y: 75, width: 300, height: 150 })
+  expect(fitImageInBox(box, picture, { width: 100 })).toEqual({ x: 100, y: 125, width: 100, height: 50 })
 })
 
 test('uses the position that an agent names itself', () => {
   const [round, free] = [place(['round']), place([])]
-  expect(placeholderArgs({ data: 'a' }, round)).toEqual({ args: { data: 'a', nodeId: 'round' } })
-  expect(placeholderArgs({ nodeId: '1:1' }, round)).toEqual({ args: { nodeId: '1:1' } })
-  expect(placeholderArgs({ x: 5, y: 5 }, free)).toEqual({ args: { x: 5, y: 5 } })
-  expect(placeholderArgs({}, free)).toEqual({ args: { parentId: 'page' }, box: free.box })
+  expect(addPlaceholderToArgs({ data: 'a' }, round)).toEqual({ args: { data: 'a', nodeId: 'round' } })
+  expect(addPlaceholderToArgs({ nodeId: '1:1' }, round)).toEqual({ args: { nodeId: '1:1' } })
+  expect(addPlaceholderToArgs({ x: 5, y: 5 }, free)).toEqual({ args: { x: 5, y: 5 } })
+  expect(addPlaceholderToArgs({}, free)).toEqual({ args: { parentId: 'page' }, box: free.box })
 })
 
 beforeEach(() => void vi.useFakeTimers())
@@ -91,7 +91,7 @@ test('releases the placeholder of a failed call, unless the response has ended',
   expect(second.id).not.toBe(first.id)
   places.release(first.id)
   places.placed(second.id)
-  places.fail('turn', 'c')
+  places.removeFailed('turn', 'c')
   expect(states()).toEqual(['active', 'revealing', 'leaving'])
   places.reserve('turn')
   places.end('turn')

@@ -56,16 +56,16 @@ export class ImagePlaceholders {
   }
 
   /** Gives placeholders the id of their response. They are created when the prompt is sent, before that id is known. */
-  rekey(from: string, to: string): void {
+  changeTurnId(from: string, to: string): void {
     if (this.#list.some(({ turnId }) => turnId === from))
       this.#set(this.#list.map((each) => (each.turnId === from ? { ...each, turnId: to } : each)))
   }
 
-  ofTool = (turnId: string, tool: string): ImagePlaceholder | undefined =>
+  findByTool = (turnId: string, tool: string): ImagePlaceholder | undefined =>
     this.#list.find((each) => each.turnId === turnId && each.tool === tool)
 
   /** Assigns a tool call to the first placeholder that has none yet. */
-  bind(
+  assignTool(
     turnId: string,
     tool: string,
     reshape: (target: PlaceholderTarget) => PlaceholderTarget = (target) => target,
@@ -95,7 +95,7 @@ export class ImagePlaceholders {
     if (state === 'active' || state === 'placing') this.#end(id, 'revealing', REVEAL_MS)
   }
 
-  fail(turnId: string, tool?: string): void {
+  removeFailed(turnId: string, tool?: string): void {
     const last = this.#waiting(turnId).findLast((each) => tool === undefined || each.tool === tool)
     if (last) this.#end(last.id, 'leaving', FADE_MS)
   }

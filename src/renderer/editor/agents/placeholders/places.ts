@@ -79,7 +79,7 @@ function pageTransform(read: PlaceReader['read'], id: string): Matrix {
 }
 
 /** Returns the size of an image with this aspect ratio. Its longer side is at most `PLACEHOLDER_SIZE`. */
-export function fitSize(aspect: number, maxWidth = Infinity, maxHeight = Infinity): Size {
+export function placeholderSize(aspect: number, maxWidth = Infinity, maxHeight = Infinity): Size {
   const width = aspect >= 1 ? PLACEHOLDER_SIZE : PLACEHOLDER_SIZE * aspect
   const height = aspect >= 1 ? PLACEHOLDER_SIZE / aspect : PLACEHOLDER_SIZE
   const scale = Math.min(1, maxWidth / width, maxHeight / height)
@@ -125,7 +125,7 @@ function targetBesideOthers(
  * Returns where a new image goes: into the selected layer if that is possible, or else into the centre of the visible
  * canvas. Null if no page is open.
  */
-export function placeholderTarget(reader: PlaceReader, aspect = 1): PlaceholderTarget | null {
+export function findPlaceholderTarget(reader: PlaceReader, aspect = 1): PlaceholderTarget | null {
   const { page, selection, read, camera, viewport, taken = [] } = reader
   if (!page) return null
   const [id] = selection
@@ -142,7 +142,13 @@ export function placeholderTarget(reader: PlaceReader, aspect = 1): PlaceholderT
       if (!taken.some((each) => boxesOverlap(each, world)))
         return { page, nodeId: id, box: own, world, shape: { m, width, height, ...corners } }
     } else if (CONTAINERS.has(layer.type))
-      return targetBesideOthers(page, id, m, centerIn(fitSize(aspect, own.width, own.height), own), taken)
+      return targetBesideOthers(
+        page,
+        id,
+        m,
+        centerIn(placeholderSize(aspect, own.width, own.height), own),
+        taken,
+      )
   }
   const zoom = camera.zoom > 0 ? camera.zoom : 1
   const view = reader.view ?? { x: 0, y: 0, ...viewport }
@@ -152,14 +158,14 @@ export function placeholderTarget(reader: PlaceReader, aspect = 1): PlaceholderT
     width: Math.max(1, view.width) / zoom,
     height: Math.max(1, view.height) / zoom,
   }
-  const size = fitSize(aspect, MAX_VIEW_SHARE * visible.width, MAX_VIEW_SHARE * visible.height)
+  const size = placeholderSize(aspect, MAX_VIEW_SHARE * visible.width, MAX_VIEW_SHARE * visible.height)
   return targetBesideOthers(page, page, IDENTITY_MATRIX, centerIn(size, visible), taken)
 }
 
 /**
  * Adapts a placeholder to an image with another aspect ratio. If the image fills an existing layer, nothing changes.
  */
-export function reshapeTarget(
+export function changeTargetAspect(
   target: PlaceholderTarget,
   aspect: number,
   readLayer: PlaceReader['read'],
@@ -167,7 +173,7 @@ export function reshapeTarget(
   const { page, parentId, box } = target
   if (target.nodeId || !parentId) return target
   const side = Math.max(box.width, box.height)
-  const size = fitSize(aspect, side, side)
+  const size = placeholderSize(aspect, side, side)
   if (size.width === box.width && size.height === box.height) return target
   const m = parentId === page ? IDENTITY_MATRIX : pageTransform(readLayer, parentId)
   return targetInParent(page, parentId, m, centerIn(size, box))
@@ -184,7 +190,7 @@ const isGiven = (value: unknown) => value !== undefined && value !== null
  * Adds a placeholder's position to the arguments of the tool that places the image, unless the agent has chosen a
  * position itself.
  */
-export function placeholderArgs(args: Args, target?: PlaceholderTarget): { args: Args; box?: Box } {
+export function addPlaceholderToArgs(args: Args, target?: PlaceholderTarget): { args: Args; box?: Box } {
   if (!target) return { args }
   const { nodeId, parentId, x, y, width, height, ...rest } = args
   if (target.nodeId) {
@@ -196,7 +202,7 @@ export function placeholderArgs(args: Args, target?: PlaceholderTarget): { args:
 }
 
 /** Returns where an image goes in a box: in the centre, with the requested size or else as large as possible. */
-export function landInBox(box: Box, image: Size, requestedSize: Partial<Size> = {}): Box {
+export function fitImageInBox(box: Box, image: Size, requestedSize: Partial<Size> = {}): Box {
   const aspect = image.width / Math.max(1, image.height)
   const { width, height } = requestedSize
   if (width !== undefined && height !== undefined) return centerIn({ width, height }, box)

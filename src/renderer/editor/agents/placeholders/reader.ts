@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { CORNER_FIELDS, effectiveCornerRadius } from '../../../../shared/document/absent.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { visibleView } from '../presence/host.ts'
+import { visibleCanvasRect } from '../presence/host.ts'
 import type { PlaceReader } from './places.ts'
 
 const FIELDS = [
@@ -15,7 +15,7 @@ const FIELDS = [
 ]
 
 /** Returns the radii of a layer's corners, starting at the top left, or undefined if all are square. */
-export function radiiOf(layer: Partial<NodeRecord>): number[] | undefined {
+export function cornerRadiiOf(layer: Partial<NodeRecord>): number[] | undefined {
   const radii = CORNER_FIELDS.map((corner) => effectiveCornerRadius(layer, corner))
   return radii.some((radius) => radius > 0) ? radii : undefined
 }
@@ -25,7 +25,7 @@ export function radiiOf(layer: Partial<NodeRecord>): number[] | undefined {
  */
 export function placeholderEnv(ed: EditorController): PlaceReader {
   const { engine, store, canvas } = ed
-  const view = visibleView()
+  const view = visibleCanvasRect()
   const around = canvas?.getBoundingClientRect()
   return {
     page: store.page || null,
@@ -33,7 +33,7 @@ export function placeholderEnv(ed: EditorController): PlaceReader {
     read(id) {
       const node = engine.readNode(id, { fields: FIELDS })
       if (!node) return null
-      const radius = radiiOf(node)
+      const radius = cornerRadiiOf(node)
       return {
         type: node.type,
         size: node.size ?? { x: 0, y: 0 },

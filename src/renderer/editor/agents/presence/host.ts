@@ -1,14 +1,14 @@
 import type { EditorController } from '../../controller/controller.ts'
-import { pref } from '../../controller/preferences.ts'
-import { perFile } from '../../per-file.ts'
-import { presenceOf, presenceSink } from '../../presence/service.ts'
+import { preferenceValue } from '../../controller/preferences.ts'
+import { perFileService } from '../../per-file.ts'
+import { presenceOf, presenceSinkOf } from '../../presence/service.ts'
 import { pageOfLayer } from './bounds.ts'
 import { AgentPresence, type AgentPresenceHost, type View } from './presence.ts'
 
 const NO_VIEW: View = { x: 0, y: 0, zoom: 1 }
 
 /** Returns the part of the canvas that no panel covers, in window coordinates. */
-export const visibleView = (): DOMRect | null =>
+export const visibleCanvasRect = (): DOMRect | null =>
   document.querySelector('[data-canvas-view]')?.getBoundingClientRect() ?? null
 
 function createPresenceHost(ed: EditorController): AgentPresenceHost {
@@ -27,17 +27,17 @@ function createPresenceHost(ed: EditorController): AgentPresenceHost {
       if (!engine.destroyed) engine.centerOn(x, y, zoom)
     },
     viewport() {
-      const view = visibleView()
+      const view = visibleCanvasRect()
       return view ? { w: view.width, h: view.height } : { w: 800, h: 600 }
     },
-    draw: (peers) => presenceSink(ed).set('agents', peers),
+    draw: (peers) => presenceSinkOf(ed).set('agents', peers),
     cursorsOn: () => ui.get().multiplayerCursors !== false,
-    leaveColleague: () => presenceOf(ed)?.stopFollowing(),
-    shown: () => pref(ui.get(), 'showAgents'),
+    stopFollowingColleague: () => presenceOf(ed)?.stopFollowing(),
+    isAgentsShown: () => preferenceValue(ui.get(), 'showAgents'),
   }
 }
 
-export const agentPresenceOf = perFile((ed: EditorController) => {
+export const agentPresenceOf = perFileService((ed: EditorController) => {
   const presence = new AgentPresence(createPresenceHost(ed))
   return Object.assign(presence, { dispose: () => presence.stop() })
 })

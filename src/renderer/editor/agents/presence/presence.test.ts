@@ -32,7 +32,7 @@ function scene() {
     page: () => page,
     setPage: (to) => {
       page = to
-      presence.pageChanged()
+      presence.onPageChanged()
     },
     pageOf: (id) => ({ a: 'A', b: 'B' })[id[0]!] ?? null,
     pageName: (id) => `Page ${id}`,
@@ -41,15 +41,15 @@ function scene() {
     centerOn(x, y, zoom) {
       view = { x, y, zoom }
       moves.push(view)
-      presence.cameraChanged()
+      presence.onViewChanged()
     },
     viewport: () => ({ w: 1000, h: 1000 }),
     draw: (peers) => {
       drawn = peers
     },
     cursorsOn: () => true,
-    leaveColleague: () => {},
-    shown: () => true,
+    stopFollowingColleague: () => {},
+    isAgentsShown: () => true,
   }
   const presence = new AgentPresence(host, clock)
   presence.start()
@@ -60,7 +60,7 @@ function scene() {
     pending: () => timers.length,
     hand(next: View) {
       view = next
-      presence.cameraChanged()
+      presence.onViewChanged()
     },
     pass(ms: number) {
       const end = now + ms

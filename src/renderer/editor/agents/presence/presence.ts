@@ -46,9 +46,9 @@ export interface AgentPresenceHost {
   draw(peers: readonly Peer[]): void
   cursorsOn(): boolean
   /** Stops following a colleague, because the view can follow only one participant. */
-  leaveColleague(): void
+  stopFollowingColleague(): void
   /** Whether the user wants to see agents on the canvas. */
-  shown(): boolean
+  isAgentsShown(): boolean
 }
 
 type Handle = unknown
@@ -67,7 +67,7 @@ const realClock: PresenceClock = {
   cancelFrame: (handle) => cancelAnimationFrame(handle as number),
 }
 
-export const EMPTY: AgentPresenceState = { agents: [], following: null }
+export const EMPTY_PRESENCE: AgentPresenceState = { agents: [], following: null }
 
 const AGENT_COLORS = ['#8e4ec6', '#0c8ce9', '#14a44d', '#f76b15', '#e5484d', '#0d9488']
 /** How many layers of one tool call are outlined at most. */
@@ -121,7 +121,7 @@ interface AgentDrawingState {
  * user follows.
  */
 export class AgentPresence {
-  #state = EMPTY
+  #state = EMPTY_PRESENCE
   #joins = 0
   #isStarted = false
   #frame: Handle | null = null
@@ -298,7 +298,7 @@ export class AgentPresence {
     for (const agent of this.#state.agents) {
       const own = this.#drawingStates.get(agent.key)
       if (!own) continue
-      if (agent.page !== page || !this.host.shown()) {
+      if (agent.page !== page || !this.host.isAgentsShown()) {
         own.cursor = null
         continue
       }
@@ -326,7 +326,7 @@ export class AgentPresence {
   follow(key: string): void {
     if (!this.#find(key)) return
     this.#resetFollowing()
-    this.host.leaveColleague()
+    this.host.stopFollowingColleague()
     this.#set({ following: key })
     this.#scheduleFollowing()
   }
@@ -338,13 +338,13 @@ export class AgentPresence {
   }
 
   /** Called when the view has changed. Stops following an agent if the user has moved the view. */
-  cameraChanged(): void {
+  onViewChanged(): void {
     if (this.#state.following === null || this.#isMoving) return
     if (this.#expected && isSameView(this.host.view(), this.#expected)) return
     this.stopFollowing()
   }
 
-  pageChanged(): void {
+  onPageChanged(): void {
     if (this.#state.following === null || this.#isMoving || this.host.page() === this.#ownPage) return
     this.stopFollowing()
   }

@@ -30,9 +30,9 @@ export function startAgentPresence(ed: EditorController): () => void {
     early,
   )
   const offs = [
-    ed.store.subscribe('camera', () => presence.cameraChanged()),
+    ed.store.subscribe('camera', () => presence.onViewChanged()),
     ed.store.subscribe('page', () => {
-      presence.pageChanged()
+      presence.onPageChanged()
       presence.redraw()
     }),
     ed.ui.subscribe(() => presence.redraw()),

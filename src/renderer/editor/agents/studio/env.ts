@@ -11,7 +11,7 @@ import type { PostProblem, ProblemBox } from '../../../../shared/social/index.ts
 import type { BrandsRepository } from '../../../../shared/store/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { SocialContext } from '../chats/social-prompt.ts'
-import type { TaskNote, TaskOutcome, TaskQueue } from '../tasks/queue.ts'
+import type { TaskDetails, TaskOutcome, TaskQueue } from '../tasks/queue.ts'
 
 /** A layer as the manager's tools see it. The box is the layer's bounding box within its parent. */
 export interface LayerBox extends Box {
@@ -61,7 +61,7 @@ export interface ManagerEnv {
   /** Shows a card without waiting for an answer. */
   suggest(card: QuestionCard): void
 
-  noteTask(taskId: string, extra: TaskNote): void
+  noteTask(taskId: string, extra: TaskDetails): void
   /** Lets another agent work on a task of kind "agent". */
   runWorker(
     task: StudioTask,

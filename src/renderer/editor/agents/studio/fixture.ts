@@ -12,7 +12,7 @@ import { runTool } from '../calls/run-tool.ts'
 import { type TaskOutcome, TaskQueue } from '../tasks/queue.ts'
 import { AgentTurns } from '../turns/turns.ts'
 import type { ManagerEnv, StudioImageRequest } from './env.ts'
-import { readBox } from './reach.ts'
+import { readLayerBox } from './reach.ts'
 import { runManagerTool } from './tools/index.ts'
 
 const createBrandImage = (id: string, role: 'packshot' | 'label' | 'logo' | 'style') => ({
@@ -23,7 +23,7 @@ const createBrandImage = (id: string, role: 'packshot' | 'label' | 'logo' | 'sty
   height: 10,
   mime: 'image/png' as const,
 })
-export const product = (id: string, name: string, more: Partial<Product> = {}): Product => ({
+export const createProduct = (id: string, name: string, more: Partial<Product> = {}): Product => ({
   id,
   brandId: 'b',
   name,
@@ -40,7 +40,7 @@ export const product = (id: string, name: string, more: Partial<Product> = {}): 
   labelsConfirmed: true,
   ...more,
 })
-export const brand: Brand = {
+export const testBrand: Brand = {
   id: 'b',
   name: 'Ada',
   tone: 'Calm',
@@ -51,7 +51,7 @@ export const brand: Brand = {
   created: 0,
   updated: 0,
   logos: [createBrandImage('logo', 'logo'), createBrandImage('mood', 'style')],
-  products: [product('p', 'Jerrycan'), product('q', 'Bottle')],
+  products: [createProduct('p', 'Jerrycan'), createProduct('q', 'Bottle')],
 }
 
 const AGENT = { id: 'claude-code', kind: 'claude-code', label: 'Claude Code', available: true, models: [] }
@@ -60,7 +60,7 @@ const AGENT = { id: 'claude-code', kind: 'claude-code', label: 'Claude Code', av
  * Creates a manager in a test file. The test determines in `world` how other agents, the image model and the user
  * behave.
  */
-export function studio(ed: TestBoard) {
+export function createTestManager(ed: TestBoard) {
   const turns = new AgentTurns(ed)
   let chat: AgentChat = {
     id: 'c',
@@ -110,8 +110,8 @@ export function studio(ed: TestBoard) {
       return world.worker(task)
     },
     brands: {
-      list: async () => [brand],
-      get: async (id: string) => (id === 'b' ? brand : null),
+      list: async () => [testBrand],
+      get: async (id: string) => (id === 'b' ? testBrand : null),
       image: async (_: string, id: string) => {
         world.read.push(id)
         return { data: 'AAAA', mime: 'image/png' }
@@ -138,7 +138,7 @@ export function studio(ed: TestBoard) {
     step: async (label, change) => write(label, change),
     page: () => ed.store.page,
     show: (box) => void world.shown.push(box),
-    read: (id) => readBox(ed, id),
+    read: (id) => readLayerBox(ed, id),
     pictureOf: async () => 'AAAA',
     pictureSlot: (id) => slotsOf(ed, id).find(({ data }) => data.role === 'picture')?.nodeId ?? null,
     social: () => isSocialFile(ed),

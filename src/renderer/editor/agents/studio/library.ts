@@ -1,7 +1,7 @@
 import { createErrorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { LIBRARY_TOOL_NAMES } from '../../../../shared/agents/tools/library.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { toolOfFeatures } from '../../registry.ts'
+import { findFeatureTool } from '../../registry.ts'
 
 /** Runs a tool for the library of brands, for callers that aren't an agent's response. Never throws. */
 export async function runLibraryTool(
@@ -10,7 +10,7 @@ export async function runLibraryTool(
   args: Record<string, unknown> = {},
 ): Promise<ToolResult> {
   try {
-    const run = LIBRARY_TOOL_NAMES.has(name) ? await toolOfFeatures(name) : undefined
+    const run = LIBRARY_TOOL_NAMES.has(name) ? await findFeatureTool(name) : undefined
     if (!run) return createErrorResult(`${name} isn't a library tool`)
     return await run({ ed, write: (_label, change) => change() }, args)
   } catch (error) {

@@ -2,32 +2,32 @@ import { expect, test } from 'vitest'
 import type { AnswerMessage, ChoiceCard, StudioTask } from '../../../../shared/agents/chats.ts'
 import type { ConsentRequest } from '../../../../shared/agents/questions.ts'
 import { createTextResult } from '../../../../shared/agents/tool-call.ts'
-import { made, type Step, scripted } from '../chats/fixture.ts'
+import { type AgentScript, createFrameByCall, createScriptedAgents } from '../chats/fixture.ts'
 import type { ManagerEnv } from './env.ts'
-import type { StudioParts } from './parts.ts'
+import type { ManagerAbilities } from './parts.ts'
 
 const soon = (ms = 0) => new Promise((next) => setTimeout(next, ms))
 
 /** Returns a scripted agent that waits until the test releases it. */
-function held(step: Step = async () => {}) {
+function held(step: AgentScript = async () => {}) {
   let release = () => {}
   const free = new Promise<void>((go) => {
     release = go
   })
-  const play: Step = async (call, say) => {
+  const play: AgentScript = async (call, say) => {
     await free
     await step(call, say)
   }
   return { play, release }
 }
 
-async function studio(plays: Record<string, Step>, abilities: Partial<StudioParts> = {}) {
-  const run = await scripted({ plays, abilities })
+async function studio(plays: Record<string, AgentScript>, abilities: Partial<ManagerAbilities> = {}) {
+  const run = await createScriptedAgents({ plays, abilities })
   const { agents } = run
   const answer = await run.ask('Design the app', async () => {})
   const chat = agents.currentChat()!.id
   const manager = agents.studio
-  const env = await manager.env('m1', { chat, message: answer.id })
+  const env = await manager.createEnv('m1', { chat, message: answer.id })
   let tasks = 0
   const hand = (prompt: string, dependsOn: string[] = []): StudioTask =>
     env.queue.add(
@@ -49,7 +49,7 @@ test('gives each task an agent of its own, and records its layers, response and 
   let id = ''
   const first = held(async (call, say) => {
     say({ type: 'status', text: 'Asking opus', model: 'opus' })
-    id = await made(call, 'Screen')
+    id = await createFrameByCall(call, 'Screen')
     await call('set_selection', { nodeIds: [id] })
     say({ type: 'usage', usage: { input: 1000, output: 100 } })
     say({ type: 'text', delta: `${'a'.repeat(1000)}b` })
@@ -68,13 +68,13 @@ test('gives each task an agent of its own, and records its layers, response and 
     { role: 'worker', prompt: 'Two' },
   ])
   first.release()
-  const done = await env.queue.ended(one.id)
+  const done = await env.queue.whenEnded(one.id)
   expect(done).toMatchObject({ state: 'done', nodeIds: [id], worker: { state: 'done', provider: 'Claude' } })
   // The requested model was no longer available, so another one responded.
   expect(done.route.model).toBe('opus')
   expect(done.summary).toBe(`${'a'.repeat(299)}b`)
   expect(done.credits).toBeGreaterThan(0)
-  expect(await env.queue.ended(three.id)).toMatchObject({ state: 'done', summary: 'Done' })
+  expect(await env.queue.whenEnded(three.id)).toMatchObject({ state: 'done', summary: 'Done' })
   expect(ed.selection).toEqual([])
   expect(ed.engine.undoState().canUndo).toBe(false)
   const log = () => agents.currentChat()!.tasks![0]!.worker!
@@ -108,12 +108,15 @@ test('says why a task has failed, or why it has no agent', async () => {
   const { agents, env, hand } = await studio({
     Bad: async (_, say) => say({ type: 'error', message: 'No credits left' }),
   })
-  expect(await env.queue.ended(hand('Bad').id)).toMatchObject({ state: 'failed', error: 'No credits left' })
+  expect(await env.queue.whenEnded(hand('Bad').id)).toMatchObject({
+    state: 'failed',
+    error: 'No credits left',
+  })
   agents.state.set({ providers: [] })
-  expect(await env.queue.ended(hand('Bad').id)).toMatchObject({
+  expect(await env.queue.whenEnded(hand('Bad').id)).toMatchObject({
     error: "claude-code isn't connected (Agent settings).",
   })
-  expect(await agents.studio.runTaskAgain('none', 'x')).toBe("This task can't run again.")
+  expect(await agents.studio.restartTask('none', 'x')).toBe("This task can't run again.")
 })
 
 test('closes cards when the manager’s response ends, but stops its tasks only on request', async () => {
@@ -122,7 +125,7 @@ test('closes cards when the manager’s response ends, but stops its tasks only 
   const card = (id: string): ChoiceCard => ({ id, kind: 'choice', question: 'Which?', options: [] })
   const cards = () => (agents.currentChat()!.messages.at(-1) as AnswerMessage).cards
   const first = env.ask(card('a'))
-  expect(manager.cardOpen('a')).toBe(true)
+  expect(manager.isCardOpen('a')).toBe(true)
   manager.answerCard('a', { text: 'Blue' })
   expect(await first).toEqual({ text: 'Blue' })
   expect(cards()).toMatchObject([{ id: 'a', answer: { text: 'Blue' } }])
@@ -130,20 +133,20 @@ test('closes cards when the manager’s response ends, but stops its tasks only 
   const second = env.ask(card('b'))
   const task = hand('Slow')
   const place = { chat, message: answer.id }
-  manager.endManager('m1', place, false)
+  manager.endResponse('m1', place, false)
   expect(await second).toEqual({ cancelled: true })
   expect(env.signal.aborted).toBe(true)
   expect(await env.ask(card('c'))).toEqual({ cancelled: true })
   expect(env.queue.get(task.id)?.state).toBe('running')
-  manager.endManager('m2', { ...place, message: 'another' }, true)
+  manager.endResponse('m2', { ...place, message: 'another' }, true)
   expect(env.queue.get(task.id)?.state).toBe('running')
-  manager.endManager('m2', place, true)
+  manager.endResponse('m2', place, true)
   expect(env.queue.get(task.id)?.state).toBe('stopped')
 })
 
 test('sends the manager’s full instructions once, and its own tools each time', async () => {
   let reached: ManagerEnv | undefined
-  const abilities: Partial<StudioParts> = {
+  const abilities: Partial<ManagerAbilities> = {
     prompts: async () => ({ managerPrompt: () => 'ALL', managerReminder: () => 'REMINDER' }),
     tools: async () => ({
       MANAGER_TOOLS: [{ name: 'ask_choice', description: 'Asks', inputSchema: {} }],
@@ -156,7 +159,7 @@ test('sends the manager’s full instructions once, and its own tools each time'
       },
     }),
   }
-  const { agents, asked, ask } = await scripted({ abilities })
+  const { agents, asked, ask } = await createScriptedAgents({ abilities })
   const settings = agents.managerSettings()
   agents.state.set({ settings: { ...agents.get().settings, manager: { ...settings, enabled: true } } })
   let told: unknown
@@ -180,7 +183,7 @@ test('sends the manager’s full instructions once, and its own tools each time'
 })
 
 test('uses an available agent for the manager and its tasks until the user chooses one', async () => {
-  const abilities: Partial<StudioParts> = {
+  const abilities: Partial<ManagerAbilities> = {
     prompts: async () => ({ managerPrompt: () => 'ALL', managerReminder: () => 'REMINDER' }),
     tools: async () => ({
       MANAGER_TOOLS: [],
@@ -190,7 +193,7 @@ test('uses an available agent for the manager and its tasks until the user choos
       },
     }),
   }
-  const { agents, asked, ask } = await scripted({ abilities })
+  const { agents, asked, ask } = await createScriptedAgents({ abilities })
   const server = { kind: 'openai-compatible', available: true, models: ['small', 'large'] }
   agents.state.set({
     providers: [

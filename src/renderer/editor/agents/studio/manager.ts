@@ -12,32 +12,37 @@ import type { PageToolCall, ToolResult } from '../../../../shared/agents/tool-ca
 import type { TurnEvent } from '../../../../shared/agents/turns.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { isSocialFile } from '../../controller/modes.ts'
-import { usable } from '../chats/choice.ts'
+import { usableProviders } from '../chats/choice.ts'
 import type { SocialContext } from '../chats/social-prompt.ts'
-import type { Studio } from '../chats/studio.ts'
-import { changesOf, type Talk, type TalkParts, type TurnTarget } from '../chats/talk.ts'
+import type { ManagerPanelApi } from '../chats/studio.ts'
+import {
+  answerChangesOf,
+  type ConversationParts,
+  type Conversations,
+  type TurnTarget,
+} from '../chats/talk.ts'
 import { agentPresenceOf } from '../presence/host.ts'
 import type { AgentActor } from '../presence/presence.ts'
 import { hasEnded, IMAGE_TASKS_AT_ONCE, TaskQueue } from '../tasks/queue.ts'
-import { type WorkerJob, Workers } from '../tasks/workers.ts'
+import { TaskAgents, type WorkerJob } from '../tasks/workers.ts'
 import type { TurnRecord } from '../turns/turns.ts'
-import { CardWaits } from './cards.ts'
+import { OpenCards } from './cards.ts'
 import type { ManagerContext, ManagerEnv } from './env.ts'
-import type { StudioParts } from './parts.ts'
+import type { ManagerAbilities } from './parts.ts'
 
 /** How long an agent stays on the canvas after its work, in ms, so that its last outline can be seen. */
-export const LEAVE_AFTER_MS = 4000
+export const AGENT_LINGER_MS = 4000
 
 /** The chat message in which the manager responds. */
-export type ManagerPlace = Pick<TurnTarget, 'chat' | 'message'>
+export type ManagerMessageRef = Pick<TurnTarget, 'chat' | 'message'>
 
 /**
  * The manager agent of a file: its tasks and the agents that work on them, its questions to the user, and its tools.
  */
-export class Manager implements Studio {
+export class Manager implements ManagerPanelApi {
   readonly queue: TaskQueue
-  readonly #cards = new CardWaits()
-  readonly #workers: Workers
+  readonly #cards = new OpenCards()
+  readonly #workers: TaskAgents
   /** For each running response, cancels what still waits for the user or for tasks. */
   readonly #abortControllers = new Map<string, AbortController>()
   /** Images of frames, by card and layer. */
@@ -47,16 +52,16 @@ export class Manager implements Studio {
   readonly #off: () => void
 
   constructor(
-    readonly parts: TalkParts,
-    readonly talk: Talk,
-    readonly abilities: Partial<StudioParts>,
+    readonly parts: ConversationParts,
+    readonly talk: Conversations,
+    readonly abilities: Partial<ManagerAbilities>,
   ) {
     const { ed, api, state, ai, turns, calls, starting } = parts
     this.queue = new TaskQueue({
       limits: () => ({ agent: this.settings().parallel, image: IMAGE_TASKS_AT_ONCE }),
       onChange: (task) => this.#saveTask(task),
     })
-    this.#workers = new Workers({
+    this.#workers = new TaskAgents({
       ed,
       api,
       state,
@@ -64,16 +69,16 @@ export class Manager implements Studio {
       turns,
       calls,
       starting,
-      note: (taskId, patch) => this.queue.note(taskId, patch),
+      note: (taskId, patch) => this.queue.addDetails(taskId, patch),
       joined: (task) => void agentPresenceOf(ed).join(this.#workerActor(task)),
-      left: (taskId) => agentPresenceOf(ed).leave(`task:${taskId}`, LEAVE_AFTER_MS),
+      left: (taskId) => agentPresenceOf(ed).leave(`task:${taskId}`, AGENT_LINGER_MS),
     })
     let { parallel } = this.settings()
     this.#off = state.subscribe(() => {
       const now = this.settings().parallel
       if (now === parallel) return
       parallel = now
-      this.queue.refresh()
+      this.queue.startReadyTasks()
     })
   }
 
@@ -92,7 +97,7 @@ export class Manager implements Studio {
   get provider(): ProviderInfo | undefined {
     if (!this.canManage) return undefined
     const { providerId } = this.settings().manager
-    return usable(this.parts.state.get()).find(({ id }) => id === providerId)
+    return usableProviders(this.parts.state.get()).find(({ id }) => id === providerId)
   }
   isSocial = (): boolean => isSocialFile(this.parts.ed)
 
@@ -122,15 +127,15 @@ export class Manager implements Studio {
   }
   async #placeWaitingImages(chat: string) {
     const { fillWaiting } = await import('./posts/frame.ts')
-    await fillWaiting(await this.env(`waiting:${chat}`, { chat, message: '' }))
+    await fillWaiting(await this.createEnv(`waiting:${chat}`, { chat, message: '' }))
   }
-  forgetChat(chatId: string): void {
+  stopTasksOfChat(chatId: string): void {
     this.queue.stopWhere((task) => task.chatId === chatId)
   }
 
   /** Stops all agents that work on tasks. Resolves when they have reported how many tokens they used. */
   async stopWorkers(): Promise<void> {
-    const ended = this.#workers.ended()
+    const ended = this.#workers.whenAllEnded()
     this.queue.stopWhere(({ kind }) => kind === 'agent')
     await ended
   }
@@ -141,8 +146,8 @@ export class Manager implements Studio {
   /** Updates a task when its changes were undone, redone, or overwritten by others. */
   onTurnChange(record: TurnRecord): void {
     const [task] = this.queue.list(({ worker }) => worker?.turnId === record.id)
-    const changes = task?.worker?.changes && changesOf(record, task.worker.changes.count)
-    if (changes) this.queue.note(task!.id, { worker: { ...task!.worker!, changes } })
+    const changes = task?.worker?.changes && answerChangesOf(record, task.worker.changes.count)
+    if (changes) this.queue.addDetails(task!.id, { worker: { ...task!.worker!, changes } })
   }
   isWorker = (turnId: string): boolean => this.#workers.taskOf(turnId) !== undefined
   stopTask = (taskId: string): void => this.queue.stop(taskId)
@@ -161,13 +166,13 @@ export class Manager implements Studio {
     return { key: `task:${id}`, name, kind: 'worker', detail: title }
   }
 
-  async runTaskAgain(taskId: string, prompt: string): Promise<string | null> {
+  async restartTask(taskId: string, prompt: string): Promise<string | null> {
     const task = this.queue.get(taskId)
     const tools = await this.abilities.tools?.()
     if (!task || !hasEnded(task) || !tools) return t("This task can't run again.")
     const { chatId: chat, messageId: message } = task
     try {
-      await tools.runAgain(await this.env(`again:${message}`, { chat, message }), task, prompt)
+      await tools.runAgain(await this.createEnv(`again:${message}`, { chat, message }), task, prompt)
       return null
     } catch (error) {
       return error instanceof Error ? error.message : String(error)
@@ -176,17 +181,17 @@ export class Manager implements Studio {
 
   // ---------------------------------------------------------------- questions
 
-  addCard(place: ManagerPlace, card: QuestionCard): void {
+  addCard(place: ManagerMessageRef, card: QuestionCard): void {
     this.talk.patchAnswer(place, ({ cards = [] }) => ({ cards: [...cards, card] }))
   }
-  ask(place: ManagerPlace, turn: string, card: QuestionCard): Promise<CardAnswer> {
-    const answer = this.#cards.wait(card.id, turn)
+  ask(place: ManagerMessageRef, turn: string, card: QuestionCard): Promise<CardAnswer> {
+    const answer = this.#cards.waitForAnswer(card.id, turn)
     this.addCard(place, card)
     return answer
   }
-  cardOpen = (cardId: string): boolean => this.#cards.isOpen(cardId)
+  isCardOpen = (cardId: string): boolean => this.#cards.isOpen(cardId)
 
-  #findCard(cardId: string): { place: ManagerPlace; card: QuestionCard } | null {
+  #findCard(cardId: string): { place: ManagerMessageRef; card: QuestionCard } | null {
     for (const chat of this.parts.state.get().chats)
       for (const message of chat.messages) {
         const card = message.role === 'assistant' && message.cards?.find(({ id }) => id === cardId)
@@ -198,9 +203,9 @@ export class Manager implements Studio {
   answerCard(cardId: string, answer: CardAnswer): void {
     const found = this.#findCard(cardId)
     if (found && !found.card.answer) this.#recordAnswer(found.place, cardId, answer)
-    this.#cards.settle(cardId, answer)
+    this.#cards.resolveCard(cardId, answer)
   }
-  #recordAnswer(place: ManagerPlace, cardId: string, answer: CardAnswer) {
+  #recordAnswer(place: ManagerMessageRef, cardId: string, answer: CardAnswer) {
     this.talk.patchAnswer(place, ({ cards }: AnswerMessage) => ({
       cards: cards?.map((card) => (card.id === cardId ? { ...card, answer } : card)),
     }))
@@ -214,23 +219,23 @@ export class Manager implements Studio {
     const option = found.card.options.find(({ id }) => id === optionId)
     if (!option || running[current] !== undefined) return
     this.#recordAnswer(found.place, cardId, { optionId, remember: false })
-    void this.parts.say(option.label)
+    void this.parts.sendAsUser(option.label)
   }
 
   // ---------------------------------------------------------------- the manager's responses
 
   /** Returns the controller that cancels what a response is waiting for. */
-  abortOf(turn: string): AbortController {
+  abortControllerOf(turn: string): AbortController {
     const known = this.#abortControllers.get(turn) ?? new AbortController()
     this.#abortControllers.set(turn, known)
     return known
   }
 
   /** Ends the manager's response. Its tasks continue, unless the user has stopped the response. */
-  endManager(turnId: string, { message }: ManagerPlace, stopped: boolean): void {
+  endResponse(turnId: string, { message }: ManagerMessageRef, stopped: boolean): void {
     this.#abortControllers.get(turnId)?.abort()
     this.#abortControllers.delete(turnId)
-    for (const card of this.#cards.of(turnId)) this.answerCard(card, { cancelled: true })
+    for (const card of this.#cards.openCardsOf(turnId)) this.answerCard(card, { cancelled: true })
     if (stopped) this.queue.stopWhere((task) => task.messageId === message)
   }
 
@@ -238,23 +243,23 @@ export class Manager implements Studio {
    * Returns what the manager's tools can use. `key` is the id of the manager's response, or another unique name for
    * work that belongs to no response.
    */
-  async env(key: string, place: ManagerPlace): Promise<ManagerEnv> {
-    const { managerEnv } = await import('./reach.ts')
-    return managerEnv(this, key, place)
+  async createEnv(key: string, place: ManagerMessageRef): Promise<ManagerEnv> {
+    const { createManagerEnv } = await import('./reach.ts')
+    return createManagerEnv(this, key, place)
   }
 
   /** Runs a tool that only the manager has. Returns null if all agents have the tool. */
   async answer({ turnId, name, args }: PageToolCall, target: TurnTarget): Promise<ToolResult | null> {
     const tools = await this.abilities.tools?.()
     if (!turnId || !tools?.MANAGER_TOOLS.some((tool) => tool.name === name)) return null
-    return tools.runManagerTool(await this.env(turnId, target), name, args)
+    return tools.runManagerTool(await this.createEnv(turnId, target), name, args)
   }
 
   /**
    * Whether a chat's manager needs its full instructions: at the start of a conversation, and after the settings or the
    * team have changed.
    */
-  tellAnew(chatId: string, isContinued: boolean): boolean {
+  needsFullInstructions(chatId: string, isContinued: boolean): boolean {
     const now = JSON.stringify([this.settings(), this.team()])
     const isKnown = isContinued && this.#told.get(chatId) === now
     this.#told.set(chatId, now)
@@ -267,7 +272,7 @@ export class Manager implements Studio {
     const { imageRoute, briefs = [] } = this.talk.chat(chatId) ?? {}
     return {
       settings,
-      agents: usable(this.parts.state.get())
+      agents: usableProviders(this.parts.state.get())
         .filter(({ id }) => allowed.length === 0 || allowed.includes(id))
         .map(({ id, label, models }) => ({ id, label, models })),
       imageRoute: imageRoute ?? settings.image,
@@ -287,7 +292,7 @@ export class Manager implements Studio {
     const key = `${cardId} ${nodeId}`
     const known = this.#thumbnails.get(key)
     if (known) return known
-    const made = import('./reach.ts').then(({ thumbnailOf }) => thumbnailOf(this.parts.ed, nodeId))
+    const made = import('./reach.ts').then(({ renderThumbnail }) => renderThumbnail(this.parts.ed, nodeId))
     this.#thumbnails.set(key, made)
     const forget = () => this.#thumbnails.delete(key)
     made.then((picture) => picture ?? forget(), forget)

@@ -9,7 +9,7 @@ import type { ManagerContext, ManagerEnv, StudioImage, StudioImageRequest } from
 type Args = Record<string, unknown>
 
 /** The abilities of the manager agent. Each is a module that is loaded when it is first needed. */
-export interface StudioParts {
+export interface ManagerAbilities {
   /** Write the manager's instructions: all of them, or a reminder if the conversation already contains the rest. */
   prompts(): Promise<{
     managerPrompt(context: ManagerContext): string
@@ -45,7 +45,7 @@ export interface StudioParts {
 /**
  * The abilities that exist. A missing one isn't offered to the user; without `prompts` and `tools` there is no manager.
  */
-export const STUDIO_PARTS: Partial<StudioParts> = {
+export const MANAGER_ABILITIES: Partial<ManagerAbilities> = {
   prompts: () => import('./prompts.ts'),
   library: () => import('./library.ts'),
   tools: () => import('./tools/index.ts'),

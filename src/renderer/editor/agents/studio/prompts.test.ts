@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { DEFAULT_TEAM } from '../../../../shared/agents/default-team.ts'
 import { DEFAULT_MANAGER_SETTINGS } from '../../../../shared/agents/manager.ts'
 import type { ManagerContext } from './env.ts'
-import { managerPrompt, managerReminder, teamParagraph } from './prompts.ts'
+import { createTeamInstructions, managerPrompt, managerReminder } from './prompts.ts'
 
 const empty: ManagerContext = {
   settings: DEFAULT_MANAGER_SETTINGS,
@@ -21,7 +21,7 @@ test('tells the manager if it has no agents or no image model', () => {
   expect(text).toContain('General work goes to claude-code unless')
   expect(text).toContain('hand work to:\n- (none connected)\n\nNever make up')
   expect(text).not.toContain('Briefs in this chat')
-  expect(teamParagraph(off)).toBe('')
+  expect(createTeamInstructions(off)).toBe('')
 })
 
 test('lists the available agents, earlier requests and team members', () => {

@@ -1,6 +1,6 @@
 import { toOneLine } from '../../../../shared/agents/one-line.ts'
 import { describeTeamForManager, type TeamMember } from '../../../../shared/agents/team.ts'
-import { socialPrompt } from '../chats/social-prompt.ts'
+import { createSocialPrompt } from '../chats/social-prompt.ts'
 import type { ManagerContext } from './env.ts'
 
 /**
@@ -44,7 +44,7 @@ const TEAM_RULES = `Your team — give each task to the member whose role fits i
  * Returns the instructions about the team. They start with line breaks, because other text precedes them. Empty for a
  * team without members.
  */
-export function teamParagraph(team: readonly TeamMember[] = []): string {
+export function createTeamInstructions(team: readonly TeamMember[] = []): string {
   const lines = describeTeamForManager(team)
   return lines && `\n\n${TEAM_RULES}\n${lines}`
 }
@@ -61,7 +61,7 @@ function describeAgentsAndRequests({ settings, agents, briefs, team }: ManagerCo
     ...(known.length > 0 ? ['Briefs in this chat (make_posts {briefId} runs one again):', ...known] : []),
   ]
     .join('\n')
-    .concat(teamParagraph(team))
+    .concat(createTeamInstructions(team))
 }
 
 /** Returns all instructions for the manager, for the start of a conversation. */
@@ -73,7 +73,7 @@ export function managerPrompt(context: ManagerContext): string {
   return [
     ...[OPENING, ROLE, LANGUAGE, SIMPLE, describeWorkflow(image), describeDelegation(settings.parallel)],
     ...[describeAgentsAndRequests(context), CLOSING],
-    ...(social ? [socialPrompt(social)] : []),
+    ...(social ? [createSocialPrompt(social)] : []),
   ].join('\n\n')
 }
 

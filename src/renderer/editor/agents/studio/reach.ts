@@ -7,34 +7,34 @@ import type { ProblemBox } from '../../../../shared/social/index.ts'
 import { createBrandsLibrary, libraryFileCalls } from '../../../brands/library-file.ts'
 import { brandsRepository } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { imageTargetOf } from '../../image-tools/target.ts'
+import { topmostImageOf } from '../../image-tools/target.ts'
 import { blurAreas } from '../../image-tools/tools/areas.ts'
 import { imageToolsOf } from '../../image-tools/tools.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
-import { boxOfNode } from '../../social/board.ts'
+import { layerBounds } from '../../social/board.ts'
 import { isBrandsLibrary } from '../../social/brand-library/marker.ts'
 import { updateBrandLibrary } from '../../social/brand-library/write.ts'
-import { glide, headedView } from '../../social/camera.ts'
-import { setPost } from '../../social/posts.ts'
-import { readPost, type Writer, withinWrite } from '../../social/records.ts'
+import { moveCameraTo, viewWithHeading } from '../../social/camera.ts'
+import { updatePostData } from '../../social/posts.ts'
+import { openStepWriter, readPost, type Writer } from '../../social/records.ts'
 import { slotsOf } from '../../social/templates/slots.ts'
 import type { ToolEnv } from '../calls/env.ts'
-import { runTool, runWhenIdle } from '../calls/run-tool.ts'
+import { runTool, runToolWhenIdle } from '../calls/run-tool.ts'
 import { type AgentTurns, EngineBusy } from '../turns/turns.ts'
 import type { LayerBox, ManagerEnv } from './env.ts'
-import type { Manager, ManagerPlace } from './manager.ts'
+import type { Manager, ManagerMessageRef } from './manager.ts'
 
 /** Longest side of a frame's image on a card, in px. */
 const MAX_THUMBNAIL_SIDE = 480
 
-export function readBox({ engine }: Pick<EditorController, 'engine'>, id: string): LayerBox | null {
+export function readLayerBox({ engine }: Pick<EditorController, 'engine'>, id: string): LayerBox | null {
   const node = engine.destroyed
     ? null
     : engine.readNode(id, { fields: ['name', 'transform', 'size'], childIds: true })
   if (!node) return null
   const { name = '', type, transform = IDENTITY_MATRIX, size, childIds = [] } = node
   return {
-    ...boxOfNode(node),
+    ...layerBounds(node),
     name,
     type,
     transform,
@@ -44,7 +44,7 @@ export function readBox({ engine }: Pick<EditorController, 'engine'>, id: string
 }
 
 const imageTargetIn = ({ engine }: EditorController, id: string) =>
-  engine.destroyed ? null : imageTargetOf(engine.readNode(id))
+  engine.destroyed ? null : topmostImageOf(engine.readNode(id))
 
 async function readLayerImage(ed: EditorController, id: string): Promise<string | null> {
   const target = imageTargetIn(ed, id)
@@ -68,7 +68,7 @@ async function blurImageAreas(ed: EditorController, id: string, boxes: readonly 
 }
 
 /** Returns an image of a frame for a card, as a data URL. */
-export async function thumbnailOf(ed: EditorController, nodeId: string): Promise<string | null> {
+export async function renderThumbnail(ed: EditorController, nodeId: string): Promise<string | null> {
   const write = () => {
     throw new Error('read-only')
   }
@@ -101,10 +101,10 @@ const throwUnavailable = (what: string): never => {
  * Returns what the manager's tools can use during one tool call. Tasks keep using it after the manager's response has
  * ended. Only `signal` ends with the response: it cancels what waits for the user.
  */
-export function managerEnv(manager: Manager, key: string, message: ManagerPlace): ManagerEnv {
+export function createManagerEnv(manager: Manager, key: string, message: ManagerMessageRef): ManagerEnv {
   const { parts, talk, queue, abilities } = manager
   const { ed, api, state, turns } = parts
-  const { signal } = manager.abortOf(key)
+  const { signal } = manager.abortControllerOf(key)
   /** Changes become steps in the user's own undo history, because they can't be undone from a chat. */
   const write: ToolEnv['write'] = (label, fn, refs) => turns.writeAction(`Studio: ${label}`, fn, refs)
   const writer: Writer = (label, fn) => write(label, fn)
@@ -123,7 +123,7 @@ export function managerEnv(manager: Manager, key: string, message: ManagerPlace)
     ask: async (card) => (signal.aborted ? { cancelled: true } : manager.ask(message, key, card)),
     suggest: (card) => manager.addCard(message, card),
 
-    noteTask: (taskId, extra) => queue.note(taskId, extra),
+    noteTask: (taskId, extra) => queue.addDetails(taskId, extra),
     runWorker: (task, prompt, stopped, attachments, member) =>
       manager.runWorker({ task, prompt, signal: stopped, attachments, member }),
 
@@ -172,12 +172,12 @@ export function managerEnv(manager: Manager, key: string, message: ManagerPlace)
       return answer?.attachments.map(({ path, name, mime }) => ({ path, name, mime })) ?? []
     },
 
-    tool: (name, args) => runWhenIdle({ ed, write }, () => turns.idle(), name, args),
+    tool: (name, args) => runToolWhenIdle({ ed, write }, () => turns.idle(), name, args),
     ed,
     step: (label, change) => changeWhenIdle(turns, () => write(label, change)),
     page: () => ed.store.page,
-    show: (box) => void glide(ed, headedView(box)),
-    read: (id) => readBox(ed, id),
+    show: (box) => void moveCameraTo(ed, viewWithHeading(box)),
+    read: (id) => readLayerBox(ed, id),
     pictureOf: (id) => readLayerImage(ed, id),
     pictureSlot: (id) =>
       (readPost(ed, id) &&
@@ -190,7 +190,7 @@ export function managerEnv(manager: Manager, key: string, message: ManagerPlace)
         changeWhenIdle(turns, () =>
           write('Review', () => {
             const post = readPost(ed, id)
-            if (post) setPost(ed, withinWrite, [id], { problems: [...change(post.problems)] })
+            if (post) updatePostData(ed, openStepWriter, [id], { problems: [...change(post.problems)] })
           }, [id]),
         ),
     },

@@ -4,7 +4,7 @@ import { socialOf } from '../../social/board.ts'
 import type { SocialContext } from '../chats/social-prompt.ts'
 
 /** Returns the facts about the current board that the manager's instructions contain. */
-export async function socialContext(ed: EditorController): Promise<SocialContext> {
+export async function readSocialContext(ed: EditorController): Promise<SocialContext> {
   const { brandId, groups } = socialOf(ed).get()
   const id = brandId ?? ed.ui.get().socialBrandId
   const brand = id ? await loadBrand(id).catch(() => null) : null

@@ -4,13 +4,13 @@ import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 import type { TeamMember } from '../../../../shared/agents/team.ts'
 import type { AiRoute } from '../../../../shared/ai/settings.ts'
 import { modeOf } from '../../controller/modes.ts'
-import { modelOf, usable } from '../chats/choice.ts'
+import { chosenModel, usableProviders } from '../chats/choice.ts'
 import type { Speaker } from '../chats/talk.ts'
 import type { Manager } from './manager.ts'
-import { socialContext } from './social.ts'
+import { readSocialContext } from './social.ts'
 
 /** The manager or team member that responds to a message, instead of the agent chosen for the chat. */
-export interface Speaking {
+export interface ChosenSpeaker {
   as: Speaker
   /** The agent through which the manager or team member responds. By default, it is the one chosen for the chat. */
   provider?: ProviderInfo
@@ -19,7 +19,7 @@ export interface Speaking {
 }
 
 const availableProviderOf = (manager: Manager, route: AiRoute | null): ProviderInfo | undefined =>
-  usable(manager.parts.state.get()).find(({ id }) => id === route?.providerId)
+  usableProviders(manager.parts.state.get()).find(({ id }) => id === route?.providerId)
 
 /** Returns the agent and model that a team member uses, or null if neither its own nor the general one can run. */
 function availableRouteOf(manager: Manager, { route }: Pick<TeamMember, 'route'>): AiRoute | null {
@@ -46,7 +46,7 @@ const resolveRoute = (manager: Manager, route: AiRoute | null) => {
   // Agent programs have a default model, but servers must be told which model to use.
   const model =
     provider?.kind === 'openai-compatible'
-      ? modelOf(manager.parts.state.get(), provider, undefined, route)
+      ? chosenModel(manager.parts.state.get(), provider, undefined, route)
       : route?.model
   return {
     ...(provider && { provider }),
@@ -55,7 +55,11 @@ const resolveRoute = (manager: Manager, route: AiRoute | null) => {
   }
 }
 
-export async function speakerOf(manager: Manager, text: string, chatId: string): Promise<Speaking | null> {
+export async function chooseSpeaker(
+  manager: Manager,
+  text: string,
+  chatId: string,
+): Promise<ChosenSpeaker | null> {
   const named = findMentionedMember(manager, text)
   if (named) {
     const { origin: _, ...member } = named as TeamMember & { origin?: string }
@@ -70,7 +74,7 @@ export async function speakerOf(manager: Manager, text: string, chatId: string):
     manager.abilities.tools!(),
   ])
   const settings = manager.settings()
-  const social = manager.isSocial() ? await socialContext(manager.parts.ed) : undefined
+  const social = manager.isSocial() ? await readSocialContext(manager.parts.ed) : undefined
   const context = manager.context(chatId, social)
   const request = { role: 'manager', managerTools: MANAGER_TOOLS } as const
   const sessionKey = `manager:${provider.id}`
@@ -84,6 +88,8 @@ export async function speakerOf(manager: Manager, text: string, chatId: string):
       as: { ...speaker, request: { ...request, instructions: prompts.managerPrompt(context) } },
     }
   const opening = (goesOn: boolean) =>
-    manager.tellAnew(chatId, goesOn) ? prompts.managerPrompt(context) : prompts.managerReminder(context)
+    manager.needsFullInstructions(chatId, goesOn)
+      ? prompts.managerPrompt(context)
+      : prompts.managerReminder(context)
   return { ...found, as: { ...speaker, request, opening } }
 }

@@ -7,7 +7,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { type BoardPost, canWritePosts } from '../../social/board.ts'
 import { fixProblem } from '../../social/checks/fix.ts'
 import { problemText } from '../../social/checks/words.ts'
-import { uid } from '../chats/talk.ts'
+import { createId } from '../chats/talk.ts'
 import { agentsOf } from '../index.ts'
 import type { ManagerEnv } from './env.ts'
 import type { Manager } from './manager.ts'
@@ -20,7 +20,7 @@ type Post = Pick<BoardPost, 'id' | 'name' | 'data'>
 const openAgentsPanel = (ed: EditorController) => ed.ui.set({ railTab: 'agents', uiHidden: false })
 
 /** Fixes a problem of a post. If that can't be done directly, an agent does it. */
-export async function fixWithAgent(ed: EditorController, post: Post, problem: Problem): Promise<void> {
+export async function fixPostProblem(ed: EditorController, post: Post, problem: Problem): Promise<void> {
   if (canWritePosts(ed) && fixProblem(ed, post.id, problem.id)) return
   const agents = agentsOf(ed)
   const label = t('Fix on {name}: {detail}', { name: post.name, detail: problemText(problem) })
@@ -54,7 +54,7 @@ async function startRelayoutOnce(manager: Manager, post: Post, problem: Problem)
   if (!begun) return false
   const { env, task } = begun
   env.queue
-    .ended(task.id)
+    .whenEnded(task.id)
     .then(async ({ state }) => {
       if (state === 'done' && env.posts.problems(post.id).some(({ id }) => id === problem.id))
         await env.posts.setProblems(post.id, (now) => now.filter(({ id }) => id !== problem.id))
@@ -86,12 +86,17 @@ async function startRelayout(
   ])
   if (isBusy()) return null
   const text = t('Fix on {name}: {detail}', { name: post.name, detail: problem.detail })
-  const chat: AgentChat = manager.parts.chatFor(text)
-  const question: UserMessage = { id: uid(), role: 'user', text, context: manager.parts.contextOf([post.id]) }
+  const chat: AgentChat = manager.parts.openOrCreateChat(text)
+  const question: UserMessage = {
+    id: createId(),
+    role: 'user',
+    text,
+    context: manager.parts.contextOf([post.id]),
+  }
   const words = t('Started a relayout task for {name}.', { name: post.name })
   const now = Date.now()
   const answer: AnswerMessage = {
-    id: uid(),
+    id: createId(),
     role: 'assistant',
     parts: [{ kind: 'text', text: words }],
     state: 'done',
@@ -105,7 +110,7 @@ async function startRelayout(
     messages: [...messages, question, answer],
     updatedAt: now,
   }))
-  const env = await manager.env(`fix:${answer.id}`, { chat: chat.id, message: answer.id })
+  const env = await manager.createEnv(`fix:${answer.id}`, { chat: chat.id, message: answer.id })
   return { env, task: relayoutTask(env, post.id, post.name, [problem], brand) }
 }
 

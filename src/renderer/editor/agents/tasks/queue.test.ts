@@ -34,7 +34,7 @@ test('runs two tasks at once, and the third when one has ended or the limit is r
   expect(states()).toEqual(['a running', 'b running', 'c queued', 'd queued', 'look running'])
   await soon()
   work.get('a')!.resolve({ summary: 'Made', nodeIds: ['1:2'] })
-  expect(await queue.ended('a')).toMatchObject({
+  expect(await queue.whenEnded('a')).toMatchObject({
     state: 'done',
     summary: 'Made',
     nodeIds: ['1:2'],
@@ -43,9 +43,9 @@ test('runs two tasks at once, and the third when one has ended or the limit is r
   await soon()
   expect(queue.get('c')?.state).toBe('running')
   limits.agent = 3
-  queue.refresh()
+  queue.startReadyTasks()
   expect(queue.get('d')?.state).toBe('running')
-  await expect(queue.ended('x')).rejects.toThrow('No task x')
+  await expect(queue.whenEnded('x')).rejects.toThrow('No task x')
 })
 
 test('fails all tasks that directly or indirectly depend on a failed or stopped one', async () => {
@@ -57,7 +57,7 @@ test('fails all tasks that directly or indirectly depend on a failed or stopped 
   expect(queue.get('d')?.error).toBe("It depends on a task that doesn't exist (x).")
   await soon()
   work.get('a')!.reject(new Error('No credits'))
-  expect(await queue.ended('c')).toMatchObject({ state: 'failed', error: '“B” failed.' })
+  expect(await queue.whenEnded('c')).toMatchObject({ state: 'failed', error: '“B” failed.' })
   expect(queue.get('a')?.error).toBe('No credits')
   expect([...work.keys()]).toEqual(['a'])
 })
@@ -78,7 +78,7 @@ test('keeps a stopped task stopped, even if its agent still responds', async () 
   expect(states()).toEqual(['a stopped', 'b stopped'])
   expect(queue.get('a')).not.toHaveProperty('summary')
   expect(onChange).toHaveBeenCalledTimes(told)
-  queue.note('a', { prompt: 'Again' })
+  queue.addDetails('a', { prompt: 'Again' })
   expect(queue.get('a')).toMatchObject({ state: 'stopped', prompt: 'Again' })
 })
 
@@ -89,9 +89,9 @@ test('marks running tasks as stopped after a restart, and stops waiting at the t
     { ...old, id: 'ran', state: 'running' },
     { ...old, id: 'did', state: 'done', endedAt: 1 },
   ])
-  expect(await queue.ended('ran')).toMatchObject({ state: 'stopped', endedAt: 7 })
+  expect(await queue.whenEnded('ran')).toMatchObject({ state: 'stopped', endedAt: 7 })
   add('a')
-  expect((await queue.wait(['a', 'x', 'did'], 0)).map(({ state }) => state)).toEqual(['running', 'done'])
-  expect(await queue.wait(['a'], 60_000, AbortSignal.abort())).toHaveLength(1)
-  expect(await queue.wait(['did', 'ran'], 60_000)).toHaveLength(2)
+  expect((await queue.waitFor(['a', 'x', 'did'], 0)).map(({ state }) => state)).toEqual(['running', 'done'])
+  expect(await queue.waitFor(['a'], 60_000, AbortSignal.abort())).toHaveLength(1)
+  expect(await queue.waitFor(['did', 'ran'], 60_000)).toHaveLength(2)
 })

@@ -9,7 +9,7 @@ export interface TaskOutcome {
   credits?: number
 }
 /** Additional data about a task: how to run it again, which agent works on it, and its response so far. */
-export type TaskNote = Partial<Pick<StudioTask, 'prompt' | 'post' | 'again' | 'worker' | 'route'>>
+export type TaskDetails = Partial<Pick<StudioTask, 'prompt' | 'post' | 'again' | 'worker' | 'route'>>
 export type TaskRun = (signal: AbortSignal, task: StudioTask) => Promise<TaskOutcome>
 
 /** How many images are generated at the same time. */
@@ -57,7 +57,7 @@ export class TaskQueue {
     const entry = this.#enter({ ...task, state: 'queued', dependsOn: [...(task.dependsOn ?? [])] }, run)
     const queued = entry.task
     this.#options.onChange(queued)
-    this.refresh()
+    this.startReadyTasks()
     return queued
   }
 
@@ -77,7 +77,7 @@ export class TaskQueue {
   list = (filter: (task: StudioTask) => boolean = () => true): StudioTask[] =>
     [...this.#entries.values()].map(({ task }) => task).filter(filter)
 
-  ended(id: string): Promise<StudioTask> {
+  whenEnded(id: string): Promise<StudioTask> {
     return this.#entries.get(id)?.ended ?? Promise.reject(new Error(`No task ${id}`))
   }
 
@@ -92,7 +92,7 @@ export class TaskQueue {
   }
 
   /** Adds data to a task's record. Unlike its state, this may still change after the task has ended. */
-  note(id: string, extra: TaskNote): void {
+  addDetails(id: string, extra: TaskDetails): void {
     const entry = this.#entries.get(id)
     if (!entry) return
     entry.task = { ...entry.task, ...extra }
@@ -100,7 +100,7 @@ export class TaskQueue {
   }
 
   /** Starts all tasks that can run now. Call this after the limits have changed, too. */
-  refresh(): void {
+  startReadyTasks(): void {
     // Repeat this, because a failed task also fails those that depend on it.
     while (this.#pass());
   }
@@ -162,7 +162,7 @@ export class TaskQueue {
       entry.abort = null
       // Free the memory, because the function may hold images.
       entry.run = null
-      this.refresh()
+      this.startReadyTasks()
     }
   }
 
@@ -174,18 +174,18 @@ export class TaskQueue {
   }
 
   stop(id: string): void {
-    if (this.#stopEntry(this.#entries.get(id))) this.refresh()
+    if (this.#stopEntry(this.#entries.get(id))) this.startReadyTasks()
   }
 
   stopWhere(test: (task: StudioTask) => boolean): void {
     const halted = [...this.#entries.values()].filter((entry) => test(entry.task) && this.#stopEntry(entry))
-    if (halted.length > 0) this.refresh()
+    if (halted.length > 0) this.startReadyTasks()
   }
 
   /**
    * Waits until the tasks have ended, but no longer than `timeoutMs`. Returns their current state; unknown ids are left out.
    */
-  async wait(ids: readonly string[], timeoutMs: number, signal?: AbortSignal): Promise<StudioTask[]> {
+  async waitFor(ids: readonly string[], timeoutMs: number, signal?: AbortSignal): Promise<StudioTask[]> {
     const entries = ids.flatMap((id) => this.#entries.get(id) ?? [])
     let give = () => {}
     const over = new Promise<void>((resolve) => {

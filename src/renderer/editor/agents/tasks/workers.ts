@@ -8,15 +8,15 @@ import { t } from '../../../../shared/i18n/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Store } from '../../controller/store.ts'
 import type { ToolCalls } from '../calls/calls.ts'
-import { applyEvent, partsText, turnOver } from '../chats/answers.ts'
+import { applyAgentEvent, finishParts, textOfParts } from '../chats/answers.ts'
 import type { AgentsApi } from '../chats/api.ts'
-import { modelOf, noteLimits } from '../chats/choice.ts'
-import { type AiBooks, addTokens, recordAnswer } from '../chats/ledger.ts'
-import { type AgentsState, dropQuestions } from '../chats/state.ts'
-import { changesOf } from '../chats/talk.ts'
-import type { StartingTurns } from '../turns/starting.ts'
+import { chosenModel, storeUsageLimits } from '../chats/choice.ts'
+import { type AiUsageStore, addTokens, recordResponseUsage } from '../chats/ledger.ts'
+import { type AgentsState, removeQuestionsOfTurn } from '../chats/state.ts'
+import { answerChangesOf } from '../chats/talk.ts'
+import type { PendingTurns } from '../turns/starting.ts'
 import type { AgentTurns } from '../turns/turns.ts'
-import type { TaskNote, TaskOutcome } from './queue.ts'
+import type { TaskDetails, TaskOutcome } from './queue.ts'
 
 /** How many characters of an agent's response are kept as the task's summary. */
 const MAX_SUMMARY_CHARS = 300
@@ -27,12 +27,12 @@ export interface WorkerParts {
   ed: EditorController
   api: AgentsApi | null
   state: Store<AgentsState>
-  ai: AiBooks
+  ai: AiUsageStore
   turns: AgentTurns
   calls: ToolCalls
-  starting: StartingTurns
+  starting: PendingTurns
   /** Adds data to the task's record. */
-  note(taskId: string, patch: TaskNote): void
+  note(taskId: string, patch: TaskDetails): void
   joined(task: StudioTask): void
   left(taskId: string): void
 }
@@ -61,7 +61,7 @@ export interface WorkerJob {
 }
 
 /** Lets agents work on tasks. Each task gets a response of its own, which isn't part of the chat. */
-export class Workers {
+export class TaskAgents {
   readonly #turns = new Map<string, WorkerTurn>()
 
   constructor(private readonly parts: WorkerParts) {}
@@ -75,7 +75,7 @@ export class Workers {
     const { providerId, effort } = task.route
     const provider = state.get().providers.find(({ id, available }) => available && id === providerId)
     if (!provider) throw new Error(t("{agent} isn't connected (Agent settings).", { agent: providerId }))
-    const model = modelOf(state.get(), provider, undefined, task.route)
+    const model = chosenModel(state.get(), provider, undefined, task.route)
     const page = ed.store.pages.find(({ guid }) => guid === ed.store.page)
     const request = {
       chatId: task.chatId,
@@ -110,7 +110,7 @@ export class Workers {
       if (signal.aborted || stopped) throw new Error(t('Stopped'))
       if (log.state === 'error') throw new Error(log.error || t('{agent} failed.', { agent: provider.label }))
       return {
-        summary: partsText(log.parts).trim().slice(-MAX_SUMMARY_CHARS) || t('Done'),
+        summary: textOfParts(log.parts).trim().slice(-MAX_SUMMARY_CHARS) || t('Done'),
         ...(nodeIds.length > 0 && { nodeIds: nodeIds.slice(0, MAX_RECORDED_LAYERS) }),
         ...(log.usage && { credits: creditsFor('agent', log.usage) }),
       }
@@ -120,7 +120,7 @@ export class Workers {
   }
 
   /** Resolves when all agents that are working now have ended and reported how many tokens they used. */
-  async ended(): Promise<void> {
+  async whenAllEnded(): Promise<void> {
     await Promise.all([...this.#turns.values()].map((worker) => worker.ended))
   }
 
@@ -152,10 +152,10 @@ export class Workers {
     // The agent's conversation isn't continued, because a task consists of a single request.
     if (event.type === 'session') return
     if (event.type === 'usage') return this.#log(worker, { usage: addTokens(log.usage, event.usage) })
-    if (event.type === 'limits') return noteLimits(this.parts.state, provider.id, event.windows)
+    if (event.type === 'limits') return storeUsageLimits(this.parts.state, provider.id, event.windows)
     if (event.type === 'done') return this.#onEnded(worker, event.stopped === true)
     if (event.type === 'status' && event.model) this.#recordModel(worker, event.model)
-    this.#log(worker, applyEvent(log, event))
+    this.#log(worker, applyAgentEvent(log, event))
   }
 
   /** Records which model actually responds. A server that no longer has the requested one uses another. */
@@ -170,14 +170,14 @@ export class Workers {
     const { log, task, provider, model } = worker
     this.#turns.delete(log.turnId)
     this.parts.left(task.id)
-    dropQuestions(this.parts.state, log.turnId)
-    const record = turns.finish(log.turnId)
-    const nodeIds = calls.forget(log.turnId)
-    const changes = record && changesOf(record, nodeIds.length)
+    removeQuestionsOfTurn(this.parts.state, log.turnId)
+    const record = turns.finishTurn(log.turnId)
+    const nodeIds = calls.forgetTurn(log.turnId)
+    const changes = record && answerChangesOf(record, nodeIds.length)
     const state = log.state === 'error' ? 'error' : stopped ? 'stopped' : 'done'
-    this.#log(worker, { state, parts: turnOver(log.parts, stopped), ...(changes && { changes }) })
+    this.#log(worker, { state, parts: finishParts(log.parts, stopped), ...(changes && { changes }) })
     const asked = { providerId: provider.id, ...(model && { model }) }
-    recordAnswer(ai, asked, log.usage, {
+    recordResponseUsage(ai, asked, log.usage, {
       fileKey: ed.source.fileKey ?? null,
       provider,
       ok: state !== 'error',

@@ -1,17 +1,17 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { told } from '../../controller/fixture.ts'
+import { takeShownMessages } from '../../controller/fixture.ts'
 import { feature } from '../../features/basic-commands/index.ts'
-import { register } from '../../registry.ts'
-import { agent } from './fixture.ts'
+import { registerFeature } from '../../registry.ts'
+import { createTestAgent } from './fixture.ts'
 
 let forget = () => {}
 beforeAll(() => {
-  forget = register('basic-commands', feature)
+  forget = registerFeature('basic-commands', feature)
 })
 afterAll(() => forget())
 
 async function shapes() {
-  const it = await agent()
+  const it = await createTestAgent()
   const { created } = await it.json('create_nodes', {
     nodes: [0, 30, 200].map((x) => ({ type: 'RECTANGLE', x, y: 0, width: 60, height: 60 })),
   })
@@ -35,7 +35,7 @@ test('runs commands without changing the user’s selection', async () => {
   })
   expect(variant.selection).toHaveLength(1)
   expect(ed.selection).toEqual([c])
-  expect(told()).toEqual([])
+  expect(takeShownMessages()).toEqual([])
   const cut = await json('duplicate_nodes', { nodeIds: [c], x: 230 })
   const nodeIds = [c, cut.copies[0].id]
   expect(await json('pathfinder', { operation: 'minus back', nodeIds })).toMatchObject({
@@ -69,7 +69,7 @@ test('rejects a command with the reason, without notifying the user', async () =
   expect(await text('run_command', {})).toMatch(/^Give command/)
   expect(await text('pathfinder', { operation: 'union', nodeId })).toMatch(/^operation: one of DIVIDE/)
   expect(ed.engine.undoState()).toEqual(undo)
-  expect(told()).toEqual([])
+  expect(takeShownMessages()).toEqual([])
 })
 
 test('searches the commands and says which ones agents may run', async () => {

@@ -2,11 +2,11 @@ import { type CommandName, ENGINE_COMMAND_DOCS, OK } from '../../../../../engine
 import { createErrorResult, createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
 import { isObject } from '../../../../shared/json.ts'
-import { applies, COMMAND_BY_ID, COMMANDS, PERSONS_OWN, shortcutOf } from '../../commands/index.ts'
+import { COMMANDS, COMMANDS_BY_ID, canApply, shortcutOf, USER_ONLY_COMMANDS } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
-import { refuse, type ToolEnv, writeTargets } from '../calls/env.ts'
-import { brief } from './brief.ts'
-import { refusedCommand, refusedFor } from './run-engine.ts'
+import { layersToWrite, rejectCall, type ToolEnv } from '../calls/env.ts'
+import { summarizeLayer } from './brief.ts'
+import { explainFailedCommand, refusedFor } from './run-engine.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
@@ -53,7 +53,7 @@ const toolInsteadOf = (id: string): string | undefined =>
 
 const ENGINE_COMMANDS = Object.keys(ENGINE_COMMAND_DOCS) as CommandName[]
 /** The engine's commands that agents are offered. Commands that change the user's own view or history are left out. */
-const OFFERED_ENGINE_COMMANDS = ENGINE_COMMANDS.filter((name) => !PERSONS_OWN.has(name))
+const OFFERED_ENGINE_COMMANDS = ENGINE_COMMANDS.filter((name) => !USER_ONLY_COMMANDS.has(name))
 
 /**
  * Returns the commands whose names contain the most words of the query. Used if no command contains the whole query, as
@@ -86,7 +86,7 @@ export function listCommands({ ed }: ToolEnv, args: Args): ToolResult {
   const isUnselected = ed.selection.length === 0
   const editorCommands = found.editor.map((command) => {
     const shortcut = shortcutOf(command)
-    const enabled = command.agents !== undefined && applies(ed, command)
+    const enabled = command.agents !== undefined && canApply(ed, command)
     return {
       id: command.id,
       label: command.label,
@@ -101,7 +101,7 @@ export function listCommands({ ed }: ToolEnv, args: Args): ToolResult {
 }
 
 const summarizeLayers = ({ ed: { engine } }: ToolEnv, refs: readonly string[]) =>
-  engine.readNodes(refs).map((node) => brief(node))
+  engine.readNodes(refs).map((node) => summarizeLayer(node))
 
 function runEditorCommand(env: ToolEnv, command: EditorCommand, targets: readonly string[]): ToolResult {
   const { ed } = env
@@ -112,12 +112,13 @@ function runEditorCommand(env: ToolEnv, command: EditorCommand, targets: readonl
     return createErrorResult(`"${label}" is not available to agents. ${use}`)
   }
   const run = () => {
-    if (!applies(ed, command)) return null
+    if (!canApply(ed, command)) return null
     const before = ed.engine.refusal
     command.run(ed)
     const { refusal } = ed.engine
     // The command itself would report the reason only to the user.
-    if (ed.store.aside && refusal && refusal !== before) refuse(refusedFor(`"${label}"`, refusal))
+    if (ed.store.isAgentWriting && refusal && refusal !== before)
+      rejectCall(refusedFor(`"${label}"`, refusal))
     return [...ed.selection]
   }
   const selection = command.agents === 'view' ? run() : env.write(label, run, targets)
@@ -136,15 +137,17 @@ function runEngineCommand(
   targets: readonly string[],
 ): ToolResult {
   const name = asked.trim().toUpperCase() as CommandName
-  if (!ENGINE_COMMANDS.includes(name)) return refuse(`No engine command ${name} (list_commands lists them).`)
-  if (PERSONS_OWN.has(name)) return refuse(`${name} is for the user alone: it changes what they see or did.`)
+  if (!ENGINE_COMMANDS.includes(name))
+    return rejectCall(`No engine command ${name} (list_commands lists them).`)
+  if (USER_ONLY_COMMANDS.has(name))
+    return rejectCall(`${name} is for the user alone: it changes what they see or did.`)
   const { engine } = env.ed
   const { result, selection } = env.write(
     name,
     () => ({ result: engine.runCommand(name, args), selection: engine.getSelection().refs }),
     targets,
   )
-  if (result.status !== OK) return createErrorResult(refusedCommand(name, result))
+  if (result.status !== OK) return createErrorResult(explainFailedCommand(name, result))
   const { created } = result
   return {
     ...createTextResult({ ran: name, created, selection: summarizeLayers(env, selection) }),
@@ -155,14 +158,14 @@ function runEngineCommand(
 export function runCommandTool(env: ToolEnv, args: Args): ToolResult {
   const { command, engineCommand, nodeIds, nodeId } = args
   const targets =
-    nodeIds == null && nodeId == null ? [] : [...new Set(writeTargets(env, args, 'run_command'))]
+    nodeIds == null && nodeId == null ? [] : [...new Set(layersToWrite(env, args, 'run_command'))]
   if (typeof command === 'string') {
     const found =
-      COMMAND_BY_ID.get(command) ?? refuse(`No editor command ${command} (list_commands lists them).`)
+      COMMANDS_BY_ID.get(command) ?? rejectCall(`No editor command ${command} (list_commands lists them).`)
     return runEditorCommand(env, found, targets)
   }
   if (typeof engineCommand !== 'string')
-    return refuse(
+    return rejectCall(
       'Give command (an editor command id) or engineCommand (an engine command name) — list_commands lists both.',
     )
   const given = isObject(args.args) && Object.keys(args.args).length > 0 ? args.args : undefined
@@ -177,8 +180,8 @@ export function pathfinderTool(env: ToolEnv, args: Args): ToolResult {
     .trim()
     .toUpperCase()
     .replaceAll(/[\s-]+/g, '_')
-  if (!PATHFINDER_OPS.includes(operation)) refuse(`operation: one of ${PATHFINDER_OPS.join(', ')}.`)
-  const nodeIds = writeTargets(env, args, 'pathfinder')
+  if (!PATHFINDER_OPS.includes(operation)) rejectCall(`operation: one of ${PATHFINDER_OPS.join(', ')}.`)
+  const nodeIds = layersToWrite(env, args, 'pathfinder')
   const options = {
     ...(typeof precision === 'number' && precision > 0 && { precision }),
     ...(typeof removeRedundantPoints === 'boolean' && { removeRedundantPoints }),

@@ -13,14 +13,20 @@ import { MAX_EXACT_NUMBER } from '../../../../shared/properties/index.ts'
 import { type EngineMessage, type EngineNodeChange, keyAfter } from '../../../../shared/schema/index.ts'
 import { svgToMessage } from '../../../../shared/svg/message.ts'
 import { truncateText } from '../../../../shared/text/clip.ts'
-import { addLayers, topKey } from '../../controller/create.ts'
-import { leftOut } from '../../controller/drawings.ts'
-import { must, pageOf, refuse, type ToolEnv } from '../calls/env.ts'
-import { brief, kindOf } from './brief.ts'
-import { imageOn } from './pictures.ts'
-import { type LayerSpec, type LayerWriteResult, unusedArgs, writeResult, writeSpecs } from './write-specs.ts'
+import { addLayers, sortKeyInFront } from '../../controller/create.ts'
+import { skippedMessage } from '../../controller/drawings.ts'
+import { agentPageOf, rejectCall, requireLayer, type ToolEnv } from '../calls/env.ts'
+import { layerTypeWithArticle, summarizeLayer } from './brief.ts'
+import { importedImageOf } from './pictures.ts'
+import {
+  createWriteResult,
+  type LayerSpec,
+  type LayerWriteResult,
+  unknownArgs,
+  writeLayerSpecs,
+} from './write-specs.ts'
 
-export const MOST_LAYERS = 5000
+export const MAX_LAYERS = 5000
 const MAX_DEPTH = 24
 /** Distance between new layers for which the agent named no position. */
 const GAP = 100
@@ -128,26 +134,27 @@ const SVG_SHAPES = /<(?:[\w-]+:)?(?:path|rect|circle|ellipse|line|polyline|polyg
  */
 function convertSvg({ ed: { engine } }: ToolEnv, svg: string, path: string, creationPlan: CreationPlan) {
   const needRoom = (layers: number) => {
-    if (creationPlan.changes.length + creationPlan.drawn + layers > MOST_LAYERS)
-      refuse(
-        `${path}: a call makes at most ${MOST_LAYERS} layers, and this SVG adds ${layers}. Draw it with fewer shapes, or use place_image.`,
+    if (creationPlan.changes.length + creationPlan.drawn + layers > MAX_LAYERS)
+      rejectCall(
+        `${path}: a call makes at most ${MAX_LAYERS} layers, and this SVG adds ${layers}. Draw it with fewer shapes, or use place_image.`,
       )
   }
   // Count the shapes first, because reading an SVG that is far too large would take seconds.
   needRoom(svg.match(SVG_SHAPES)?.length ?? 0)
   creationPlan.read += svg.length
   if (creationPlan.read > MAX_SVG_CHARS)
-    refuse(
+    rejectCall(
       `${path}: the SVGs of a call have at most ${MAX_SVG_CHARS} characters. Draw with fewer points, or use place_image.`,
     )
   const { message, layers, skipped, tooLarge } = svgToMessage(svg, undefined, {
     frame: true,
     colorProfile: engine.colorProfile,
   })
-  if (tooLarge) refuse(`${path}: too large or too complex. Draw it with fewer shapes, or use place_image.`)
+  if (tooLarge)
+    rejectCall(`${path}: too large or too complex. Draw it with fewer shapes, or use place_image.`)
   needRoom(layers)
   creationPlan.drawn += layers
-  return message && { message, leftOut: leftOut(skipped) }
+  return message && { message, leftOut: skippedMessage(skipped) }
 }
 
 /** Adds a layer and everything inside it to the plan. Returns the layer's id, or null if it can't be created. */
@@ -165,14 +172,14 @@ function planLayer(
     return null
   }
   if (!isObject(spec)) return problem(path, 'an object {type, …}')
-  if (creationPlan.changes.length + creationPlan.drawn >= MOST_LAYERS)
-    refuse(`nodes: a call makes at most ${MOST_LAYERS} layers. Make the rest with another one.`)
+  if (creationPlan.changes.length + creationPlan.drawn >= MAX_LAYERS)
+    rejectCall(`nodes: a call makes at most ${MAX_LAYERS} layers. Make the rest with another one.`)
   if (depth > MAX_DEPTH) return problem(path, `layers lie at most ${MAX_DEPTH} deep`)
   const { engine } = env.ed
   const id = engine.newGuid()
   const transform = transformOf(spec)
   const rest = settableProperties(spec, creationPlan.described)
-  const image = imageOn(spec)
+  const image = importedImageOf(spec)
   if (typeof spec.svg === 'string') {
     const drawing = convertSvg(env, spec.svg, `${path}.svg`, creationPlan)
     if (!drawing)
@@ -223,7 +230,7 @@ function planLayer(
 
 type Engine = ToolEnv['ed']['engine']
 
-const throwRefused = (status: Status) => refuse(`The engine refused the layers (status ${status}).`)
+const throwRefused = (status: Status) => rejectCall(`The engine refused the layers (status ${status}).`)
 
 /** Returns a position to the right of everything on the page, at the height of the rightmost layer. */
 function findFreePosition({ engine }: Pick<ToolEnv['ed'], 'engine'>, page: string): { x: number; y: number } {
@@ -316,14 +323,14 @@ export function createNodes(
   args: { parentId?: unknown; nodes?: unknown; missingFonts?: string[] },
 ): ToolResult {
   const { nodes: specs, parentId, missingFonts = [], ...others } = args
-  if (!Array.isArray(specs) || specs.length === 0) return refuse('nodes: give at least one spec')
+  if (!Array.isArray(specs) || specs.length === 0) return rejectCall('nodes: give at least one spec')
   const { engine } = env.ed
-  const wanted = parentId === undefined || parentId === null || parentId === '' ? pageOf(env) : parentId
-  if (!wanted) return refuse('No page to create on.')
-  const parent: NodeRecord = must(env, wanted, ['resizeToFit', 'isStateGroup'])
+  const wanted = parentId === undefined || parentId === null || parentId === '' ? agentPageOf(env) : parentId
+  if (!wanted) return rejectCall('No page to create on.')
+  const parent: NodeRecord = requireLayer(env, wanted, ['resizeToFit', 'isStateGroup'])
   if (!canContainLayers(parent.type))
-    refuse(
-      `parentId: ${parent.guid} is ${kindOf(parent)} and can't hold layers (use a frame, group, section or page).`,
+    rejectCall(
+      `parentId: ${parent.guid} is ${layerTypeWithArticle(parent)} and can't hold layers (use a frame, group, section or page).`,
     )
   const isPage = parent.type === 'CANVAS'
   // Read this now, because during the change, `page` and `selection` are those of the agent.
@@ -338,14 +345,14 @@ export function createNodes(
       drawn: 0,
       read: 0,
       queue: [],
-      problems: unusedArgs('create_nodes', others),
+      problems: unknownArgs('create_nodes', others),
       white: [],
       described: new Set(),
     }
     const spot = isPage ? findFreePosition(env.ed, parent.guid) : null
     const home = isIdInsideInstance(parent.guid) ? engine.slotContent(parent.guid) : parent.guid
-    if (!home) return refuse(`parentId: ${parent.guid} lies in an instance, where only slots take layers`)
-    let position = topKey(env.ed, home)
+    if (!home) return rejectCall(`parentId: ${parent.guid} lies in an instance, where only slots take layers`)
+    let position = sortKeyInFront(env.ed, home)
     const top = specs.map((spec: unknown, i) => {
       const id = planLayer(env, spec, home, position, `nodes[${i}]`, to)
       position = keyAfter(position)
@@ -354,11 +361,11 @@ export function createNodes(
     if (to.changes.length > 0) addLayers(env.ed, { nodeChanges: to.changes }, throwRefused)
     for (const drawing of to.drawings) {
       const { id, spec } = drawing
-      const image = imageOn(spec)
+      const image = importedImageOf(spec)
       createDrawing(env, drawing)
       to.queue.push({ id, spec, ...(image && { image }) })
     }
-    const results: LayerWriteResult[] = writeSpecs(engine, to.queue, {
+    const results: LayerWriteResult[] = writeLayerSpecs(engine, to.queue, {
       creating: true,
       knownTexts: env.knownTexts,
     })
@@ -380,8 +387,8 @@ export function createNodes(
       ...(to.white.length > 0 ? [describeWhiteFrames(to.white)] : []),
       ...(to.described.size > 0 ? [describeIgnored(to.described)] : []),
     ]
-    const created = engine.readNodes(made.map(({ id }) => id)).map((node) => brief(node))
-    return writeResult('create_nodes', results, {
+    const created = engine.readNodes(made.map(({ id }) => id)).map((node) => summarizeLayer(node))
+    return createWriteResult('create_nodes', results, {
       created,
       ...(missingFonts.length > 0 && { missingFonts }),
       ...(notes.length > 0 && { note: notes.join(' ') }),
@@ -393,7 +400,7 @@ export function createNodes(
  * Runs `create`, and zooms out if a page gets its first layers outside the user's view. Agents like to start at 0, 0,
  * which may be behind a panel.
  */
-export function showingFirst(
+export function createInView(
   { ed }: Pick<ToolEnv, 'ed'>,
   specs: unknown,
   create: () => ToolResult,

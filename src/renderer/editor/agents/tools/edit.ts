@@ -9,45 +9,55 @@ import { canContainLayers } from '../../../../shared/document/kinds.ts'
 import { IDENTITY_MATRIX } from '../../../../shared/geometry/matrix.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { RejectedValueError } from '../../../../shared/properties/index.ts'
-import { upFrom } from '../../controller/geometry.ts'
-import { must, normId, refuse, type ToolEnv, writeTargets } from '../calls/env.ts'
-import { WRITING } from '../turns/turns.ts'
-import { brief, kindOf } from './brief.ts'
-import { MOST_LAYERS } from './create.ts'
-import { gridFlow, stranded } from './grids.ts'
-import { unfilled } from './hugging.ts'
-import { keepPlaces } from './order.ts'
-import { imageOn } from './pictures.ts'
-import { MOST_TOLD, unusedNote, unusedResult, writeResult, writeSpecs } from './write-specs.ts'
+import { layerAndAncestors } from '../../controller/geometry.ts'
+import { layersToWrite, normalizeLayerId, rejectCall, requireLayer, type ToolEnv } from '../calls/env.ts'
+import { USER_IS_TYPING } from '../turns/turns.ts'
+import { layerTypeWithArticle, summarizeLayer } from './brief.ts'
+import { MAX_LAYERS } from './create.ts'
+import { newGridSettings, relocateFromRemovedTracks } from './grids.ts'
+import { hugFormerFillers } from './hugging.ts'
+import { sortByPosition } from './order.ts'
+import { importedImageOf } from './pictures.ts'
+import {
+  createWriteResult,
+  MAX_DESCRIBED,
+  unknownArgsNote,
+  unknownArgsResult,
+  writeLayerSpecs,
+} from './write-specs.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
 export function updateNodes(env: ToolEnv, { updates, missingFonts, ...others }: Args): ToolResult {
   if (!Array.isArray(updates) || updates.length === 0)
-    return refuse('updates: give at least one { nodeId, … }')
+    return rejectCall('updates: give at least one { nodeId, … }')
   const specs = (updates as unknown[]).map((update, i) => {
-    if (!isObject(update)) return refuse(`updates[${i}]: { nodeId, … }`)
+    if (!isObject(update)) return rejectCall(`updates[${i}]: { nodeId, … }`)
     // Agents may also use `id`, as in the results of `get_design_context`.
     const { id, nodeId = id, ...spec } = update
-    const image = imageOn(update)
-    return { id: normId(nodeId), spec, ...(image && { image }) }
+    const image = importedImageOf(update)
+    return { id: normalizeLayerId(nodeId), spec, ...(image && { image }) }
   })
-  return writeResult(
+  return createWriteResult(
     'update_nodes',
     [
-      ...env.write('Edit layers', () => writeSpecs(env.ed.engine, specs, { knownTexts: env.knownTexts })),
-      ...unusedResult('update_nodes', others),
+      ...env.write('Edit layers', () =>
+        writeLayerSpecs(env.ed.engine, specs, { knownTexts: env.knownTexts }),
+      ),
+      ...unknownArgsResult('update_nodes', others),
     ],
     Array.isArray(missingFonts) && missingFonts.length > 0 ? { missingFonts } : {},
   )
 }
 
 export function deleteNodes(env: ToolEnv, { nodeIds }: Args): ToolResult {
-  const targets = [...new Set(writeTargets(env, { nodeIds }, 'delete_nodes'))]
+  const targets = [...new Set(layersToWrite(env, { nodeIds }, 'delete_nodes'))]
   const { engine } = env.ed
   // Check this before deleting. Undoing the deletion would restore the text, but the user could no longer type in it.
   const writing = engine.textEdit?.ref
-  if (writing) for (const { guid } of upFrom(env.ed, writing)) if (targets.includes(guid)) refuse(WRITING)
+  if (writing)
+    for (const { guid } of layerAndAncestors(env.ed, writing))
+      if (targets.includes(guid)) rejectCall(USER_IS_TYPING)
   const read = () =>
     new Map(
       engine.readNodes(targets, { fields: ['parentIndex', 'visible'] }).map((node) => [node.guid, node]),
@@ -102,14 +112,14 @@ function splitIntoPasses(ids: readonly string[]): string[][] {
 }
 
 export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
-  const ids = writeTargets(env, { nodeIds: args.nodeIds }, 'duplicate_nodes')
+  const ids = layersToWrite(env, { nodeIds: args.nodeIds }, 'duplicate_nodes')
   // Copying each layer once is always allowed, however large the layers are.
-  if (ids.length > new Set(ids).size && countLayersInside(env, ids) > MOST_LAYERS)
-    refuse(`nodeIds: a call makes at most ${MOST_LAYERS} layers. Ask for fewer copies at once.`)
+  if (ids.length > new Set(ids).size && countLayersInside(env, ids) > MAX_LAYERS)
+    rejectCall(`nodeIds: a call makes at most ${MAX_LAYERS} layers. Ask for fewer copies at once.`)
   const parentId =
-    args.parentId === undefined || args.parentId === null ? null : must(env, args.parentId, []).guid
+    args.parentId === undefined || args.parentId === null ? null : requireLayer(env, args.parentId, []).guid
   const passes = splitIntoPasses(ids)
-  if (passes.length > MAX_COPIES) refuse(`nodeIds: at most ${MAX_COPIES} copies of a layer at once`)
+  if (passes.length > MAX_COPIES) rejectCall(`nodeIds: at most ${MAX_COPIES} copies of a layer at once`)
   return env.write(
     'Duplicate',
     () => {
@@ -126,9 +136,9 @@ export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
         last = engine.getSelection().refs.filter((ref) => !known.has(ref))
         return last
       })
-      if (copies.length === 0) refuse("The layers couldn't be duplicated.")
+      if (copies.length === 0) rejectCall("The layers couldn't be duplicated.")
       engine.setSelection(copies)
-      const { notApplied = [] } = unusedNote('duplicate_nodes', args)
+      const { notApplied = [] } = unknownArgsNote('duplicate_nodes', args)
       if (parentId) {
         const index = typeof args.index === 'number' ? args.index : childrenOf(env, parentId).length
         const moved = engine.moveNodes(copies, parentId, index)
@@ -138,7 +148,7 @@ export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
           )
       }
       moveCopies(env, copies, args)
-      const told = describeWithParents(env, copies.slice(0, MOST_TOLD))
+      const told = describeWithParents(env, copies.slice(0, MAX_DESCRIBED))
       const untold = copies.length - told.length
       return {
         ...createTextResult({
@@ -168,7 +178,7 @@ function moveCopies({ ed: { engine } }: ToolEnv, copies: readonly string[], { x,
 }
 
 const describeWithParents = ({ ed: { engine } }: ToolEnv, ids: readonly string[]) =>
-  engine.readNodes(ids).map((node) => ({ ...brief(node), parentId: node.parentIndex?.guid ?? null }))
+  engine.readNodes(ids).map((node) => ({ ...summarizeLayer(node), parentId: node.parentIndex?.guid ?? null }))
 
 const childrenOf = ({ ed: { engine } }: ToolEnv, id: string) =>
   engine.readNode(id, { fields: [], childIds: true })?.childIds ?? []
@@ -184,8 +194,8 @@ function ancestorsAmong({ ed: { engine } }: ToolEnv, id: string, candidates: Rea
 }
 
 export function reparentNodes(env: ToolEnv, args: Args): ToolResult {
-  const targets = [...new Set(writeTargets(env, { nodeIds: args.nodeIds }, 'reparent_nodes'))]
-  const parent = must(env, args.parentId, ['resizeToFit', 'isStateGroup'])
+  const targets = [...new Set(layersToWrite(env, { nodeIds: args.nodeIds }, 'reparent_nodes'))]
+  const parent = requireLayer(env, args.parentId, ['resizeToFit', 'isStateGroup'])
   const circle = ancestorsAmong(env, parent.guid, new Set(targets))
   if (circle.length > 0)
     return createTextResult(
@@ -199,7 +209,7 @@ export function reparentNodes(env: ToolEnv, args: Args): ToolResult {
       ? 'a page into a layer, a library copy, or layers inside an instance'
       : "it can't hold layers (use a frame, group, section or component)"
     return createTextResult(
-      `The engine refused to move ${targets.join(', ')} into ${parent.guid} (${kindOf(parent)}): ${why}.`,
+      `The engine refused to move ${targets.join(', ')} into ${parent.guid} (${layerTypeWithArticle(parent)}): ${why}.`,
       true,
     )
   }
@@ -208,36 +218,39 @@ export function reparentNodes(env: ToolEnv, args: Args): ToolResult {
     return { id, parentId, index: siblings.indexOf(id) }
   })
   const touched = now.filter(({ parentId }) => parentId === parent.guid).map(({ id }) => id)
-  return { ...createTextResult({ moved: now, ...unusedNote('reparent_nodes', args) }), touched }
+  return { ...createTextResult({ moved: now, ...unknownArgsNote('reparent_nodes', args) }), touched }
 }
 
 export function setAutoLayout(env: ToolEnv, args: Args): ToolResult {
-  const node = must(env, args.nodeId)
+  const node = requireLayer(env, args.nodeId)
   const type = layerTypeForAgents(node)
   if (!['FRAME', 'COMPONENT', 'COMPONENT_SET', 'INSTANCE'].includes(type))
-    refuse(
-      `${node.guid} is ${kindOf(node)}: auto layout is for frames (create a frame around the layers with create_nodes and reparent_nodes).`,
+    rejectCall(
+      `${node.guid} is ${layerTypeWithArticle(node)}: auto layout is for frames (create a frame around the layers with create_nodes and reparent_nodes).`,
     )
   let fields: ReturnType<typeof autoLayoutFields>
   try {
     fields = autoLayoutFields(args, node)
   } catch (error) {
-    return error instanceof RejectedValueError ? refuse(error.message) : refuse(String(error))
+    return error instanceof RejectedValueError ? rejectCall(error.message) : rejectCall(String(error))
   }
-  if (Object.keys(fields).length === 0) refuse('Nothing to set: give layoutMode, itemSpacing, padding …')
+  if (Object.keys(fields).length === 0) rejectCall('Nothing to set: give layoutMode, itemSpacing, padding …')
   const { guid } = node
   const layout = env.write('Auto layout', () => {
     const { engine } = env.ed
-    const written = { ...fields, ...gridFlow(args, node, fields as never) }
-    keepPlaces(engine, node, fields.stackMode)
-    const around = [...stranded(env.ed, node, written as never), ...unfilled(engine, node, written as never)]
+    const written = { ...fields, ...newGridSettings(args, node, fields as never) }
+    sortByPosition(engine, node, fields.stackMode)
+    const around = [
+      ...relocateFromRemovedTracks(env.ed, node, written as never),
+      ...hugFormerFillers(engine, node, written as never),
+    ]
     const status = engine.setEach([{ refs: [guid], fields: written as never }, ...around])
-    if (status !== OK) refuse(`The engine refused the layout (status ${status}).`)
+    if (status !== OK) rejectCall(`The engine refused the layout (status ${status}).`)
     const now = engine.readNode(guid)!
     return describeLayer(now, engine.readNode(now.parentIndex?.guid ?? ''))
   })
   return {
-    ...createTextResult({ updated: guid, layout, ...unusedNote('set_auto_layout', args) }),
+    ...createTextResult({ updated: guid, layout, ...unknownArgsNote('set_auto_layout', args) }),
     touched: [guid],
   }
 }

@@ -12,7 +12,7 @@ const DOCUMENT = [
 ]
 
 /** Creates a test file with two pages, and an outside agent that calls tools in it. */
-export async function agent(layers: object[] = []) {
+export async function createTestAgent(layers: object[] = []) {
   const ed = await testEditor({ nodeChanges: [...DOCUMENT, ...layers] } as never)
   const turns = new AgentTurns(ed)
   const env: ToolEnv = {

@@ -6,7 +6,7 @@ import {
 } from '../../../../shared/fonts/match.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { type FontName, fonts } from '../../fonts/index.ts'
-import { normId, type ToolEnv } from '../calls/env.ts'
+import { normalizeLayerId, type ToolEnv } from '../calls/env.ts'
 
 /**
  * How long to wait for fonts before writing a text, in ms. Without its font, a text is measured wrongly and moves
@@ -36,8 +36,8 @@ function* textSpecs(specs: unknown, fontOf: FontOf, depth = 0): Generator<[spec:
 }
 
 /** Returns the current font of a text layer, so that an agent can change only the style or only the family. */
-export function fontOf({ ed }: ToolEnv, id: unknown): FontName {
-  const node = ed.engine.readNode(normId(id), { fields: ['fontName'] })
+export function readFontOf({ ed }: ToolEnv, id: unknown): FontName {
+  const node = ed.engine.readNode(normalizeLayerId(id), { fields: ['fontName'] })
   const { family, style } = node?.fontName ?? {}
   return { family: family || NEW_TEXT.family, style: style || NEW_TEXT.style }
 }
@@ -58,12 +58,14 @@ function matchFontStyle(styles: readonly string[], wanted: string): string | nul
  * Loads the fonts that new or changed layers need, and corrects the names of styles in `specs`. Returns the fonts that
  * aren't available. `fontOf` returns a layer's font if the agent's description of the layer names none.
  */
-export async function fontsReady(specs: unknown, fontOf: FontOf = () => NEW_TEXT): Promise<string[]> {
+export async function prepareFonts(specs: unknown, fontOf: FontOf = () => NEW_TEXT): Promise<string[]> {
   const wanted = new Map<string, FontName>()
   const unknown = new Set<string>()
   const all = [...textSpecs(specs, fontOf)]
   const families = new Map(
-    all.length > 0 ? (await fonts.families()).map((each) => [each.family.toLowerCase(), each.styles]) : [],
+    all.length > 0
+      ? (await fonts.listFamilies()).map((each) => [each.family.toLowerCase(), each.styles])
+      : [],
   )
   for (const [spec, now] of all) {
     const family = typeof spec.fontFamily === 'string' ? spec.fontFamily.trim() : now.family
@@ -81,7 +83,7 @@ export async function fontsReady(specs: unknown, fontOf: FontOf = () => NEW_TEXT
   const late = new Promise((done) => {
     timer = setTimeout(done, FONT_TIMEOUT_MS)
   })
-  await Promise.race([fonts.settled(), late])
+  await Promise.race([fonts.whenSettled(), late])
   clearTimeout(timer)
   const missing = fonts.missing().map(({ family, style }) => `${family} ${style}`)
   return [...missing.filter((name) => wanted.has(name)), ...unknown]

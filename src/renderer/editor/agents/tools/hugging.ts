@@ -16,7 +16,7 @@ type Write = { refs: string[]; fields: WrittenFields }
  * Returns changes for the children of a frame that will hug its content from now on. Children that filled the frame
  * must hug their own content; otherwise the frame would stay as small as before and cut them off.
  */
-export function unfilled(engine: Engine, node: NodeRecord, written: WrittenFields): Write[] {
+export function hugFormerFillers(engine: Engine, node: NodeRecord, written: WrittenFields): Write[] {
   const now = { ...node, ...written } as NodeRecord
   const begins = (axis: Axis) =>
     hugsContent(now as SizingNode, axis) && !hugsContent(node as SizingNode, axis)

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { agent } from './fixture.ts'
+import { createTestAgent } from './fixture.ts'
 
 test('makes a frame that clips its content hug it on request', async () => {
-  const { json } = await agent()
+  const { json } = await createTestAgent()
   const tall = (height: number, more = {}) => ({
     type: 'FRAME',
     layoutMode: 'VERTICAL',
@@ -27,7 +27,7 @@ test('makes a frame that clips its content hug it on request', async () => {
 })
 
 test('places new layers at the requested position, even centred or constrained ones', async () => {
-  const { json } = await agent()
+  const { json } = await createTestAgent()
   const place = { x: 100, y: 50 }
   const text = { type: 'TEXT', characters: 'Add to basket', textAlignHorizontal: 'CENTER', ...place }
   const badge = {
@@ -47,7 +47,7 @@ test('places new layers at the requested position, even centred or constrained o
 })
 
 test('scales a group’s contents when the group gets another size', async () => {
-  const { json } = await agent()
+  const { json } = await createTestAgent()
   const group = { type: 'GROUP', children: [{ type: 'RECTANGLE', width: 40, height: 20 }] }
   const { created } = await json('create_nodes', { nodes: [group] })
   const nodeId = created[0].id
@@ -58,7 +58,7 @@ test('scales a group’s contents when the group gets another size', async () =>
 })
 
 test('keeps the visible order of layers when their frame becomes a row', async () => {
-  const { json } = await agent()
+  const { json } = await createTestAgent()
   const at = (x: number) => ({ type: 'RECTANGLE', name: `${x}`, x, width: 80, height: 40 })
   const laid = async (places: number[]) => {
     const children = places.map(at)
@@ -76,7 +76,7 @@ test('keeps the visible order of layers when their frame becomes a row', async (
 })
 
 test('never cuts off layers that filled a frame which now hugs its content', async () => {
-  const { json } = await agent()
+  const { json } = await createTestAgent()
   const boxes = [0, 1].map(() => ({ type: 'RECTANGLE', width: 50, height: 150 }))
   const body = { type: 'FRAME', layoutMode: 'VERTICAL', layoutSizingVertical: 'FILL', children: boxes }
   const words = (characters: string) => ({ type: 'TEXT', characters, layoutSizingHorizontal: 'FILL' })
@@ -100,7 +100,7 @@ test('never cuts off layers that filled a frame which now hugs its content', asy
 })
 
 test('puts the layers of a new grid into consecutive cells, and describes groups without corners', async () => {
-  const { json } = await agent()
+  const { json } = await createTestAgent()
   const shapes = Array.from({ length: 3 }, () => ({ type: 'RECTANGLE', width: 50, height: 50 }))
   const place = async (nodes: { nodeId: string }[]) => {
     const { nodes: read } = await json('get_design_context', {

@@ -3,7 +3,7 @@ import { isAutoLayoutMode } from '../../../../shared/document/kinds.ts'
 import { boxOf } from './responsive/reading-order.ts'
 
 /** Changes the order of a container's layers, from back to front, with as few moves as possible. */
-export function putInOrder(
+export function reorderChildren(
   engine: Pick<Engine, 'moveNodes'>,
   parent: string,
   before: readonly string[],
@@ -22,7 +22,7 @@ export function putInOrder(
  * Keeps layers where they are when their frame becomes a row or a column, by sorting them by position. If layers
  * overlap, their order is visible and stays as it is.
  */
-export function keepPlaces(
+export function sortByPosition(
   engine: Pick<Engine, 'moveNodes' | 'readNode' | 'readNodes'>,
   { guid, stackMode: old }: NodeRecord,
   stackMode: NodeRecord['stackMode'],
@@ -38,7 +38,7 @@ export function keepPlaces(
   })
   const sorted = placed.toSorted((a, b) => a.from - b.from)
   if (sorted.some(({ from }, i) => i > 0 && from < sorted[i - 1]!.to)) return
-  putInOrder(
+  reorderChildren(
     engine,
     guid,
     childIds,

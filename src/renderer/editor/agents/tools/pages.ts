@@ -1,6 +1,6 @@
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
-import { applySelection, isMidEdit } from '../../controller/select.ts'
-import { normId, refuse, type ToolEnv, writeTargets } from '../calls/env.ts'
+import { isEditingContent, selectOnTheirPage } from '../../controller/select.ts'
+import { layersToWrite, normalizeLayerId, rejectCall, type ToolEnv } from '../calls/env.ts'
 import { pageOfLayer } from '../presence/bounds.ts'
 
 type Args = Readonly<Record<string, unknown>>
@@ -8,9 +8,9 @@ type Args = Readonly<Record<string, unknown>>
 export function setPageTool(env: ToolEnv, { pageId }: Args): ToolResult {
   const { engine } = env.ed
   const pages = engine.pages()
-  const page = pages.find(({ guid, name }) => guid === normId(pageId) || name === pageId)
+  const page = pages.find(({ guid, name }) => guid === normalizeLayerId(pageId) || name === pageId)
   if (!page)
-    return refuse(
+    return rejectCall(
       `No page ${String(pageId ?? '(none given)')} (has ${pages.map(({ guid, name }) => `${name} (${guid})`).join(', ')}).`,
     )
   if (env.setPage) env.setPage(page.guid)
@@ -22,7 +22,7 @@ export function setPageTool(env: ToolEnv, { pageId }: Args): ToolResult {
 }
 
 export function setSelectionTool(env: ToolEnv, { nodeIds }: Args): ToolResult {
-  const ids = [...new Set(writeTargets(env, { nodeIds }, 'set_selection'))]
+  const ids = [...new Set(layersToWrite(env, { nodeIds }, 'set_selection'))]
   const page = pageOfLayer(env.ed.engine, ids[0]!)
   const selected = ids.filter((id) => pageOfLayer(env.ed.engine, id) === page)
   if (env.requestSelection) {
@@ -30,8 +30,10 @@ export function setSelectionTool(env: ToolEnv, { nodeIds }: Args): ToolResult {
     const note = 'Selected for the user when this turn ends, unless they changed their selection meanwhile.'
     return createTextResult({ selected, note })
   }
-  if (isMidEdit(env.ed))
-    return refuse('The user is editing a layer, so their selection stays. Tell them which layers you mean.')
-  applySelection(env.ed, selected, true)
+  if (isEditingContent(env.ed))
+    return rejectCall(
+      'The user is editing a layer, so their selection stays. Tell them which layers you mean.',
+    )
+  selectOnTheirPage(env.ed, selected, true)
   return createTextResult({ selected: env.ed.selection })
 }

@@ -3,8 +3,8 @@ import { type ImageArg, isImageArg, MAX_IMAGE_BYTES, toMegabytes } from '../../.
 import { SCALE_MODES } from '../../../../shared/agents/schema/index.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { detectImageType } from '../../../../shared/media/sniff.ts'
-import { imagePaint, type Paint, paintImageHash } from '../../images/paints.ts'
-import { refuse, type ToolEnv } from '../calls/env.ts'
+import { createImagePaint, type Paint, paintImageHash } from '../../images/paints.ts'
+import { rejectCall, type ToolEnv } from '../calls/env.ts'
 
 /** An image that was added to the file and can now fill a layer. */
 export interface PlacedImage {
@@ -23,7 +23,7 @@ export interface PlacedImage {
  */
 export const IMAGE_KEY = Symbol('image')
 type Spec = Record<string | symbol, unknown>
-export const imageOn = (spec: object): PlacedImage | undefined =>
+export const importedImageOf = (spec: object): PlacedImage | undefined =>
   (spec as Spec)[IMAGE_KEY] as PlacedImage | undefined
 
 const MAX_NAME_LENGTH = 120
@@ -47,26 +47,28 @@ export async function importImageArg(
   { path: file, data, name, scaleMode }: ImageArg,
   path = 'image',
 ): Promise<PlacedImage> {
-  if (!ed.images.store) refuse("Images can't be added to this file.")
+  if (!ed.images.store) rejectCall("Images can't be added to this file.")
   if (typeof data !== 'string')
-    return refuse(
+    return rejectCall(
       `${path}: give \`path\` (a file in your working folder) or \`data\` (base64 bytes)${typeof file === 'string' ? " — this path wasn't read by the app" : ''}`,
     )
   // Four characters encode three bytes, so data that is too long can be rejected without decoding it.
   const isTooLong = data.length > (MAX_IMAGE_BYTES * 4) / 3 + 1000 && !/\s/.test(data.slice(0, 1000))
-  const bytes = isTooLong ? new Uint8Array() : (decodeBase64(data) ?? refuse(`${path}.data: not base64`))
+  const bytes = isTooLong ? new Uint8Array() : (decodeBase64(data) ?? rejectCall(`${path}.data: not base64`))
   if (isTooLong || bytes.length > MAX_IMAGE_BYTES)
-    refuse(`${path}: larger than ${toMegabytes(MAX_IMAGE_BYTES)} MB`)
-  const type = detectImageType(bytes) ?? refuse(`${path}: not a PNG, JPEG, WebP or GIF`)
+    rejectCall(`${path}: larger than ${toMegabytes(MAX_IMAGE_BYTES)} MB`)
+  const type = detectImageType(bytes) ?? rejectCall(`${path}: not a PNG, JPEG, WebP or GIF`)
   const asked = typeof scaleMode === 'string' ? scaleMode.toUpperCase() : 'FILL'
   if (!Object.hasOwn(SCALE_MODES, asked))
-    refuse(`${path}.scaleMode: one of ${Object.keys(SCALE_MODES).join(', ')}`)
+    rejectCall(`${path}.scaleMode: one of ${Object.keys(SCALE_MODES).join(', ')}`)
   const called = (typeof name === 'string' ? name.trim() : '').slice(0, MAX_NAME_LENGTH) || 'Image'
-  const { images } = await ed.images.import([new File([bytes], `${called}.${type.split('/')[1]}`, { type })])
-  const image = images[0] ?? refuse(`${path}: the image couldn't be decoded`)
+  const { images } = await ed.images.importFiles([
+    new File([bytes], `${called}.${type.split('/')[1]}`, { type }),
+  ])
+  const image = images[0] ?? rejectCall(`${path}: the image couldn't be decoded`)
   const { hash, width, height } = image
   const paint = {
-    ...imagePaint(hash, image, called),
+    ...createImagePaint(hash, image, called),
     imageScaleMode: SCALE_MODES[asked as keyof typeof SCALE_MODES],
   } as Paint
   const isOn = ({ fillPaints }: NodeRecord) =>
@@ -75,7 +77,10 @@ export async function importImageArg(
 }
 
 /** Adds the missing width or height of a new layer, using the aspect ratio of its image. */
-export function sizeFromImage(spec: Spec, { width, height }: { width: number; height: number }): void {
+export function completeSizeFromImage(
+  spec: Spec,
+  { width, height }: { width: number; height: number },
+): void {
   // The layer fills its parent, whose size determines that of the image.
   if (spec.layoutSizingHorizontal === 'FILL' || spec.layoutSizingVertical === 'FILL') return
   const [w, h] = [spec.width, spec.height]
@@ -109,7 +114,7 @@ export async function importSpecImages(
         waiting.push(async () => {
           const placed = await importImageArg(env, image, `${at}[${i}].image`)
           copy[IMAGE_KEY] = placed
-          if (isCreating) sizeFromImage(copy, placed)
+          if (isCreating) completeSizeFromImage(copy, placed)
         })
       }
       if (children !== undefined) copy.children = visit(children, `${at}[${i}].children`, depth + 1)

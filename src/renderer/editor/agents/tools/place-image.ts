@@ -1,10 +1,10 @@
 import { OK } from '../../../../../engine/index.ts'
 import { isImageArg } from '../../../../shared/agents/files.ts'
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
-import { must, refuse, type ToolEnv } from '../calls/env.ts'
-import { landInBox } from '../placeholders/places.ts'
+import { rejectCall, requireLayer, type ToolEnv } from '../calls/env.ts'
+import { fitImageInBox } from '../placeholders/places.ts'
 import { createNodes } from './create.ts'
-import { IMAGE_KEY, importImageArg, sizeFromImage } from './pictures.ts'
+import { completeSizeFromImage, IMAGE_KEY, importImageArg } from './pictures.ts'
 
 type Args = Readonly<Record<string, unknown>>
 interface Box {
@@ -27,23 +27,23 @@ export async function placeImageTool(env: ToolEnv, args: Args, box?: Box): Promi
   const { hash, width, height, name } = image
   const told = { imageHash: hash, imageSize: { width, height } }
   if (args.nodeId !== undefined && args.nodeId !== null) {
-    const { guid } = must(env, args.nodeId, [])
+    const { guid } = requireLayer(env, args.nodeId, [])
     return env.write('Place image', () => {
       const { engine } = env.ed
       const status = engine.setProps([guid], { fillPaints: [image.paint] })
-      if (status !== OK) refuse(`The engine refused the image fill (status ${status}).`)
+      if (status !== OK) rejectCall(`The engine refused the image fill (status ${status}).`)
       const now = engine.readNode(guid)
-      if (!now || !image.isOn(now)) refuse(`${guid} took no image fill.`)
+      if (!now || !image.isOn(now)) rejectCall(`${guid} took no image fill.`)
       const summary = 'place_image: the layer is filled with the image.'
       return { ...createTextResult({ summary, nodeId: guid, ...told }), touched: [guid] }
     }, [guid])
   }
   const asked = readBoxArgs(args)
   const spec: Record<string | symbol, unknown> = { type: 'RECTANGLE', name, [IMAGE_KEY]: image }
-  if (box) Object.assign(spec, landInBox(box, image, asked))
+  if (box) Object.assign(spec, fitImageInBox(box, image, asked))
   else {
     Object.assign(spec, asked)
-    sizeFromImage(spec, image)
+    completeSizeFromImage(spec, image)
   }
   const made = createNodes(env, { parentId: args.parentId, nodes: [spec] })
   const [nodeId] = made.touched ?? []

@@ -9,7 +9,7 @@ import {
   reactionsToInteractions,
 } from '../../../../shared/prototype/reactions/index.ts'
 import type { EnginePrototypeInteraction } from '../../../../shared/schema/index.ts'
-import { reactionLookup } from '../../inspect/reaction-lookup.ts'
+import { createReactionLookup } from '../../inspect/reaction-lookup.ts'
 import type { ToolEnv } from '../calls/env.ts'
 
 type Engine = ToolEnv['ed']['engine']
@@ -18,7 +18,7 @@ type Engine = ToolEnv['ed']['engine']
  * Converts interactions that an agent passes for a layer into the form that the document stores. Null removes all
  * interactions; if `value` is missing, `errors` says why.
  */
-export function prototypeField(
+export function parseInteractions(
   engine: Engine,
   value: unknown,
   { guid, prototypeInteractions: old = [] }: NodeRecord,
@@ -30,7 +30,7 @@ export function prototypeField(
   const wanted = 'a list of Reactions [{trigger, actions}] (or use add_interaction)'
   const list = requireList('PrototypeInteraction', value, path, errors, wanted)
   if (!list) return { overlays }
-  const lookup = reactionLookup(engine, (type, given, at, problems) =>
+  const lookup = createReactionLookup(engine, (type, given, at, problems) =>
     convertFromAgents(type, false, given, at, problems),
   )
   const before = errors.length
@@ -50,7 +50,7 @@ export function prototypeField(
 }
 
 /** Returns the starting points of a page's prototype, in the order of the list of flows. */
-export function flowsOf(nodes: readonly NodeRecord[]) {
+export function describeFlows(nodes: readonly NodeRecord[]) {
   const flows = nodes.flatMap(({ guid, name = '', prototypeStartingPoint: flow }) =>
     flow ? [{ nodeId: guid, nodeName: name, flow }] : [],
   )
@@ -66,7 +66,7 @@ export function flowsOf(nodes: readonly NodeRecord[]) {
 }
 
 /** Returns the interactions of all layers that have some. */
-export const interactionsOf = (nodes: readonly NodeRecord[]) =>
+export const describeInteractions = (nodes: readonly NodeRecord[]) =>
   nodes.flatMap(({ guid, name = '', prototypeInteractions }) => {
     const reactions = reactionsFromDoc(prototypeInteractions)
     return reactions.length > 0 ? [{ nodeId: guid, name, reactions }] : []

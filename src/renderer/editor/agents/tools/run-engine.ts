@@ -9,7 +9,7 @@ import {
   OK,
   type Refusal,
 } from '../../../../../engine/index.ts'
-import { refuse, type ToolEnv } from '../calls/env.ts'
+import { rejectCall, type ToolEnv } from '../calls/env.ts'
 
 const STATUS_MEANINGS: Readonly<Record<number, string>> = {
   [E_INVALID]: ': invalid arguments or nothing it applies to',
@@ -21,7 +21,7 @@ export const refusedFor = (what: string, refusal: Refusal): string =>
   `${what} was refused by the engine: ${formatRefusal(refusal)}.`
 
 /** Returns a message for the agent that says why a command has failed and which arguments it takes. */
-export function refusedCommand(name: CommandName, { status, error }: CommandResult): string {
+export function explainFailedCommand(name: CommandName, { status, error }: CommandResult): string {
   const takes = ENGINE_COMMAND_DOCS[name]
   if (error) return refusedFor(name, error) + (takes ? ` Arguments: ${takes}.` : '')
   return `${name} was refused by the engine (status ${status}${STATUS_MEANINGS[status] ?? ''}). Arguments: ${takes || 'see list_commands'}.`
@@ -31,11 +31,11 @@ export function refusedCommand(name: CommandName, { status, error }: CommandResu
  * Runs an engine command as part of a change, and returns the ids of what it created. Throws if the engine rejects it,
  * which undoes the whole change.
  */
-export function runOrRefuse(
+export function runEngineOrThrow(
   { ed }: Pick<ToolEnv, 'ed'>,
   name: CommandName,
   args: Record<string, unknown>,
 ): string[] {
   const result = ed.engine.runCommand(name, args)
-  return result.status === OK ? result.created : refuse(refusedCommand(name, result))
+  return result.status === OK ? result.created : rejectCall(explainFailedCommand(name, result))
 }

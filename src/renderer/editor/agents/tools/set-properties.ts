@@ -18,9 +18,9 @@ import { isListField, parseList } from '../../../../shared/agents/schema/layers/
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../../shared/json.ts'
 import type { OverlaySettingsWrite } from '../../../../shared/prototype/reactions/index.ts'
-import { refuse, type ToolEnv, writeTargets } from '../calls/env.ts'
-import { prototypeField } from './prototype.ts'
-import { type LayerWriteResult, unusedResult, writeResult } from './write-specs.ts'
+import { layersToWrite, rejectCall, type ToolEnv } from '../calls/env.ts'
+import { parseInteractions } from './prototype.ts'
+import { createWriteResult, type LayerWriteResult, unknownArgsResult } from './write-specs.ts'
 
 const FLOW_PROPERTIES: readonly string[] = ['flowStartingPoints', 'flowStartingPoint']
 const INTERACTION_PROPERTIES: readonly string[] = ['reactions', 'prototypeInteractions']
@@ -48,7 +48,7 @@ function parseProperties(engine: ToolEnv['ed']['engine'], requested: object, nod
         `${key}: flows are written with set_flow_starting_point {nodeId, name} / remove_flow_starting_point (or set_properties prototypeStartingPoint {name, description} on a top-level frame)`,
       )
     else if (INTERACTION_PROPERTIES.includes(key)) {
-      const read = prototypeField(engine, value, node, problems)
+      const read = parseInteractions(engine, value, node, problems)
       to.overlays.push(...read.overlays)
       put('prototypeInteractions', read.value, before)
     } else if (!isWritableField(key)) {
@@ -76,10 +76,10 @@ const toAgentValue = (field: string, value: unknown) => {
 const KEPT_REASON = "the engine kept another value (layout, an instance's main, or a value it normalises)"
 
 export function setPropertiesTool(env: ToolEnv, args: Readonly<Record<string, unknown>>): ToolResult {
-  const targets = [...new Set(writeTargets(env, args, 'set_properties'))]
+  const targets = [...new Set(layersToWrite(env, args, 'set_properties'))]
   const { properties } = args
   if (!isObject(properties))
-    return refuse(
+    return rejectCall(
       'properties: an object of document fields (schema/document names), e.g. {stackSpacing: 8, effects: [...]}',
     )
   const { engine } = env.ed
@@ -132,5 +132,5 @@ export function setPropertiesTool(env: ToolEnv, args: Readonly<Record<string, un
       return result
     })
   })
-  return writeResult('set_properties', [...results, ...unusedResult('set_properties', args)])
+  return createWriteResult('set_properties', [...results, ...unknownArgsResult('set_properties', args)])
 }

@@ -18,9 +18,9 @@ import { isGroup, isSizedByContent, isText } from '../../../../shared/document/k
 import { isInFlow } from '../../../../shared/geometry/sizing.ts'
 import { isObject } from '../../../../shared/json.ts'
 import type { ToolEnv } from '../calls/env.ts'
-import { cutText, nameOf, withoutLongText } from './brief.ts'
-import { gridFlow, stranded } from './grids.ts'
-import { unfilled } from './hugging.ts'
+import { shortenCharacters, shortenText, shortNameOf } from './brief.ts'
+import { newGridSettings, relocateFromRemovedTracks } from './grids.ts'
+import { hugFormerFillers } from './hugging.ts'
 import type { PlacedImage } from './pictures.ts'
 
 type Spec = Readonly<Record<string, unknown>>
@@ -94,7 +94,7 @@ const emptyResult = (nodeId: string): LayerWriteResult => ({
  * Sets properties on many layers within one change, parents before their children. All fields are calculated first and
  * written together, because after every separate write the layout of the whole page would be computed again.
  */
-export function writeSpecs(
+export function writeLayerSpecs(
   engine: Engine,
   specs: readonly LayerSpec[],
   options: WriteOptions = {},
@@ -156,11 +156,11 @@ function writeProperties(
         job.result.rejected.push({ property: 'characters', reason })
       }
     }
-    const knowsText = knownTexts?.toldWhole.has(node.textData?.characters ?? '')
+    const knowsText = knownTexts?.readInFull.has(node.textData?.characters ?? '')
     const options = { creating, knowsText, skip }
     const { fields, applied, rejected } = fieldsOf(job.spec, node, findParent(nodes, node), options)
     job.result.rejected.push(...rejected)
-    Object.assign(fields, gridFlow(job.spec, node, fields as WrittenFields, creating))
+    Object.assign(fields, newGridSettings(job.spec, node, fields as WrittenFields, creating))
     if (job.image && isIncluded('fills')) {
       fields.fillPaints = [job.image.paint]
       applied.push('image')
@@ -183,8 +183,8 @@ function writeProperties(
   const groups = creating ? [] : takeGroupSizes(writes)
   const all = writes.filter(({ fields }) => Object.keys(fields).length > 0)
   const around = all.flatMap(({ before, fields }) => [
-    ...stranded({ engine }, before, fields),
-    ...(creating ? [] : unfilled(engine, before, fields)),
+    ...relocateFromRemovedTracks({ engine }, before, fields),
+    ...(creating ? [] : hugFormerFillers(engine, before, fields)),
   ])
   const status =
     all.length > 0
@@ -279,7 +279,7 @@ function readResults(engine: Engine, jobs: readonly WriteJob[], creating: boolea
     const node = now.get(id)
     if (!node) continue
     const parent = findParent(now, node)
-    result.name = nameOf(node)
+    result.name = shortNameOf(node)
     result.notApplied = findUnappliedProperties(
       result.applied,
       wanted,
@@ -288,9 +288,9 @@ function readResults(engine: Engine, jobs: readonly WriteJob[], creating: boolea
       parent,
     )
       .filter(({ property }) => !creating || !isMovedByGroup(property, node, parent))
-      .map((each) => ({ ...each, requested: cutText(each.requested), actual: cutText(each.actual) }))
+      .map((each) => ({ ...each, requested: shortenText(each.requested), actual: shortenText(each.actual) }))
     const asked = [...result.applied, ...result.rejected.map(({ property }) => property)]
-    result.values = withoutLongText(readProps(node, parent, [...new Set(asked)]))
+    result.values = shortenCharacters(readProps(node, parent, [...new Set(asked)]))
     if (image && result.applied.includes('image')) {
       const { hash, width, height, scaleMode } = image
       if (image.isOn(node)) result.values.image = { imageHash: hash, width, height, scaleMode }
@@ -312,7 +312,7 @@ function readResults(engine: Engine, jobs: readonly WriteJob[], creating: boolea
 
 const componentValues = (engine: Engine, id: string) =>
   Object.fromEntries(
-    (engine.componentInfo(id)?.properties ?? []).map(({ name, value }) => [name, cutText(value)]),
+    (engine.componentInfo(id)?.properties ?? []).map(({ name, value }) => [name, shortenText(value)]),
   )
 
 function setComponentProps(
@@ -334,7 +334,7 @@ function setComponentProps(
       (typeof value === 'string' && findLengthProblem(value)) || whyNotReplaceable(old, value, knownTexts)
     if (reason) return refusal(reason)
     const isText = type === 'TEXT' && typeof value === 'string' && typeof old === 'string'
-    const whole = isText && !knownTexts?.toldWhole.has(old) ? value + unseenEndToKeep(old, value) : value
+    const whole = isText && !knownTexts?.readInFull.has(old) ? value + unseenEndToKeep(old, value) : value
     const status = engine.command('SET_COMPONENT_PROPERTY', { ref, prop, value: whole })
     if (status === OK) {
       if (isText) recordWrittenText(result, `componentProperties.${key}`, value, whole as string, knownTexts)
@@ -350,7 +350,7 @@ function setComponentProps(
 /**
  * Returns the arguments that a tool doesn't have, as rejected properties. Agents often try arguments of similar tools.
  */
-export function unusedArgs(tool: string, args: object): Refusal[] {
+export function unknownArgs(tool: string, args: object): Refusal[] {
   const takes = Object.keys(TOOL_BY_NAME.get(tool)?.inputSchema.properties ?? {})
   const unused = Object.keys(args).filter((name) => !takes.includes(name))
   const reason = `${tool} has no such argument (it takes ${takes.join(', ')})`
@@ -358,21 +358,21 @@ export function unusedArgs(tool: string, args: object): Refusal[] {
 }
 
 /** Returns a tool's unknown arguments as an entry in a list of results for layers. */
-export function unusedResult(tool: string, args: object): LayerWriteResult[] {
-  const rejected = unusedArgs(tool, args)
+export function unknownArgsResult(tool: string, args: object): LayerWriteResult[] {
+  const rejected = unknownArgs(tool, args)
   if (rejected.length === 0) return []
   return [{ nodeId: '(arguments)', applied: [], rejected, notApplied: [], values: {} }]
 }
 
 /** Returns a tool's unknown arguments for a result that isn't a list of layers. */
-export function unusedNote(tool: string, args: object): { notApplied?: string[] } {
-  const notApplied = unusedArgs(tool, args).map(({ property, reason }) => `${property}: ${reason}`)
+export function unknownArgsNote(tool: string, args: object): { notApplied?: string[] } {
+  const notApplied = unknownArgs(tool, args).map(({ property, reason }) => `${property}: ${reason}`)
   return notApplied.length > 0 ? { notApplied } : {}
 }
 
 const MAX_PROBLEMS = 12
 /** Maximum number of layers that a result describes. Thousands of them would fill the agent's context. */
-export const MOST_TOLD = 100
+export const MAX_DESCRIBED = 100
 const MAX_NAMED = 500
 /** If a result contains more layers than this, it doesn't repeat properties that were set as requested. */
 const MAX_REPEATED = 12
@@ -381,8 +381,8 @@ const hasNoProblems = ({ rejected, notApplied }: LayerWriteResult) => !rejected.
 
 /** Limits the number of results. Layers with problems have priority, but the order stays the same. */
 function limitResults(results: readonly LayerWriteResult[]): readonly LayerWriteResult[] {
-  if (results.length <= MOST_TOLD) return results
-  const partly = results.filter((each) => !hasNoProblems(each)).slice(0, MOST_TOLD)
+  if (results.length <= MAX_DESCRIBED) return results
+  const partly = results.filter((each) => !hasNoProblems(each)).slice(0, MAX_DESCRIBED)
   const told = new Set([...partly, ...results.filter(hasNoProblems).slice(0, MAX_NAMED - partly.length)])
   return results.filter((each) => told.has(each))
 }
@@ -391,7 +391,7 @@ function limitResults(results: readonly LayerWriteResult[]): readonly LayerWrite
  * Returns the result of a tool that changes layers. `created` contains the new layers, which count as changed even if
  * all their properties were rejected.
  */
-export function writeResult(
+export function createWriteResult(
   tool: string,
   results: readonly LayerWriteResult[],
   extra: { created?: readonly { id: string }[]; [more: string]: unknown } = {},

@@ -4,7 +4,7 @@ import type { AgentEvent, TurnEvent } from '../../../../shared/agents/turns.ts'
  * Responses that the page has requested from the main process but whose ids it doesn't know yet. Their first events are
  * kept until then.
  */
-export class StartingTurns {
+export class PendingTurns {
   readonly #pendingStarts = new Set<Promise<void>>()
   readonly #earlyEvents = new Map<string, AgentEvent[]>()
 
@@ -25,7 +25,7 @@ export class StartingTurns {
   }
 
   /** Keeps an event of a response that the page doesn't know yet. */
-  keep({ turnId, event }: TurnEvent): void {
+  keepEvent({ turnId, event }: TurnEvent): void {
     if (this.#pendingStarts.size > 0)
       this.#earlyEvents.set(turnId, [...(this.#earlyEvents.get(turnId) ?? []), event])
   }
@@ -36,7 +36,7 @@ export class StartingTurns {
   }
 
   /** Resolves when the page knows a response, or when no requests are pending anymore. */
-  async until(isKnown: () => boolean): Promise<void> {
+  async waitUntilKnown(isKnown: () => boolean): Promise<void> {
     while (!isKnown() && this.#pendingStarts.size > 0) await Promise.race(this.#pendingStarts)
   }
 }

@@ -46,11 +46,11 @@ type Editor = Pick<EditorController, 'engine' | 'asActor' | 'runBeforeCommit' | 
 
 const RESPONSE_ENDED = 'This answer is over: nothing more is written.'
 const READ_ONLY = 'The file is read-only.'
-export const WRITING =
+export const USER_IS_TYPING =
   'Nothing was changed: the user is writing in a text that this would take away. Ask them, or try again later.'
 
 /** A user's request to an AI feature, which may change the document several times. */
-export interface Action {
+export interface AiAction {
   readonly actor: number
   isBegun: boolean
 }
@@ -129,7 +129,7 @@ export class AgentTurns {
     const result = this.#run(actor, begin, options, () => {
       const made = fn()
       this.ed.runBeforeCommit()
-      if (!leavesText()) throw new Error(WRITING)
+      if (!leavesText()) throw new Error(USER_IS_TYPING)
       return made
     })
     if (record && this.ed.engine.actorInfo(actor).canUndo) record.steps++
@@ -148,7 +148,7 @@ export class AgentTurns {
     return () => isText(engine.readNode(text, { fields: [] })?.type) && pageOfLayer(engine, text) === page
   }
 
-  newAction = (): Action => ({ actor: this.#nextActor++, isBegun: false })
+  newAction = (): AiAction => ({ actor: this.#nextActor++, isBegun: false })
 
   /**
    * Changes the document for an AI feature that the user has started. All changes of one `action` are a single step in
@@ -158,7 +158,7 @@ export class AgentTurns {
     label: string,
     fn: () => T,
     refs: readonly string[] = [],
-    action: Action = this.newAction(),
+    action: AiAction = this.newAction(),
   ): T {
     const result = this.#run(action.actor, { label, merge: action.isBegun, undoTo: 0 }, { refs }, fn)
     action.isBegun = true
@@ -169,7 +169,7 @@ export class AgentTurns {
    * Removes what an AI feature had begun, because the user has continued to work. This isn't an undo step: the user's
    * own change remains the latest, and undoing it doesn't restore the AI's text.
    */
-  putBack(label: string, fn: () => void, { actor } = this.newAction()): void {
+  discardAction(label: string, fn: () => void, { actor } = this.newAction()): void {
     this.#run(actor, { label, merge: false, undoTo: actor }, {}, fn)
     this.ed.engine.actorForget(actor)
   }
@@ -211,7 +211,7 @@ export class AgentTurns {
   // ---------------------------------------------------------------- after a response
 
   /** Ends a response. It can't change the document anymore. */
-  finish(turnId: string): TurnRecord | undefined {
+  finishTurn(turnId: string): TurnRecord | undefined {
     this.#endedTurns.add(turnId)
     const record = this.#turns.get(turnId)
     if (record?.state !== 'running') return record
@@ -235,7 +235,7 @@ export class AgentTurns {
   }
 
   /** Forgets a response whose chat was deleted, so that its changes can't be undone anymore. */
-  forget(turnId: string): void {
+  forgetTurn(turnId: string): void {
     const record = this.#turns.get(turnId)
     if (!record || record.state === 'running') return
     this.#turns.delete(turnId)

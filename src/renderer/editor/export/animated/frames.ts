@@ -4,9 +4,9 @@ import { type FramePlan, frameUs } from '../../../../shared/export/animated/sett
 import type { MissingContent } from '../../../../shared/export/pipeline.ts'
 import { createWaitingPolicy } from '../../../../shared/export/settings.ts'
 import { nextTask } from '../../session/idle.ts'
-import { PaintingThreads } from './threads.ts'
+import { FrameThreads } from './threads.ts'
 
-export interface FramesWanted {
+export interface FrameOptions {
   root: string
   plan: FramePlan
   scale: number
@@ -29,9 +29,9 @@ export interface FramesOfEngine extends GifFrames {
  * Draws the frames of an animation one by one. For some time, it waits for images and fonts that are still loading.
  * Returns null if the first frame can't be drawn.
  */
-export async function framesOf(
+export async function drawFrames(
   engine: Engine,
-  { root, plan, scale, run, film, signal }: FramesWanted,
+  { root, plan, scale, run, film, signal }: FrameOptions,
 ): Promise<FramesOfEngine | null> {
   const goesOn = () => !signal?.aborted && !engine.destroyed
   const draw = (index: number, allowPending: boolean, into?: GifFrame['pixels']) =>
@@ -59,7 +59,7 @@ export async function framesOf(
     const frame = goesOn() ? engine.motionRecordFrame(root, frameUs(plan, index), scale, run) : null
     return frame && isKnown(frame.lacking) ? frame : null
   }
-  const threads = film ? new PaintingThreads(plan.frames, record, signal) : null
+  const threads = film ? new FrameThreads(plan.frames, record, signal) : null
   return {
     count: plan.frames,
     lacking,

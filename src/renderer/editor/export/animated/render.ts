@@ -13,7 +13,7 @@ import { t } from '../../../../shared/i18n/index.ts'
 import type { TimelineModel } from '../../../../shared/motion/model.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { nextTask } from '../../session/idle.ts'
-import { type FramesWanted, framesOf } from './frames.ts'
+import { drawFrames, type FrameOptions } from './frames.ts'
 import { mixSound } from './sound.ts'
 
 export interface AnimatedJob {
@@ -22,7 +22,7 @@ export interface AnimatedJob {
   name: string
   settings: AnimatedSettings
 }
-export interface Watching {
+export interface ProgressOptions {
   onFrame?: (done: number, all: number) => void
   signal?: AbortSignal
 }
@@ -34,7 +34,7 @@ export type AnimatedFile =
 let exportCount = 0
 
 /** Joins the first three names, and adds "…" if there are more. */
-export const shortList = (names: readonly string[]): string =>
+export const joinFirstNames = (names: readonly string[]): string =>
   names.slice(0, 3).join(', ') + (names.length > 3 ? '…' : '')
 
 /**
@@ -44,7 +44,7 @@ export const shortList = (names: readonly string[]): string =>
 export async function renderAnimated(
   ed: EditorController,
   job: AnimatedJob,
-  watching: Watching = {},
+  watching: ProgressOptions = {},
 ): Promise<AnimatedFile> {
   try {
     return await renderOrThrow(ed, job, watching)
@@ -56,7 +56,7 @@ export async function renderAnimated(
 async function renderOrThrow(
   ed: EditorController,
   { root, name, settings }: AnimatedJob,
-  { onFrame = () => {}, signal }: Watching,
+  { onFrame = () => {}, signal }: ProgressOptions,
 ): Promise<AnimatedFile> {
   const { engine } = ed
   const { format } = settings
@@ -91,13 +91,13 @@ async function renderOrThrow(
 async function encodeAnimation(
   ed: EditorController,
   job: AnimatedJob &
-    Pick<FramesWanted, 'plan' | 'scale' | 'run'> & {
+    Pick<FrameOptions, 'plan' | 'scale' | 'run'> & {
       model: TimelineModel
       fps: number
       isVideo: boolean
       notes: string[]
     },
-  { onFrame = () => {}, signal }: Watching,
+  { onFrame = () => {}, signal }: ProgressOptions,
 ): Promise<AnimatedFile> {
   const { engine } = ed
   const { root, name, settings, model, plan, scale, run, fps, isVideo, notes } = job
@@ -107,7 +107,7 @@ async function encodeAnimation(
   })
   const wanted = { root, plan, scale, run, film: isVideo, signal }
   // drawing the first frame waits for fonts and images, which every format needs
-  const frames = await framesOf(engine, wanted)
+  const frames = await drawFrames(engine, wanted)
   if (!frames) return failed()
   const told = (done: number) => onFrame(done, plan.frames)
 
@@ -127,7 +127,7 @@ async function encodeAnimation(
   if (!found) return failed()
   const { lost } = found
   if (lost.length) {
-    notes.push(t('Some of what {names} shows is only in videos and GIFs', { names: shortList(lost) }))
+    notes.push(t('Some of what {names} shows is only in videos and GIFs', { names: joinFirstNames(lost) }))
   }
   await nextTask()
   return made(await vectorFile(found, format, name, scale))
@@ -137,7 +137,7 @@ async function encodeAnimation(
  * Whether the background of the animation is transparent. A pixel at the edge may be covered only in part, so pixels
  * count as transparent only if they are covered by less than half.
  */
-function hasTransparency(engine: Engine, { root, plan, scale, run }: FramesWanted): boolean {
+function hasTransparency(engine: Engine, { root, plan, scale, run }: FrameOptions): boolean {
   const picture = engine.motionRenderFrame(root, frameUs(plan, 0), scale / 8, { allowPending: true, run })
   return picture?.pixels.some((value, i) => i % 4 === 3 && value < 128) ?? false
 }

@@ -2,10 +2,10 @@ import { animatedFileName } from '../../../../shared/export/animated/settings.ts
 import { t, tp } from '../../../../shared/i18n/index.ts'
 import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { mayExport } from '../access.ts'
+import { checkExportAllowed } from '../access.ts'
 import type { ExportedFile } from '../render.ts'
 import { saveExported } from '../run.ts'
-import { type AnimatedJob, renderAnimated, shortList } from './render.ts'
+import { type AnimatedJob, joinFirstNames, renderAnimated } from './render.ts'
 
 /**
  * The editors that are exporting an animation, each with the id of its progress message, or 0 if another part of the
@@ -17,14 +17,14 @@ const progressToasts = new Map<EditorController, number>()
  * Reserves the editor for exporting an animation, because it can export only one at a time. Returns a function that
  * frees it again, or null if another export is running.
  */
-export function takeAnimatedExport(ed: EditorController): (() => void) | null {
+export function reserveAnimatedExport(ed: EditorController): (() => void) | null {
   if (progressToasts.has(ed)) return null
   progressToasts.set(ed, 0)
   const works = () => progressToasts.has(ed)
-  ed.atWork.add(works)
+  ed.backgroundWork.add(works)
   return () => {
     progressToasts.delete(ed)
-    ed.atWork.delete(works)
+    ed.backgroundWork.delete(works)
   }
 }
 
@@ -33,11 +33,11 @@ export function takeAnimatedExport(ed: EditorController): (() => void) | null {
  * Returns whether any files were saved.
  */
 export const exportAnimated = (ed: EditorController, jobs: readonly AnimatedJob[]): Promise<boolean> =>
-  ed.exporting(drawAndSave(ed, jobs))
+  ed.trackExport(drawAndSave(ed, jobs))
 
 async function drawAndSave(ed: EditorController, jobs: readonly AnimatedJob[]): Promise<boolean> {
-  if (!mayExport(ed)) return false
-  const done = takeAnimatedExport(ed)
+  if (!checkExportAllowed(ed)) return false
+  const done = reserveAnimatedExport(ed)
   if (!done) {
     const message = t('An animation is already being exported')
     // the progress message of the running export hides all others, so its text is replaced
@@ -87,7 +87,7 @@ class Remarks {
     this.#names.set(text, (this.#names.get(text) ?? new Set()).add(name))
   }
   get texts(): string[] {
-    return [...this.#names].map(([text, names]) => `${shortList([...names])}: ${text}`)
+    return [...this.#names].map(([text, names]) => `${joinFirstNames([...names])}: ${text}`)
   }
 }
 

@@ -1,7 +1,7 @@
 import type { TimelineModel } from '../../../../shared/motion/model.ts'
 import { SAMPLE_RATE } from '../../../../shared/sound/pcm.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { clipSpans, isAudible, scheduleSpans } from '../../timeline/audio/spans.ts'
+import { audibleSpans, isAudible, playSpans } from '../../timeline/audio/spans.ts'
 import { audioLibraryOf } from '../../timeline/host.ts'
 
 /**
@@ -20,10 +20,10 @@ export async function mixSound(
     Math.ceil((model.durationUs / 1_000_000) * SAMPLE_RATE),
     SAMPLE_RATE,
   )
-  const spans = clipSpans(model, 0, model.durationUs)
+  const spans = audibleSpans(model, 0, model.durationUs)
   const isLost = ({ clip }: (typeof spans)[number]) => !library.buffer(clip.mediaHash)
   const lost = [...new Set(spans.filter(isLost).map(({ clip }) => clip.name))]
   if (spans.every(isLost)) return { sound: null, lost }
-  scheduleSpans(output, output.destination, spans, model, library.buffer, 0)
+  playSpans(output, output.destination, spans, model, library.buffer, 0)
   return { sound: await output.startRendering(), lost }
 }

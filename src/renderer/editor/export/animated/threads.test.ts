@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { FrameToPaint } from '../../../workers/film.ts'
-import { PaintingThreads } from './threads.ts'
+import { FrameThreads } from './threads.ts'
 
 /** A worker that returns each frame's number as its only pixel, after a delay. */
 class FakeWorker {
@@ -52,7 +52,7 @@ const NONE = new Uint8ClampedArray(4)
 const recording = (index: number) => ({ bytes: Uint8Array.of(index), width: 1, height: 1 })
 
 /** Requests all frames and returns their numbers, or null for each frame that the page has to draw. */
-async function framesFrom(threads: PaintingThreads): Promise<(number | null)[]> {
+async function framesFrom(threads: FrameThreads): Promise<(number | null)[]> {
   const found: (number | null)[] = []
   for (let index = 1; index < threads.count; index++) {
     const coming = threads.at(index, NONE.slice())
@@ -73,7 +73,7 @@ const all = Array.from({ length: COUNT - 1 }, (_, i) => i + 1)
 
 test('returns frames in order, even if later ones are finished earlier', async () => {
   FakeWorker.fate = () => 'painted'
-  const threads = new PaintingThreads(COUNT, recording)
+  const threads = new FrameThreads(COUNT, recording)
   expect(await framesFrom(threads)).toEqual(all)
   expect(FakeWorker.all).toHaveLength(3)
   threads.end()
@@ -84,7 +84,7 @@ test.each(['failed', 'dead', 'silent'] as const)(
   'the page draws the frame that a thread didn’t finish, and all later ones: %s',
   async (fate) => {
     FakeWorker.fate = (frame) => (frame === 7 ? fate : 'painted')
-    const found = await framesFrom(new PaintingThreads(COUNT, recording))
+    const found = await framesFrom(new FrameThreads(COUNT, recording))
     expect(found.slice(0, 6)).toEqual(all.slice(0, 6))
     expect(found[6]).toBeNull()
     // threads may have finished some later frames already
@@ -100,7 +100,7 @@ test('after a frame that can’t be recorded, no more frames are recorded', asyn
     asked.push(index)
     return index === 5 ? null : recording(index)
   }
-  const found = await framesFrom(new PaintingThreads(COUNT, record))
+  const found = await framesFrom(new FrameThreads(COUNT, record))
   expect(found).toEqual(all.map((index) => (index < 5 ? index : null)))
   expect(asked).toEqual([1, 2, 3, 4, 5])
 })

@@ -27,7 +27,7 @@ const startWorker = () =>
  * Draws the frames of a video in several threads while the page records the next frames. As soon as the threads fail to
  * draw a frame, the page has to draw it and all later ones.
  */
-export class PaintingThreads {
+export class FrameThreads {
   readonly #threads: { line: WorkerLine<FrameToPaint, PaintedFrame>; bytes: number }[]
   readonly #coming = new Map<number, Promise<GifFrame | null>>()
   #next = 0

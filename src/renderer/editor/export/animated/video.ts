@@ -29,7 +29,7 @@ interface VideoFormat {
 }
 
 /** Returns the best video codec that this device can encode for a file format, or null if it can't encode any. */
-export async function videoCodec(
+export async function findVideoCodec(
   format: AnimatedSettings['format'],
   { width, height, fps, quality }: VideoFormat,
 ): Promise<VideoCodec | null> {
@@ -57,7 +57,7 @@ export async function encodeVideo(
   if (!first) return null
   const { width, height } = first
   const bitrate = new media.Quality({ bitrate: bitrateFor(width, height, fps, quality) })
-  const codec = await videoCodec(format, { width, height, fps, quality })
+  const codec = await findVideoCodec(format, { width, height, fps, quality })
   if (!codec) throw new UnsupportedFormat()
   const spoken = sound && {
     numberOfChannels: sound.numberOfChannels,

@@ -15,15 +15,15 @@ import {
   useDismiss,
   useT,
 } from '../../../design/index.ts'
-import { ai } from '../../ai/service.ts'
-import { COMMAND_BY_ID } from '../../commands/index.ts'
-import { bindingCode } from '../../commands/keys.ts'
-import { componentsOf, insertInstance } from '../../components/index.ts'
-import { displayLabel, searchAssets } from '../../components/search.ts'
+import { getAi } from '../../ai/service.ts'
+import { COMMANDS_BY_ID } from '../../commands/index.ts'
+import { toBindingCode } from '../../commands/keys.ts'
+import { componentIndexOf, insertInstance } from '../../components/index.ts'
+import { lastNamePart, searchAssets } from '../../components/search.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { pref } from '../../controller/preferences.ts'
-import { type ActionItem, actionItems, runMenuItem } from '../../menus/index.ts'
+import { preferenceValue } from '../../controller/preferences.ts'
+import { type ActionItem, listActions, runMenuItem } from '../../menus/index.ts'
 import { addRecentComponent } from '../../menus/recent-components.ts'
 import type { PluginParameter, PluginService } from '../../plugins/service.ts'
 import { AiNotice } from './AiNotice.tsx'
@@ -50,10 +50,10 @@ const menuPlacement = () =>
   actionsPlacement(findToolbar()?.getBoundingClientRect(), { width: innerWidth, height: innerHeight })
 
 const isToggleKey = (event: KeyboardEvent): boolean => {
-  const code = bindingCode(event.code)
+  const code = toBindingCode(event.code)
   const press = code && comboOfKeyPress(event.nativeEvent, code)
   return (
-    !!press && COMMAND_BY_ID.get('tool.actions')?.keys?.some((combo) => isSameCombo(combo, press)) === true
+    !!press && COMMANDS_BY_ID.get('tool.actions')?.keys?.some((combo) => isSameCombo(combo, press)) === true
   )
 }
 
@@ -74,10 +74,10 @@ function runAction(ed: EditorController, items: readonly ActionItem[], id: strin
 }
 
 function componentRows(ed: EditorController, query: string): ActionRow[] {
-  const found = searchAssets(componentsOf(ed).assets(), query.trim()).slice(0, MAX_COMPONENTS)
+  const found = searchAssets(componentIndexOf(ed).assets(), query.trim()).slice(0, MAX_COMPONENTS)
   return found.map(({ id, name, kind, pageName, target }) => ({
     key: `asset:${id}`,
-    label: displayLabel(name),
+    label: lastNamePart(name),
     section: pageName,
     icon: kind === 'set' ? '16.component.set' : '16.component',
     run() {
@@ -136,7 +136,7 @@ function ActionsMenu() {
 
   const items = useMemo(() => {
     const own = aiState ? aiItems(ed, aiState.enabled, aiState.outOfCredits !== null) : imageItems(ed)
-    return [...own, ...actionItems(ed)]
+    return [...own, ...listActions(ed)]
   }, [ed, aiState, toggled])
 
   // the user may close the menu before a plugin has started
@@ -243,7 +243,8 @@ function ActionsMenu() {
     }
   }
 
-  const page = aiActions && aiState && (aiState.form || aiState.run || aiState.error) ? ai()?.Page : undefined
+  const page =
+    aiActions && aiState && (aiState.form || aiState.run || aiState.error) ? getAi()?.Page : undefined
   const move = (by: number) => setActive(Math.max(0, Math.min(rows.length - 1, current + by)))
 
   /** Handles a key press. Returns true if the menu used the key. */
@@ -262,7 +263,7 @@ function ActionsMenu() {
       } else if (query) search('')
       else close()
     } else if (key === 'Tab' && prompt) pick(current)
-    else if (key === 'Tab' && pref(ed.ui.get(), 'actionsTabFocus')) move(shiftKey ? -1 : 1)
+    else if (key === 'Tab' && preferenceValue(ed.ui.get(), 'actionsTabFocus')) move(shiftKey ? -1 : 1)
     else if (key === 'ArrowDown') move(1)
     else if (key === 'ArrowUp') move(-1)
     else if (IS_MAC && ctrlKey && !metaKey && !altKey && (key === 'n' || key === 'p'))

@@ -1,14 +1,14 @@
 import { Banner, Button, useT } from '../../../design/index.ts'
-import { offWords } from '../../ai/off.ts'
-import { type AiState, ai } from '../../ai/service.ts'
+import { explainUnavailableAi } from '../../ai/off.ts'
+import { type AiState, getAi } from '../../ai/service.ts'
 
 /** Explains why AI actions are disabled: AI is turned off or there are no credits left. */
 export function AiNotice({ state }: { state: Pick<AiState, 'unavailable' | 'outOfCredits'> }) {
   const t = useT()
   const { unavailable, outOfCredits } = state
-  const service = ai()
+  const service = getAi()
   const words = unavailable
-    ? offWords(unavailable)
+    ? explainUnavailableAi(unavailable)
     : outOfCredits &&
       service && {
         title: t("You're out of AI credits"),

@@ -1,5 +1,5 @@
 import type { IconName } from '../../../design/index.ts'
-import { AI_ACTION_LABEL, type AiForm, type AiTextAction, ai, imageAction } from '../../ai/service.ts'
+import { AI_ACTION_LABEL, type AiForm, type AiTextAction, findImageAction, getAi } from '../../ai/service.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { IMAGE_TOOLS } from '../../image-tools/table.ts'
 import type { ActionItem } from '../../menus/index.ts'
@@ -45,11 +45,11 @@ export const AI_ROW_BY_ID: ReadonlyMap<string, AiRow> = new Map(AI_ROWS.map((eac
  * available at all are left out.
  */
 export function aiItems(ed: EditorController, enabled: boolean, outOfCredits: boolean): ActionItem[] {
-  const service = ai()
+  const service = getAi()
   // users who may only view the file can't run them, because all of them change the document
   const canRun = enabled && !ed.ui.get().viewOnly
   return AI_ROWS.flatMap(({ id, label, section, action }) => {
-    const own = section === IMAGE_EDITING ? imageAction(action) : undefined
+    const own = section === IMAGE_EDITING ? findImageAction(action) : undefined
     if (own === null) return []
     const disabled =
       !canRun || (outOfCredits && service?.costsCredits(action) === true) || own?.enabled?.(ed) === false

@@ -2,7 +2,7 @@ import { afterEach, beforeAll, expect, test } from 'vitest'
 import { registerCatalogue, setLocale } from '../../../../shared/i18n/index.ts'
 import { TR } from '../../../../shared/i18n/tr/index.ts'
 import type { ActionItem } from '../../menus/index.ts'
-import { plugin, pluginService } from '../../plugins/fixture.ts'
+import { testPluginRef, testPluginService } from '../../plugins/fixture.ts'
 import { type Frecency, frecencyOf, MAX_ACTIONS, MAX_TIMESTAMPS, withRun } from './frecency.ts'
 import { fuzzyRaw, matchScore } from './matching.ts'
 import { actionsPlacement, MENU_GAP, MENU_HEIGHT, MENU_WIDTH } from './placement.ts'
@@ -108,8 +108,8 @@ test('adjacent letters and first letters of words raise the score of a plugin', 
 })
 
 test('lists plugins by their source, and finds their commands, too', () => {
-  const [icons, fill] = [plugin('i', 'Icons'), plugin('f', 'Fill', 'development')]
-  const service = pluginService(
+  const [icons, fill] = [testPluginRef('i', 'Icons'), testPluginRef('f', 'Fill', 'development')]
+  const service = testPluginService(
     {
       development: [{ ref: fill, disabled: 'Too old' }],
       organization: [{ ref: icons, disabled: null }],
@@ -140,7 +140,7 @@ test('asks for the parameters of a plugin one after another', () => {
     { key: 'size', name: 'Size', optional: true, allowFreeform: true },
   ]
   const first = {
-    ...promptFor(run, plugin('i', 'Icons'), defs),
+    ...promptFor(run, testPluginRef('i', 'Icons'), defs),
     suggestions: [{ name: 'Star', data: 7 }],
     offeredFor: 'st',
   }

@@ -1,5 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
-import { type AiActions, ai, imageAction } from '../../ai/service.ts'
+import { type AiActions, findImageAction, getAi } from '../../ai/service.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { type AiRow, IMAGE_EDITING } from './ai-rows.ts'
 import { closeActions } from './close.ts'
@@ -9,7 +9,7 @@ const getNull = () => null
 
 /** Returns the AI actions of the open file and their state. Both are null if AI actions aren't available. */
 export function useAiActions(ed: EditorController) {
-  const [actions] = useState(() => ai()?.of(ed) ?? null)
+  const [actions] = useState(() => getAi()?.of(ed) ?? null)
   const state = useSyncExternalStore(
     actions ? (listener) => actions.subscribe(listener) : neverSubscribe,
     actions ? () => actions.get() : getNull,
@@ -27,13 +27,13 @@ export function useAiActions(ed: EditorController) {
  */
 export function runAi(ed: EditorController, { section, action, form }: AiRow): boolean {
   if (section === IMAGE_EDITING) {
-    const own = imageAction(action)
+    const own = findImageAction(action)
     if (!own) return false
     closeActions(ed)
     own.run(ed)
     return true
   }
-  const actions = ai()?.of(ed)
+  const actions = getAi()?.of(ed)
   if (!actions) return false
   if (form) actions.openForm(form)
   else

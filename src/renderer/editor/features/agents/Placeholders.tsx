@@ -2,11 +2,11 @@ import { useLayoutEffect, useRef, useSyncExternalStore } from 'react'
 import { useT } from '../../../design/index.ts'
 import { agentsOf } from '../../agents/index.ts'
 import type { ImagePlaceholder } from '../../agents/placeholders/placeholders.ts'
-import { visibleView } from '../../agents/presence/host.ts'
+import { visibleCanvasRect } from '../../agents/presence/host.ts'
 import { keepCaptionInView } from '../../controller/caption.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { pref } from '../../controller/preferences.ts'
+import { preferenceValue } from '../../controller/preferences.ts'
 import './agents.css'
 
 /** Placeholders that are smaller than this on the screen, in px, have no space for a caption. */
@@ -27,7 +27,7 @@ function positionPlaceholder(ed: EditorController, element: HTMLElement, { targe
   element.toggleAttribute('data-small', Math.min(w, h) < MIN_SIZE_FOR_CAPTION)
   // the caption of a round placeholder is in its middle, where it can't be cut off
   if (ellipse) return
-  const view = visibleView()
+  const view = visibleCanvasRect()
   const around = ed.canvas?.getBoundingClientRect()
   const seen = view &&
     around && {
@@ -48,7 +48,7 @@ export function AgentImagePlaceholders() {
   const ed = useEditor()
   const { placeholders } = agentsOf(ed)
   const list = useSyncExternalStore(placeholders.subscribe, placeholders.list)
-  const isShown = useUi((ui) => pref(ui, 'showAgents'))
+  const isShown = useUi((ui) => preferenceValue(ui, 'showAgents'))
   const elements = useRef(new Map<string, HTMLElement>())
   useLayoutEffect(() => {
     const placeAll = () => {

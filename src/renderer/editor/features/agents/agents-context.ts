@@ -1,6 +1,6 @@
 import { createContext, useContext, useSyncExternalStore } from 'react'
 import type { AgentsState } from '../../agents/chats/state.ts'
-import type { Studio } from '../../agents/chats/studio.ts'
+import type { ManagerPanelApi } from '../../agents/chats/studio.ts'
 import type { AgentsService } from '../../agents/index.ts'
 
 /** The part of the agents service that the components of the chat panel use. */
@@ -17,7 +17,7 @@ export type ChatAgents = Pick<
   | 'attachmentPreview'
   | 'openSetting'
   | 'managerSettings'
-> & { studio: Studio | null }
+> & { studio: ManagerPanelApi | null }
 
 /**
  * Provides the agents service to the components of the chat panel. The component gallery provides another one, because

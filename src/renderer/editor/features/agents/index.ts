@@ -1,6 +1,6 @@
 import { attachAgents } from '../../agents/index.ts'
 import { startAgentPresence } from '../../agents/presence/start.ts'
-import { endAll } from '../../ends.ts'
+import { runCleanups } from '../../ends.ts'
 import type { Feature } from '../../registry.ts'
 import { AgentFaces, FollowedAgent } from './Faces.tsx'
 import { McpSection } from './McpSection.tsx'
@@ -18,6 +18,6 @@ export const feature: Feature = {
   panel: { 'page.mcp': McpSection },
   attach(ed) {
     const offs = [startAgentPresence(ed), attachAgents(ed)].filter((off) => off !== undefined)
-    return () => endAll(offs)
+    return () => runCleanups(offs)
   },
 }

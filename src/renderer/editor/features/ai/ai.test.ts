@@ -4,7 +4,7 @@ import { DEFAULT_AI_SETTINGS } from '../../../../shared/ai/settings.ts'
 import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
 import { aliasData } from '../../../../shared/variables/values.ts'
 import { agentsOf } from '../../agents/index.ts'
-import { testEditor, told } from '../../controller/fixture.ts'
+import { takeShownMessages, testEditor } from '../../controller/fixture.ts'
 import type { AiBackend } from './backend.ts'
 import { AiActionsController } from './controller.ts'
 import { putBackUnfinished } from './writing/unfinished.ts'
@@ -162,7 +162,7 @@ test.each<[string, (page: Awaited<ReturnType<typeof withModel>>) => void, string
   expect(await ai.editTexts({ kind: 'translate', language: 'Turkish' })).toBeNull()
   expect([said('1:2'), said('1:3')]).toEqual([title, text])
   if (title === 'Old title') expect(read('1:2')).toMatchObject(BOUND)
-  expect(told()).toHaveLength(_how === 'breaks off' ? 1 : 0)
+  expect(takeShownMessages()).toHaveLength(_how === 'breaks off' ? 1 : 0)
   expect(ed.engine.undoState().undoLabel).toBe(title === 'Mine' ? 'Type' : 'Size')
   while (ed.engine.undo()) expect(said('1:3')).toBe('Old text')
   expect(said('1:2')).toBe('Old title')
@@ -317,7 +317,7 @@ test('copies get the same name from one request; texts keep theirs; afterwards n
   expect(read('1:3').name).toBe('The TEXT')
   ed.engine.undo()
   expect(await ai.renameLayers()).toBe(0)
-  expect(told()).toEqual(['No layers need renaming'])
+  expect(takeShownMessages()).toEqual(['No layers need renaming'])
   ed.engine.undo()
   expect(names()).toEqual(['Rectangle 12 copy', 'Rectangle 12 copy', 'Lorem', 'Lorem'])
   expect(read('1:3').autoRename).toBe(true)
@@ -354,7 +354,7 @@ test('links screens in stages; the banner offers undo only while the links are t
   const { ed, ai, read } = await withModel(screens, () => ({ interactions: found }))
   ed.engine.setSelection(['1:1'])
   expect(await ai.addInteractions()).toBeNull()
-  expect(told()).toEqual(['Select two or more top-level frames to connect.'])
+  expect(takeShownMessages()).toEqual(['Select two or more top-level frames to connect.'])
   ed.engine.setSelection(['1:1', '2:1', '3:1'])
   const labels = new Set<string>()
   ai.subscribe(() => labels.add(ai.get().run?.label ?? ''))

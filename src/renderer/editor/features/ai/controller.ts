@@ -1,9 +1,9 @@
 import { selectDefaultProvider } from '../../../../shared/ai/automatic.ts'
 import { agentsOf } from '../../agents/index.ts'
 import type { AiActions, AiForm } from '../../ai/service.ts'
-import type { EditorController, FlushFor } from '../../controller/controller.ts'
-import { endAll } from '../../ends.ts'
-import { perFile } from '../../per-file.ts'
+import type { EditorController, FlushReason } from '../../controller/controller.ts'
+import { runCleanups } from '../../ends.ts'
+import { perFileService } from '../../per-file.ts'
 import type { TextTask } from './asking/prompts.ts'
 import type { AiBackend } from './backend.ts'
 import { followBanners } from './banners.ts'
@@ -28,25 +28,25 @@ export class AiActionsController extends AiRunner implements AiActions {
     super(ed, backend)
     const works = () => this.get().run !== null
     // saving before a copy or before closing waits until incomplete AI answers have been removed from the document
-    const flush = async (why: FlushFor) => {
+    const flush = async (why: FlushReason) => {
       // restoring waits for the end of a drag; if that takes too long, the file is closed anyway and restored when it
       // is opened again
       if (why === 'leave')
         await Promise.race([this.end(), new Promise((done) => setTimeout(done, MAX_CLOSING_DELAY_MS))])
       else if (why === 'copy') await this.end()
     }
-    ed.atWork.add(works)
+    ed.backgroundWork.add(works)
     ed.beforeFlush.add(flush)
     this.#offs = [
       followBanners(this),
-      () => void ed.atWork.delete(works),
+      () => void ed.backgroundWork.delete(works),
       () => void ed.beforeFlush.delete(flush),
     ]
   }
 
   dispose(): void {
     this.stop()
-    endAll(this.#offs)
+    runCleanups(this.#offs)
   }
 
   // ---------------------------------------------------------------- forms and errors in the Actions menu
@@ -125,4 +125,4 @@ export class AiActionsController extends AiRunner implements AiActions {
   restyleDraft = (style: DraftRestyle): string | null => this.#actions?.restyleDraft(this, style) ?? null
 }
 
-export const aiOf = perFile((ed: EditorController) => new AiActionsController(ed))
+export const aiOf = perFileService((ed: EditorController) => new AiActionsController(ed))

@@ -1,7 +1,7 @@
 import { costsCredits } from '../../../../shared/ai/actions.ts'
 import { formatRenewalDate } from '../../../../shared/ai/credit-words.ts'
 import { AI_ACTION_LABEL, provideAi } from '../../ai/service.ts'
-import { some } from '../../commands/index.ts'
+import { hasSelection } from '../../commands/index.ts'
 import { isViewOnly, modeOf } from '../../controller/modes.ts'
 import type { Feature } from '../../registry.ts'
 import { aiOf } from './controller.ts'
@@ -20,7 +20,7 @@ export const feature: Feature = {
     {
       id: 'canvas.rename-layers-ai',
       label: AI_ACTION_LABEL['rename-layers'],
-      enabled: (ed) => some(ed) && !isViewOnly(ed) && modeOf(ed) !== 'dev' && aiOf(ed).get().enabled,
+      enabled: (ed) => hasSelection(ed) && !isViewOnly(ed) && modeOf(ed) !== 'dev' && aiOf(ed).get().enabled,
       run: (ed) => void aiOf(ed).renameLayers({ refs: ed.selection }),
     },
   ],

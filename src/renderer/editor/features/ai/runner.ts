@@ -7,12 +7,12 @@ import { dismissToast, showToast } from '../../../design/index.ts'
 import { openSettings } from '../../../settings/state.ts'
 import type { ToolEnv } from '../../agents/calls/env.ts'
 import { agentsOf } from '../../agents/index.ts'
-import type { Action } from '../../agents/turns/turns.ts'
-import { runOnce } from '../../ai/run-once.ts'
+import type { AiAction } from '../../agents/turns/turns.ts'
+import { runAiRequest } from '../../ai/run-once.ts'
 import type { AiTextAction } from '../../ai/service.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { Store } from '../../controller/store.ts'
-import { checkCredits } from '../../image-tools/hooks.ts'
+import { assertActionAllowed } from '../../image-tools/hooks.ts'
 import type { PromptPair } from './asking/prompts.ts'
 import { type AiBackend, defaultBackend } from './backend.ts'
 import { AiActionError, type AiFailure, failureOf } from './failures.ts'
@@ -157,7 +157,7 @@ export class AiRunner {
     if (this.ed.ui.get().viewOnly) throw new AiActionError('apply', 'The file is read-only.')
     if (!this.get().enabled) await this.refresh()
     if (!this.get().enabled) throw new AiActionError('disabled')
-    await checkCredits(action, { ...this.backend, api })
+    await assertActionAllowed(action, { ...this.backend, api })
   }
 
   /** Shows an error: in the menu if the action was started there, otherwise as a short message. */
@@ -206,7 +206,7 @@ export class AiRunner {
         ...(timeoutMs && { timeoutMs }),
         ...(images.length > 0 && { images: [...images] }),
       }
-      const result = await runOnce(this.backend.api!, request, {
+      const result = await runAiRequest(this.backend.api!, request, {
         signal,
         onEvent(event) {
           if (event.type === 'usage') usage = event.usage
@@ -252,7 +252,7 @@ export class AiRunner {
    * Writes to the document as one undo step of the user. Several writes with the same `action` are joined into one
    * step. `refs` are the layers that the action is about.
    */
-  apply<T>(label: string, fn: (env: ToolEnv) => T, refs: readonly string[] = [], action?: Action): T {
+  apply<T>(label: string, fn: (env: ToolEnv) => T, refs: readonly string[] = [], action?: AiAction): T {
     // tools that are called here would make undo steps of their own; this makes their changes part of the present one
     const env: ToolEnv = { ed: this.ed, write: (_label, write) => write() }
     return agentsOf(this.ed).turns.writeAction(label, () => fn(env), refs, action)
@@ -266,7 +266,7 @@ export class AiRunner {
     const { turns } = agentsOf(this.ed)
     const action = turns.newAction()
     return (write, aside) =>
-      aside ? turns.putBack(label, write, action) : this.apply(label, write, [], action)
+      aside ? turns.discardAction(label, write, action) : this.apply(label, write, [], action)
   }
 
   selectionOrPage(): string[] {

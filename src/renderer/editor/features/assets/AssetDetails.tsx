@@ -11,10 +11,10 @@ import {
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
-import { displayLabel } from '../../components/search.ts'
+import { lastNamePart } from '../../components/search.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
-import { land } from '../../links/follow.ts'
+import { showLayer } from '../../links/follow.ts'
 import { AssetPicture } from './AssetTile.tsx'
 import type { PanelAsset } from './items.ts'
 
@@ -41,7 +41,7 @@ export function AssetDetails({ asset, anchor, onInsert, onClose }: AssetDetailsP
         <span className="asset-picture">
           <AssetPicture asset={asset} size={144} />
         </span>
-        <h2 {...tooltipProps(name)}>{displayLabel(name)}</h2>
+        <h2 {...tooltipProps(name)}>{lastNamePart(name)}</h2>
         {variantCount > 1 && <small>{tp(variantCount, '{n} variant', '{n} variants')}</small>}
         {description && (
           <p ref={text} data-open={open ? '' : undefined}>
@@ -97,7 +97,7 @@ export function AssetMenu({ asset, point, detailsOpen, onDetails, onClose }: Ass
     if (id === 'details') onDetails()
     else if (id === 'main') {
       ed.ui.set({ railTab: 'file', find: null })
-      land(ed, asset.id)
+      showLayer(ed, asset.id)
     } else if (id === 'hide') {
       const fields = { isPublishable: marked ? null : false, isSymbolPublishable: null }
       try {

@@ -2,8 +2,8 @@ import { type KeyboardEvent, type MouseEvent, memo, type PointerEvent } from 're
 import { markdownPlain } from '../../../../shared/dev/markdown.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { IS_MAC, tooltipProps, useT } from '../../../design/index.ts'
-import { displayLabel } from '../../components/search.ts'
-import { RemoteThumb, Thumb } from '../../components/thumbs.tsx'
+import { lastNamePart } from '../../components/search.ts'
+import { ComponentPreview, LibraryAssetPreview } from '../../components/thumbs.tsx'
 import { useEditor } from '../../controller/hooks.ts'
 import type { PanelAsset } from './items.ts'
 
@@ -60,7 +60,7 @@ export const AssetTile = memo(function AssetTile({ asset, cell, actions }: Asset
       <span className="asset-picture" style={cell ? { height: cell.height } : undefined}>
         <AssetPicture asset={asset} size={size} />
       </span>
-      <span className="asset-name">{displayLabel(name)}</span>
+      <span className="asset-name">{lastNamePart(name)}</span>
     </button>
   )
 })
@@ -70,8 +70,8 @@ const variantsText = (n: number) => tp(n, 'Includes {n} variant', 'Includes {n} 
 /** The preview of a component. It is never shown larger than the component itself. */
 export function AssetPicture({ asset, size }: { asset: PanelAsset; size: number }) {
   const { engine } = useEditor()
-  if (asset.remote) return <RemoteThumb asset={asset.remote} size={size} />
+  if (asset.remote) return <LibraryAssetPreview asset={asset.remote} size={size} />
   const own = engine.destroyed ? null : engine.readNode(asset.target, { fields: ['size'] })?.size
   const longer = own ? Math.max(own.x, own.y) : size
-  return <Thumb asset={asset} size={Math.max(16, Math.min(size, Math.ceil(longer)))} />
+  return <ComponentPreview asset={asset} size={Math.max(16, Math.min(size, Math.ceil(longer)))} />
 }

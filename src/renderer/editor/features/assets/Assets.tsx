@@ -21,7 +21,7 @@ import {
   Spinner,
   useT,
 } from '../../../design/index.ts'
-import { componentsOf } from '../../components/index.ts'
+import { componentIndexOf } from '../../components/index.ts'
 import { LazyBlock } from '../../components/LazyBlock.tsx'
 import { searchAssets } from '../../components/search.ts'
 import { useEditor, usePages, useUi } from '../../controller/hooks.ts'
@@ -51,7 +51,7 @@ const TileActionsContext = createContext<TileActions | null>(null)
 function useAssetSources(): { sources: Source[]; loading: boolean } {
   const ed = useEditor()
   const locale = useLocale()
-  const components = componentsOf(ed)
+  const components = componentIndexOf(ed)
   const version = useSyncExternalStore(components.subscribeAssets, components.getAssetsVersion)
   const { enabled, manifests, names, loading } = useLibraries()
   const own = useMemo(() => components.assets(), [components, version])

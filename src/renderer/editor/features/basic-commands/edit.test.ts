@@ -27,7 +27,7 @@ function bringing(ed: Awaited<ReturnType<typeof testEditor>>) {
     const work = new Promise<void>((done) => {
       arrive = done
     }).then(land)
-    void ed.arriving(work, how)
+    void ed.trackLoading(work, how)
     return async () => {
       // the end of loading and the user's input are always handled in different tasks of the event loop
       await new Promise((later) => setTimeout(later))
@@ -47,7 +47,7 @@ test('undo takes back the photo that was added last, even while it is loading', 
   press(ed, 'edit.undo')
   expect(names()).toEqual(['price'])
   void arrive()
-  await ed.arrivals.settled()
+  await ed.pendingContent.whenAllSettled()
   expect(names()).toEqual(['price'])
   press(ed, 'edit.redo')
   expect(names()).toEqual(['photo', 'price'])
@@ -56,7 +56,7 @@ test('undo takes back the photo that was added last, even while it is loading', 
   const fail = bring(() => {})
   press(ed, 'edit.undo')
   void fail()
-  await ed.arrivals.settled()
+  await ed.pendingContent.whenAllSettled()
   expect(names()).toEqual(['photo', 'price'])
 
   // a newer step is undone first
@@ -66,7 +66,7 @@ test('undo takes back the photo that was added last, even while it is loading', 
   expect(names()).toEqual(['photo', 'price'])
   press(ed, 'edit.undo')
   void late()
-  await ed.arrivals.settled()
+  await ed.pendingContent.whenAllSettled()
   expect(names()).toEqual(['photo', 'price'])
   ed.dispose()
 })
@@ -86,7 +86,7 @@ test('an undo that has waited for files doesn’t take back later steps', async 
     for (let i = 0; i < presses; i++) press(ed, 'edit.undo')
     add('since')
     for (const arrive of arrivals) await arrive()
-    await ed.arrivals.settled()
+    await ed.pendingContent.whenAllSettled()
     expect(names(), JSON.stringify({ came, presses })).toEqual(left)
     ed.dispose()
   }
@@ -108,7 +108,7 @@ test('undo doesn’t wait for photos that the user will place by hand', async ()
 test('undo and redo work while a file takes long to load', async () => {
   const { ed, add, names } = await editor()
   add('before')
-  void ed.arriving(new Promise(() => {}))
+  void ed.trackLoading(new Promise(() => {}))
   add('one')
   add('two')
   press(ed, 'edit.undo')

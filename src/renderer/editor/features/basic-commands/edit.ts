@@ -2,24 +2,24 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
 import { clipboardOf } from '../../clipboard/clipboard.ts'
 import {
-  chosen,
-  chosenBeside,
-  deleteBeside,
-  engineAllows,
-  engineCommand,
-  leaveLayers,
-  mayDraw,
-  meansNothing,
-  runEngine,
-  some,
-  turnToLayers,
+  canDrawLayers,
+  createEngineCommand,
+  deleteSelectedBesideLayers,
+  hasSelection,
+  isDeleteDisabled,
+  isEngineCommandEnabled,
+  onLayersChosen,
+  protectSelectedLayers,
+  runEngineCommand,
+  selectedBesideLayers,
+  selectedLayers,
 } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { upFrom } from '../../controller/geometry.ts'
-import { exportAllowed } from '../../controller/permissions.ts'
-import { fileKeyOf, linkForOthers } from '../../links/follow.ts'
-import { undoEndOf } from '../../session/undo-end.ts'
+import { layerAndAncestors } from '../../controller/geometry.ts'
+import { isExportAllowed } from '../../controller/permissions.ts'
+import { createSharedLayerLink, fileKeyOf } from '../../links/follow.ts'
+import { undoLimitOf } from '../../session/undo-end.ts'
 import { copyProperties, pasteProperties } from './properties.ts'
 
 /**
@@ -27,24 +27,24 @@ import { copyProperties, pasteProperties } from './properties.ts'
  * so that everything happens in the order of the key presses.
  */
 function runUndoOrRedo(ed: EditorController, run: () => void, isRedo = false): void {
-  const waiting = ed.arrivals.travel(() => ed.engine.destroyed || run(), isRedo)
+  const waiting = ed.pendingContent.undoOrRedo(() => ed.engine.destroyed || run(), isRedo)
   if (waiting) clipboardOf(ed).lastPaste = waiting
 }
 
 const undoCommand: EditorCommand = {
   id: 'edit.undo',
   label: 'Undo',
-  enabled: (ed) => ed.store.undo.canUndo || ed.arrivals.isBringing || undoEndOf(ed).tell !== null,
+  enabled: (ed) => ed.store.undo.canUndo || ed.pendingContent.mayUndoPending || undoLimitOf(ed).tell !== null,
   run: (ed) =>
     runUndoOrRedo(ed, () => {
       if (ed.store.undo.canUndo) ed.engine.undo()
-      else undoEndOf(ed).tell?.()
+      else undoLimitOf(ed).tell?.()
     }),
 }
 const redoCommand: EditorCommand = {
   id: 'edit.redo',
   label: 'Redo',
-  enabled: (ed) => ed.store.undo.canRedo || ed.arrivals.isBringing,
+  enabled: (ed) => ed.store.undo.canRedo || ed.pendingContent.mayUndoPending,
   run: (ed) => runUndoOrRedo(ed, () => void ed.engine.redo(), true),
 }
 
@@ -53,7 +53,7 @@ const isSingleSelection = (ed: EditorController) => ed.store.selection.refs.leng
 /** Copies a link to the first selected layer to the clipboard. */
 async function copySelectionLink(ed: EditorController): Promise<void> {
   const [ref] = ed.selection
-  const link = ref && linkForOthers(ed, ref)
+  const link = ref && createSharedLayerLink(ed, ref)
   if (!link) return
   try {
     await navigator.clipboard.writeText(link)
@@ -67,7 +67,7 @@ async function copySelectionLink(ed: EditorController): Promise<void> {
  * Whether a layer is inside a slot of an instance. Such layers can be duplicated, unlike all others inside instances.
  */
 function isInSlot(ed: EditorController, id: string): boolean {
-  const [, ...around] = upFrom(ed, id)
+  const [, ...around] = layerAndAncestors(ed, id)
   return around.find(({ isSlot, type }) => isSlot || type === 'INSTANCE')?.isSlot === true
 }
 
@@ -78,36 +78,39 @@ export const editCommands: readonly EditorCommand[] = [
   {
     id: 'edit.copy-link',
     label: 'Copy link to selection',
-    enabled: (ed) => some(ed) && fileKeyOf(ed) !== null,
+    enabled: (ed) => hasSelection(ed) && fileKeyOf(ed) !== null,
     run: (ed) => void copySelectionLink(ed),
   },
   {
     id: 'edit.copy-properties',
     label: 'Copy properties',
-    enabled: (ed) => isSingleSelection(ed) && exportAllowed(ed),
+    enabled: (ed) => isSingleSelection(ed) && isExportAllowed(ed),
     run: copyProperties,
   },
   {
     id: 'edit.paste-properties',
     label: 'Paste properties',
-    enabled: (ed) => some(ed) && mayDraw(ed),
+    enabled: (ed) => hasSelection(ed) && canDrawLayers(ed),
     run: (ed) => void pasteProperties(ed),
   },
-  engineCommand('edit.duplicate', 'Duplicate', 'DUPLICATE', {
-    when: (ed) => chosen(ed).some(({ id, derived }) => !derived || isInSlot(ed, id)),
+  createEngineCommand('edit.duplicate', 'Duplicate', 'DUPLICATE', {
+    when: (ed) => selectedLayers(ed).some(({ id, derived }) => !derived || isInSlot(ed, id)),
   }),
   {
     id: 'edit.delete',
     label: 'Delete',
     agents: 'write',
-    enabled: (ed) => chosenBeside(ed)?.canDelete() ?? (!meansNothing(ed) && engineAllows(ed, 'DELETE')),
+    enabled: (ed) =>
+      selectedBesideLayers(ed)?.canDelete() ??
+      (!isDeleteDisabled(ed) && isEngineCommandEnabled(ed, 'DELETE')),
     run(ed) {
-      if (deleteBeside(ed)) return
+      if (deleteSelectedBesideLayers(ed)) return
       const { selection } = ed
-      const isDone = runEngine(ed, 'DELETE')
+      const isDone = runEngineCommand(ed, 'DELETE')
       // if the selection is the same as before, the engine has deleted something else that was selected, such as a grid
       // column; pressing Delete again mustn't delete the layers
-      if (isDone && !ed.store.aside && ed.selection.join() === selection.join()) leaveLayers(ed)
+      if (isDone && !ed.store.isAgentWriting && ed.selection.join() === selection.join())
+        protectSelectedLayers(ed)
     },
   },
   {
@@ -115,15 +118,15 @@ export const editCommands: readonly EditorCommand[] = [
     label: 'Pick color',
     run: (ed) => ed.setTool('EYEDROPPER'),
   },
-  engineCommand('edit.select-all', 'Select all', 'SELECT_ALL', {
+  createEngineCommand('edit.select-all', 'Select all', 'SELECT_ALL', {
     run(ed) {
-      runEngine(ed, 'SELECT_ALL')
+      runEngineCommand(ed, 'SELECT_ALL')
       // if all layers were already selected, there is no change of the selection that tells the editor that the next
       // command is for layers
-      if (!ed.store.aside) turnToLayers(ed)
+      if (!ed.store.isAgentWriting) onLayersChosen(ed)
     },
   }),
-  engineCommand('edit.select-none', 'Select none', 'SELECT_NONE'),
-  engineCommand('edit.select-inverse', 'Select inverse', 'SELECT_INVERSE'),
-  engineCommand('edit.select-matching', 'Select matching layers', 'SELECT_MATCHING'),
+  createEngineCommand('edit.select-none', 'Select none', 'SELECT_NONE'),
+  createEngineCommand('edit.select-inverse', 'Select inverse', 'SELECT_INVERSE'),
+  createEngineCommand('edit.select-matching', 'Select matching layers', 'SELECT_MATCHING'),
 ]

@@ -5,7 +5,7 @@ import { isWebApp } from '../../../boot/web.ts'
 import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
 import { downloadFig, savedCopyMessage } from '../../../files/download.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { exportAllowed } from '../../controller/permissions.ts'
+import { isExportAllowed } from '../../controller/permissions.ts'
 import { openFile } from '../../links/open-file.ts'
 import { editorBridge } from '../../route/adoption.ts'
 import { saveStatusOf } from '../../save-status/tracker.ts'
@@ -22,7 +22,7 @@ const showError = (text: string, error: unknown) =>
 
 export async function duplicateFile(ed: EditorController): Promise<void> {
   const { fileOps } = ed.source
-  if (!fileOps || !exportAllowed(ed)) return
+  if (!fileOps || !isExportAllowed(ed)) return
   try {
     await ed.flush()
     const { fileKey, name } = await fileOps.duplicate()
@@ -35,13 +35,13 @@ export async function duplicateFile(ed: EditorController): Promise<void> {
 
 export async function saveLocalCopy(ed: EditorController): Promise<void> {
   const { fileOps } = ed.source
-  if (!fileOps || !exportAllowed(ed)) return
+  if (!fileOps || !isExportAllowed(ed)) return
   const files = editorBridge()?.files
   try {
     await ed.flush()
     if (!files) {
-      const { giveForCopy } = await import('../../export/plain-document.ts')
-      return await downloadFig(fileOps.fileKey, await giveForCopy(ed))
+      const { prepareLocalCopy } = await import('../../export/plain-document.ts')
+      return await downloadFig(fileOps.fileKey, await prepareLocalCopy(ed))
     }
     const outcome = await waitForImages(ed, fileOps.fileKey)
     if (outcome === 'cancel') return

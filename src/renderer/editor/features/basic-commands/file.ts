@@ -4,13 +4,13 @@ import { setThemePreference } from '../../../design/index.ts'
 import { currentTheme } from '../../../design/theme.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { exportAllowed, mayManage } from '../../controller/permissions.ts'
+import { isExportAllowed, mayManageFile } from '../../controller/permissions.ts'
 import { editorBridge } from '../../route/adoption.ts'
-import { save } from '../../save-status/reminder.ts'
+import { runSaveCommand } from '../../save-status/reminder.ts'
 import { duplicateFile, saveLocalCopy } from './file-actions.ts'
 
 const hasFileOperations = (ed: EditorController) => ed.source.fileOps !== undefined
-const canCopyFile = (ed: EditorController) => hasFileOperations(ed) && exportAllowed(ed)
+const canCopyFile = (ed: EditorController) => hasFileOperations(ed) && isExportAllowed(ed)
 
 const themeCommand = (preference: 'light' | 'dark' | 'system', label: string): EditorCommand => ({
   id: `theme.${preference}`,
@@ -27,7 +27,7 @@ const languageCommand = ({ id, label }: (typeof LOCALES)[number]): EditorCommand
 })
 
 export const fileCommands: readonly EditorCommand[] = [
-  { id: 'file.save', label: 'Save', run: (ed) => void save(ed) },
+  { id: 'file.save', label: 'Save', run: (ed) => void runSaveCommand(ed) },
   {
     id: 'file.back-to-files',
     label: 'Back to files',
@@ -45,7 +45,7 @@ export const fileCommands: readonly EditorCommand[] = [
   {
     id: 'file.rename',
     label: 'Rename',
-    enabled: (ed) => ed.source.rename !== undefined && mayManage(ed),
+    enabled: (ed) => ed.source.rename !== undefined && mayManageFile(ed),
     run: (ed) =>
       ed.ui.set({ renaming: { kind: 'file' }, railTab: 'file', uiHidden: false, uiMinimized: false }),
   },

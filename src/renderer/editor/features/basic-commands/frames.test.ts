@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
 import { postsInOrder, socialOf } from '../../social/board.ts'
-import { closeBoard, put, testBoard } from '../../social/fixture.ts'
+import { addTestLayer, closeBoard, createTestBoard } from '../../social/fixture.ts'
 import { newPost } from '../../social/posts.ts'
-import { editorWriter } from '../../social/records.ts'
+import { newStepWriter } from '../../social/records.ts'
 import { findFrame } from './frames.ts'
 
 test('on a board, the next frame is the next post; if a single post is shown, the next one replaces it', async () => {
-  const ed = await testBoard()
-  put(ed, ed.store.page, [-900, 0, 100, 100], { type: 'FRAME' })
-  const post = () => newPost(ed, editorWriter(ed), { formatId: 'instagram.post' })
+  const ed = await createTestBoard()
+  addTestLayer(ed, ed.store.page, [-900, 0, 100, 100], { type: 'FRAME' })
+  const post = () => newPost(ed, newStepWriter(ed), { formatId: 'instagram.post' })
   const posts = [post(), post(), post()]
   expect(postsInOrder(socialOf(ed).get())).toEqual(posts)
   ed.engine.setSelection([posts[1]!])

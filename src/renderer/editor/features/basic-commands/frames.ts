@@ -1,13 +1,13 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isAutoLayoutMode, isDesign, isFrame, isInstance } from '../../../../shared/document/kinds.ts'
 import { transformPoint } from '../../../../shared/geometry/matrix.ts'
-import { runEngine } from '../../commands/index.ts'
+import { runEngineCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { pageTransform, topLevelOf, upFrom } from '../../controller/geometry.ts'
-import { showsOnePost } from '../../controller/select.ts'
-import { type Direction, setDirection } from '../../panel/layout/flow.ts'
-import { thumbnailNode } from '../../session/thumbnail.ts'
-import { onBoard, postsInOrder, socialOf } from '../../social/board.ts'
+import { layerAndAncestors, layerToPageTransform, topLevelLayerOf } from '../../controller/geometry.ts'
+import { isSinglePostShown } from '../../controller/select.ts'
+import { type Direction, setFlowDirection } from '../../panel/layout/flow.ts'
+import { chosenThumbnailFrame } from '../../session/thumbnail.ts'
+import { isBoardShown, postsInOrder, socialOf } from '../../social/board.ts'
 
 const childrenOf = (ed: EditorController, page: string): NodeRecord[] =>
   ed.engine.readNodes(ed.engine.readNode(page, { fields: [], childIds: true })?.childIds ?? [], {
@@ -19,7 +19,7 @@ const childrenOf = (ed: EditorController, page: string): NodeRecord[] =>
  * frames from front to back.
  */
 const framesInOrder = (ed: EditorController): NodeRecord[] =>
-  onBoard(ed)
+  isBoardShown(ed)
     ? ed.engine.readNodes(postsInOrder(socialOf(ed).get()), { fields: ['size'] })
     : childrenOf(ed, ed.store.page)
         .filter((node) => node.visible !== false && isDesign(node))
@@ -28,21 +28,21 @@ const framesInOrder = (ed: EditorController): NodeRecord[] =>
 /** Selects the next (1) or previous (-1) frame and centres it in the view, without changing the zoom. */
 export function findFrame(ed: EditorController, step: 1 | -1): void {
   const frames = framesInOrder(ed)
-  const around = new Set([...upFrom(ed, ed.selection[0])].map(({ guid }) => guid))
+  const around = new Set([...layerAndAncestors(ed, ed.selection[0])].map(({ guid }) => guid))
   const at = frames.findIndex(({ guid }) => around.has(guid))
   const next = at < 0 ? (step > 0 ? 0 : frames.length - 1) : (at + step + frames.length) % frames.length
   const frame = frames[next]
   if (!frame) return
   ed.engine.setSelection([frame.guid])
   // when a single post is shown, the view follows the selection by itself
-  if (!frame.size || showsOnePost(ed)) return
-  const middle = transformPoint(pageTransform(ed, frame.guid), frame.size.x / 2, frame.size.y / 2)
+  if (!frame.size || isSinglePostShown(ed)) return
+  const middle = transformPoint(layerToPageTransform(ed, frame.guid), frame.size.x / 2, frame.size.y / 2)
   ed.engine.centerOn(middle.x, middle.y, ed.store.camera.zoom)
 }
 
 /** Returns all visible top-level layers of the page that don't contain a selected layer. */
 export function otherLayers(ed: EditorController): string[] {
-  const held = new Set(ed.selection.map((ref) => topLevelOf(ed, ref)?.guid))
+  const held = new Set(ed.selection.map((ref) => topLevelLayerOf(ed, ref)?.guid))
   if (held.size === 0) return []
   return childrenOf(ed, ed.store.page)
     .filter(({ guid, visible }) => visible !== false && !held.has(guid))
@@ -58,7 +58,7 @@ export function canSetThumbnail(ed: EditorController): boolean {
     isFrame(node) &&
     !isInstance(node) &&
     node.parentIndex?.guid === ed.store.page &&
-    thumbnailNode(ed) !== ref
+    chosenThumbnailFrame(ed) !== ref
   )
 }
 
@@ -71,8 +71,11 @@ export function addLayout(ed: EditorController, flow: Direction): void {
   ed.batch(flow === 'GRID' ? 'Add grid layout' : 'Add auto layout', () => {
     const [only, ...more] = ed.engine.readNodes(ed.selection, { fields: ['stackMode'] })
     const hasLayout = more.length === 0 && isAutoLayoutMode(only?.stackMode)
-    if (!hasLayout && !runEngine(ed, 'ADD_AUTO_LAYOUT', { direction: flow === 'GRID' ? 'VERTICAL' : flow }))
+    if (
+      !hasLayout &&
+      !runEngineCommand(ed, 'ADD_AUTO_LAYOUT', { direction: flow === 'GRID' ? 'VERTICAL' : flow })
+    )
       return
-    setDirection(ed, ed.selection, flow)
+    setFlowDirection(ed, ed.selection, flow)
   })
 }

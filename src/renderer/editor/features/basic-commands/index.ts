@@ -1,4 +1,4 @@
-import { watchReturnToInstance } from '../../components/actions.ts'
+import { offerReturnToInstance } from '../../components/actions.ts'
 import type { Feature } from '../../registry.ts'
 import { editCommands } from './edit.ts'
 import { fileCommands } from './file.ts'
@@ -9,7 +9,7 @@ import { toolCommands } from './tools.ts'
 import { preferenceCommands, viewCommands } from './view.ts'
 
 export const feature: Feature = {
-  attach: watchReturnToInstance,
+  attach: offerReturnToInstance,
   commands: [
     ...editCommands,
     ...selectSameCommands,

@@ -11,14 +11,14 @@ import {
 } from '../../../../shared/document/kinds.ts'
 import { ALIGN_POINTS_COMMAND } from '../../../../shared/look/constants.ts'
 import {
-  type Chosen,
-  chosen,
-  engineAllows,
-  engineCommand,
-  mayDraw,
-  runEngine,
-  several,
-  some,
+  canDrawLayers,
+  createEngineCommand,
+  hasSelection,
+  hasSeveralSelected,
+  isEngineCommandEnabled,
+  runEngineCommand,
+  type SelectedLayer,
+  selectedLayers,
 } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import { canPushChanges, goToMainComponent } from '../../components/actions.ts'
@@ -27,23 +27,25 @@ import { loadPathfinderOptions } from '../../controller/pathfinder.ts'
 import { hasExplicitModes, resetModes } from '../../variables/binding.ts'
 import { addLayout, canSetThumbnail, otherLayers } from './frames.ts'
 
-const anySelected = (test: (layer: Chosen) => boolean) => (ed: EditorController) => chosen(ed).some(test)
-const everySelected = (test: (layer: Chosen) => boolean) => (ed: EditorController) =>
-  some(ed) && chosen(ed).every(test)
+const anySelected = (test: (layer: SelectedLayer) => boolean) => (ed: EditorController) =>
+  selectedLayers(ed).some(test)
+const everySelected = (test: (layer: SelectedLayer) => boolean) => (ed: EditorController) =>
+  hasSelection(ed) && selectedLayers(ed).every(test)
 
-const selectedOutsideInstances = (ed: EditorController) => chosen(ed).filter((layer) => !layer.derived)
+const selectedOutsideInstances = (ed: EditorController) =>
+  selectedLayers(ed).filter((layer) => !layer.derived)
 const hasLayerOutsideInstances = anySelected((layer) => !layer.derived)
 
 /** Whether the selection can be converted or wrapped. Variants can't, because they have to stay in their set. */
 const canConvert = (ed: EditorController) =>
-  hasLayerOutsideInstances(ed) && !chosen(ed).some(({ inSet }) => inSet)
+  hasLayerOutsideInstances(ed) && !selectedLayers(ed).some(({ inSet }) => inSet)
 
 /**
  * Returns whether at least `least` layers are selected that can be arranged, because at least one of them isn't placed
  * by auto layout.
  */
 const canArrange = (least: number) => (ed: EditorController) => {
-  const layers = several(ed) ? selectedOutsideInstances(ed) : []
+  const layers = hasSeveralSelected(ed) ? selectedOutsideInstances(ed) : []
   return layers.length >= least && layers.some(({ flow }) => !flow)
 }
 
@@ -51,7 +53,7 @@ const canArrange = (least: number) => (ed: EditorController) => {
  * Whether the selection can be combined with a boolean operation. Existing boolean groups can change their operation.
  */
 const canCombine = (ed: EditorController) =>
-  (several(ed) && selectedOutsideInstances(ed).length > 1 && canConvert(ed)) ||
+  (hasSeveralSelected(ed) && selectedOutsideInstances(ed).length > 1 && canConvert(ed)) ||
   everySelected(({ type }) => type === 'BOOLEAN_OPERATION')(ed)
 
 /** Whether a selected layer has an outline that can be simplified or offset. */
@@ -67,16 +69,18 @@ const isOnPageOrInSection = (ed: EditorController) =>
  */
 const canAddAutoLayout = (ed: EditorController) =>
   hasLayerOutsideInstances(ed) &&
-  chosen(ed).every(({ type }) => type !== 'SECTION') &&
-  (canConvert(ed) || (!several(ed) && !chosen(ed)[0]?.autoLayout))
+  selectedLayers(ed).every(({ type }) => type !== 'SECTION') &&
+  (canConvert(ed) || (!hasSeveralSelected(ed) && !selectedLayers(ed)[0]?.autoLayout))
 
 const layoutCommand = (id: string, label: string, flow: Parameters<typeof addLayout>[1]): EditorCommand => ({
   id,
   label,
   enabled: (ed) =>
     (canAddAutoLayout(ed) ||
-      (!several(ed) && hasLayerOutsideInstances(ed) && anySelected(({ autoLayout }) => autoLayout)(ed))) &&
-    mayDraw(ed),
+      (!hasSeveralSelected(ed) &&
+        hasLayerOutsideInstances(ed) &&
+        anySelected(({ autoLayout }) => autoLayout)(ed))) &&
+    canDrawLayers(ed),
   run: (ed) => addLayout(ed, flow),
   agents: 'write',
 })
@@ -98,10 +102,10 @@ const canAlign = (alignment: Alignment) => (ed: EditorController) => {
 
 /** Returns a command that aligns the selected layers, or the selected points while a path is being edited. */
 const alignCommand = (id: string, label: string, alignment: Alignment): EditorCommand => ({
-  ...engineCommand(`arrange.align-${id}`, label, `ALIGN_${alignment}`, { when: canAlign(alignment) }),
+  ...createEngineCommand(`arrange.align-${id}`, label, `ALIGN_${alignment}`, { when: canAlign(alignment) }),
   run(ed) {
-    if (ed.vector.state.get().active) runEngine(ed, ALIGN_POINTS_COMMAND, { align: alignment })
-    else runEngine(ed, `ALIGN_${alignment}`)
+    if (ed.vector.state.get().active) runEngineCommand(ed, ALIGN_POINTS_COMMAND, { align: alignment })
+    else runEngineCommand(ed, `ALIGN_${alignment}`)
   },
 })
 
@@ -110,14 +114,17 @@ const pathfinderCommand = (id: string, label: string, name: CommandName): Editor
   id: `vector.pathfinder-${id}`,
   label,
   enabled: (ed) =>
-    several(ed) && selectedOutsideInstances(ed).length > 1 && canConvert(ed) && engineAllows(ed, name),
-  run: (ed) => void runEngine(ed, name, { ...(ed.ui.get().pathfinder ?? loadPathfinderOptions()) }),
+    hasSeveralSelected(ed) &&
+    selectedOutsideInstances(ed).length > 1 &&
+    canConvert(ed) &&
+    isEngineCommandEnabled(ed, name),
+  run: (ed) => void runEngineCommand(ed, name, { ...(ed.ui.get().pathfinder ?? loadPathfinderOptions()) }),
   agents: 'write',
 })
 
 export const objectCommands: readonly EditorCommand[] = [
-  engineCommand('object.group', 'Group selection', 'GROUP', { when: canConvert }),
-  engineCommand('object.ungroup', 'Ungroup selection', 'UNGROUP', {
+  createEngineCommand('object.group', 'Group selection', 'GROUP', { when: canConvert }),
+  createEngineCommand('object.ungroup', 'Ungroup selection', 'UNGROUP', {
     when: anySelected(
       (layer) =>
         !layer.derived &&
@@ -125,50 +132,55 @@ export const objectCommands: readonly EditorCommand[] = [
         (isGroup(layer) || isPlainFrame(layer) || layer.type === 'SECTION'),
     ),
   }),
-  engineCommand('object.frame-selection', 'Frame selection', 'FRAME_SELECTION', { when: canConvert }),
-  engineCommand('object.wrap-in-section', 'Wrap in new section', 'WRAP_IN_SECTION', {
+  createEngineCommand('object.frame-selection', 'Frame selection', 'FRAME_SELECTION', { when: canConvert }),
+  createEngineCommand('object.wrap-in-section', 'Wrap in new section', 'WRAP_IN_SECTION', {
     when: isOnPageOrInSection,
   }),
-  engineCommand('object.convert-to-section', 'Convert to section', 'CONVERT_TO_SECTION', {
+  createEngineCommand('object.convert-to-section', 'Convert to section', 'CONVERT_TO_SECTION', {
     when: (ed) =>
       anySelected((layer) => isPlainFrame(layer) && !isComponentSet(layer))(ed) && isOnPageOrInSection(ed),
   }),
-  engineCommand('object.convert-to-frame', 'Convert to frame', 'CONVERT_TO_FRAME', {
+  createEngineCommand('object.convert-to-frame', 'Convert to frame', 'CONVERT_TO_FRAME', {
     when: anySelected((layer) => isGroup(layer) || layer.type === 'SECTION'),
   }),
-  engineCommand('object.add-auto-layout', 'Add auto layout', 'ADD_AUTO_LAYOUT', { when: canAddAutoLayout }),
-  engineCommand('object.remove-auto-layout', 'Remove auto layout', 'REMOVE_AUTO_LAYOUT', {
+  createEngineCommand('object.add-auto-layout', 'Add auto layout', 'ADD_AUTO_LAYOUT', {
+    when: canAddAutoLayout,
+  }),
+  createEngineCommand('object.remove-auto-layout', 'Remove auto layout', 'REMOVE_AUTO_LAYOUT', {
     when: anySelected((layer) => layer.autoLayout && !isInstance(layer)),
   }),
-  engineCommand('object.remove-all-auto-layout', 'Remove all auto layout', 'REMOVE_ALL_AUTO_LAYOUT', {
+  createEngineCommand('object.remove-all-auto-layout', 'Remove all auto layout', 'REMOVE_ALL_AUTO_LAYOUT', {
     when: anySelected((layer) => layer.autoLayout && !isInstance(layer)),
   }),
-  engineCommand('object.suggest-auto-layout', 'Suggest auto layout', 'SUGGEST_AUTO_LAYOUT', {
+  createEngineCommand('object.suggest-auto-layout', 'Suggest auto layout', 'SUGGEST_AUTO_LAYOUT', {
     when: anySelected((layer) => isPlainFrame(layer) && !layer.autoLayout),
   }),
   layoutCommand('object.layout-horizontal', 'Horizontal layout', 'HORIZONTAL'),
   layoutCommand('object.layout-vertical', 'Vertical layout', 'VERTICAL'),
   layoutCommand('object.layout-grid', 'Grid layout', 'GRID'),
 
-  engineCommand('object.create-component', 'Create component', 'CREATE_COMPONENT', {
+  createEngineCommand('object.create-component', 'Create component', 'CREATE_COMPONENT', {
     args: { mode: 'SINGLE' },
     when: anySelected((layer) => !isInstantiable(layer) && !layer.derived),
   }),
-  engineCommand('object.create-multiple-components', 'Create multiple components', 'CREATE_COMPONENT', {
+  createEngineCommand('object.create-multiple-components', 'Create multiple components', 'CREATE_COMPONENT', {
     args: { mode: 'MULTIPLE' },
-    when: (ed) => several(ed) && anySelected((layer) => !isInstantiable(layer) && !layer.derived)(ed),
+    when: (ed) =>
+      hasSeveralSelected(ed) && anySelected((layer) => !isInstantiable(layer) && !layer.derived)(ed),
   }),
-  engineCommand('object.combine-as-variants', 'Combine as variants', 'COMBINE_AS_VARIANTS', {
-    when: (ed) => several(ed) && everySelected(isComponent)(ed),
+  createEngineCommand('object.combine-as-variants', 'Combine as variants', 'COMBINE_AS_VARIANTS', {
+    when: (ed) => hasSeveralSelected(ed) && everySelected(isComponent)(ed),
   }),
-  engineCommand('object.add-variant', 'Add variant', 'ADD_VARIANT', { when: everySelected(isInstantiable) }),
-  engineCommand('object.detach-instance', 'Detach instance', 'DETACH_INSTANCE', {
+  createEngineCommand('object.add-variant', 'Add variant', 'ADD_VARIANT', {
+    when: everySelected(isInstantiable),
+  }),
+  createEngineCommand('object.detach-instance', 'Detach instance', 'DETACH_INSTANCE', {
     when: anySelected(isInstance),
   }),
-  engineCommand('object.reset-all-changes', 'Reset all changes', 'RESET_OVERRIDES', {
+  createEngineCommand('object.reset-all-changes', 'Reset all changes', 'RESET_OVERRIDES', {
     when: anySelected((layer) => isInstance(layer) || layer.derived),
   }),
-  engineCommand('object.push-changes', 'Push changes to main component', 'PUSH_CHANGES_TO_MAIN', {
+  createEngineCommand('object.push-changes', 'Push changes to main component', 'PUSH_CHANGES_TO_MAIN', {
     when: canPushChanges,
   }),
   {
@@ -177,46 +189,55 @@ export const objectCommands: readonly EditorCommand[] = [
     enabled: anySelected(isInstance),
     run: (ed) => void goToMainComponent(ed),
   },
-  engineCommand('object.convert-to-slot', 'Convert to slot', 'CONVERT_TO_SLOT'),
-  engineCommand('object.wrap-in-new-slot', 'Wrap in new slot', 'WRAP_IN_NEW_SLOT'),
+  createEngineCommand('object.convert-to-slot', 'Convert to slot', 'CONVERT_TO_SLOT'),
+  createEngineCommand('object.wrap-in-new-slot', 'Wrap in new slot', 'WRAP_IN_NEW_SLOT'),
 
-  engineCommand('object.use-as-mask', 'Use as mask', 'USE_AS_MASK', { when: canConvert }),
-  engineCommand('object.bring-forward', 'Bring forward', 'BRING_FORWARD', { when: hasLayerOutsideInstances }),
-  engineCommand('object.send-backward', 'Send backward', 'SEND_BACKWARD', { when: hasLayerOutsideInstances }),
-  engineCommand('object.bring-to-front', 'Bring to front', 'BRING_TO_FRONT', {
+  createEngineCommand('object.use-as-mask', 'Use as mask', 'USE_AS_MASK', { when: canConvert }),
+  createEngineCommand('object.bring-forward', 'Bring forward', 'BRING_FORWARD', {
     when: hasLayerOutsideInstances,
   }),
-  engineCommand('object.send-to-back', 'Send to back', 'SEND_TO_BACK', { when: hasLayerOutsideInstances }),
-  engineCommand('object.flip-horizontal', 'Flip horizontal', 'FLIP_HORIZONTAL', {
+  createEngineCommand('object.send-backward', 'Send backward', 'SEND_BACKWARD', {
     when: hasLayerOutsideInstances,
   }),
-  engineCommand('object.flip-vertical', 'Flip vertical', 'FLIP_VERTICAL', { when: hasLayerOutsideInstances }),
-  engineCommand('object.toggle-visible', 'Show/Hide selection', 'TOGGLE_VISIBLE'),
+  createEngineCommand('object.bring-to-front', 'Bring to front', 'BRING_TO_FRONT', {
+    when: hasLayerOutsideInstances,
+  }),
+  createEngineCommand('object.send-to-back', 'Send to back', 'SEND_TO_BACK', {
+    when: hasLayerOutsideInstances,
+  }),
+  createEngineCommand('object.flip-horizontal', 'Flip horizontal', 'FLIP_HORIZONTAL', {
+    when: hasLayerOutsideInstances,
+  }),
+  createEngineCommand('object.flip-vertical', 'Flip vertical', 'FLIP_VERTICAL', {
+    when: hasLayerOutsideInstances,
+  }),
+  createEngineCommand('object.toggle-visible', 'Show/Hide selection', 'TOGGLE_VISIBLE'),
   {
     id: 'object.hide-others',
     label: 'Hide other layers',
-    enabled: some,
+    enabled: hasSelection,
     run(ed) {
       const others = otherLayers(ed)
       if (others.length > 0) ed.setProps(others, { visible: false }, 'Hide other layers')
     },
     agents: 'write',
   },
-  engineCommand('object.toggle-lock', 'Lock/Unlock selection', 'TOGGLE_LOCK'),
-  engineCommand('object.apply-transforms', 'Apply transforms', 'APPLY_TRANSFORMS', {
+  createEngineCommand('object.toggle-lock', 'Lock/Unlock selection', 'TOGGLE_LOCK'),
+  createEngineCommand('object.apply-transforms', 'Apply transforms', 'APPLY_TRANSFORMS', {
     when: anySelected(({ type }) => type === 'TRANSFORM'),
   }),
   {
     id: 'object.reset-variable-modes',
     label: 'Reset variable modes',
-    enabled: (ed) => engineAllows(ed, 'SET_VARIABLE_MODE') && hasExplicitModes(ed, ed.store.selection.refs),
+    enabled: (ed) =>
+      isEngineCommandEnabled(ed, 'SET_VARIABLE_MODE') && hasExplicitModes(ed, ed.store.selection.refs),
     run: (ed) => resetModes(ed, ed.selection),
     agents: 'write',
   },
   {
     id: 'object.set-as-thumbnail',
     label: 'Set as thumbnail',
-    enabled: (ed) => canSetThumbnail(ed) && mayDraw(ed),
+    enabled: (ed) => canSetThumbnail(ed) && canDrawLayers(ed),
     run(ed) {
       const [ref] = ed.selection
       if (ref) ed.setProps(['0:0'], { thumbnailInfo: { nodeID: ref, thumbnailVersion: '' } }, 'Set thumbnail')
@@ -230,45 +251,52 @@ export const objectCommands: readonly EditorCommand[] = [
   alignCommand('top', 'Align top', 'TOP'),
   alignCommand('vertical-centers', 'Align vertical centers', 'VERTICAL_CENTER'),
   alignCommand('bottom', 'Align bottom', 'BOTTOM'),
-  engineCommand('arrange.tidy-up', 'Tidy up', 'TIDY_UP', { when: canArrange(2) }),
-  engineCommand('arrange.distribute-horizontal', 'Distribute horizontal spacing', 'DISTRIBUTE_HORIZONTAL', {
+  createEngineCommand('arrange.tidy-up', 'Tidy up', 'TIDY_UP', { when: canArrange(2) }),
+  createEngineCommand(
+    'arrange.distribute-horizontal',
+    'Distribute horizontal spacing',
+    'DISTRIBUTE_HORIZONTAL',
+    {
+      when: canArrange(3),
+    },
+  ),
+  createEngineCommand('arrange.distribute-vertical', 'Distribute vertical spacing', 'DISTRIBUTE_VERTICAL', {
     when: canArrange(3),
   }),
-  engineCommand('arrange.distribute-vertical', 'Distribute vertical spacing', 'DISTRIBUTE_VERTICAL', {
-    when: canArrange(3),
+  createEngineCommand('arrange.pack-horizontal', 'Pack horizontal', 'PACK_HORIZONTAL', {
+    when: canArrange(2),
   }),
-  engineCommand('arrange.pack-horizontal', 'Pack horizontal', 'PACK_HORIZONTAL', { when: canArrange(2) }),
-  engineCommand('arrange.pack-vertical', 'Pack vertical', 'PACK_VERTICAL', { when: canArrange(2) }),
-  engineCommand('arrange.round-to-pixel', 'Round to pixel', 'ROUND_TO_PIXEL', {
+  createEngineCommand('arrange.pack-vertical', 'Pack vertical', 'PACK_VERTICAL', { when: canArrange(2) }),
+  createEngineCommand('arrange.round-to-pixel', 'Round to pixel', 'ROUND_TO_PIXEL', {
     when: hasLayerOutsideInstances,
   }),
 
-  engineCommand('vector.union', 'Union selection', 'BOOLEAN_UNION', { when: canCombine }),
-  engineCommand('vector.subtract', 'Subtract selection', 'BOOLEAN_SUBTRACT', { when: canCombine }),
-  engineCommand('vector.intersect', 'Intersect selection', 'BOOLEAN_INTERSECT', { when: canCombine }),
-  engineCommand('vector.exclude', 'Exclude selection', 'BOOLEAN_EXCLUDE', { when: canCombine }),
+  createEngineCommand('vector.union', 'Union selection', 'BOOLEAN_UNION', { when: canCombine }),
+  createEngineCommand('vector.subtract', 'Subtract selection', 'BOOLEAN_SUBTRACT', { when: canCombine }),
+  createEngineCommand('vector.intersect', 'Intersect selection', 'BOOLEAN_INTERSECT', { when: canCombine }),
+  createEngineCommand('vector.exclude', 'Exclude selection', 'BOOLEAN_EXCLUDE', { when: canCombine }),
   pathfinderCommand('divide', 'Divide', 'PATHFINDER_DIVIDE'),
   pathfinderCommand('trim', 'Trim', 'PATHFINDER_TRIM'),
   pathfinderCommand('merge', 'Merge', 'PATHFINDER_MERGE'),
   pathfinderCommand('crop', 'Crop', 'PATHFINDER_CROP'),
   pathfinderCommand('outline', 'Outline', 'PATHFINDER_OUTLINE'),
   pathfinderCommand('minus-back', 'Minus back', 'PATHFINDER_MINUS_BACK'),
-  engineCommand('vector.flatten', 'Flatten selection', 'FLATTEN', { when: canConvert }),
-  engineCommand('vector.outline-stroke', 'Outline stroke', 'OUTLINE_STROKE', {
+  createEngineCommand('vector.flatten', 'Flatten selection', 'FLATTEN', { when: canConvert }),
+  createEngineCommand('vector.outline-stroke', 'Outline stroke', 'OUTLINE_STROKE', {
     when: hasLayerOutsideInstances,
   }),
-  engineCommand('vector.join', 'Join points', 'VECTOR_JOIN', {
+  createEngineCommand('vector.join', 'Join points', 'VECTOR_JOIN', {
     when: anySelected(({ type }) => canBeOpenPath(type)),
   }),
-  engineCommand('vector.split', 'Split path', 'VECTOR_SPLIT', {
+  createEngineCommand('vector.split', 'Split path', 'VECTOR_SPLIT', {
     when: anySelected(({ type }) => type === 'VECTOR'),
   }),
-  engineCommand('vector.simplify', 'Simplify…', 'VECTOR_SIMPLIFY', { when: hasOutline }),
-  engineCommand('vector.offset', 'Offset…', 'VECTOR_OFFSET', { when: hasOutline }),
-  engineCommand('vector.update-boolean', 'Update boolean groups', 'UPGRADE_VECTOR_OPERATION', {
+  createEngineCommand('vector.simplify', 'Simplify…', 'VECTOR_SIMPLIFY', { when: hasOutline }),
+  createEngineCommand('vector.offset', 'Offset…', 'VECTOR_OFFSET', { when: hasOutline }),
+  createEngineCommand('vector.update-boolean', 'Update boolean groups', 'UPGRADE_VECTOR_OPERATION', {
     when: anySelected(({ type }) => type === 'BOOLEAN_OPERATION'),
   }),
-  engineCommand('text.flip-path', 'Flip text path', 'FLIP_TEXT_PATH', {
+  createEngineCommand('text.flip-path', 'Flip text path', 'FLIP_TEXT_PATH', {
     when: anySelected(({ type }) => type === 'TEXT_PATH'),
   }),
 ]

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { SHAPE_PROPERTIES } from '../../../../shared/schema/index.ts'
-import { closeBoard, put, testBoard } from '../../social/fixture.ts'
+import { addTestLayer, closeBoard, createTestBoard } from '../../social/fixture.ts'
 import { look, selectSameCommands } from './select-same.ts'
 
 const corners = (radius: number): Partial<NodeRecord> => ({
@@ -25,12 +25,12 @@ test('equal corner radii are recognised in whichever fields they are stored', ()
 })
 
 test('selects unlocked layers that look the same, and keeps the original layer selected', async () => {
-  const ed = await testBoard()
+  const ed = await createTestBoard()
   const paint = (r: number) => [{ type: 'SOLID', color: { r, g: 0, b: 0, a: 1 } }] as NodeRecord['fillPaints']
   const place: [number, number, number, number] = [0, 0, 100, 100]
-  const frame = put(ed, ed.store.page, place, { type: 'FRAME', fillPaints: paint(0.1) })
-  const began = put(ed, frame, place, { type: 'ELLIPSE', fillPaints: paint(Math.fround(0.1)) })
-  const letters = put(ed, ed.store.page, place, {
+  const frame = addTestLayer(ed, ed.store.page, place, { type: 'FRAME', fillPaints: paint(0.1) })
+  const began = addTestLayer(ed, frame, place, { type: 'ELLIPSE', fillPaints: paint(Math.fround(0.1)) })
+  const letters = addTestLayer(ed, ed.store.page, place, {
     type: 'TEXT',
     fillPaints: paint(0.5),
     textData: {
@@ -39,10 +39,10 @@ test('selects unlocked layers that look the same, and keeps the original layer s
       styleOverrideTable: [{ styleID: 1, fillPaints: paint(0.1) }],
     },
   })
-  const rough = put(ed, ed.store.page, place, { type: 'STAR', fillPaints: paint(0.102) })
-  put(ed, ed.store.page, place, { type: 'STAR', fillPaints: paint(0.098) })
-  const closed = put(ed, ed.store.page, place, { type: 'FRAME', locked: true })
-  put(ed, closed, place, { type: 'ELLIPSE', fillPaints: paint(0.1) })
+  const rough = addTestLayer(ed, ed.store.page, place, { type: 'STAR', fillPaints: paint(0.102) })
+  addTestLayer(ed, ed.store.page, place, { type: 'STAR', fillPaints: paint(0.098) })
+  const closed = addTestLayer(ed, ed.store.page, place, { type: 'FRAME', locked: true })
+  addTestLayer(ed, closed, place, { type: 'ELLIPSE', fillPaints: paint(0.1) })
   ed.engine.setSelection([began])
   selectSameCommands.find(({ id }) => id === 'edit.select-same-fill')!.run!(ed)
   expect(ed.engine.getSelection().refs.toSorted()).toEqual([began, letters, rough].toSorted())
@@ -50,10 +50,10 @@ test('selects unlocked layers that look the same, and keeps the original layer s
 })
 
 test('ignores corner radii of layers without corners', async () => {
-  const ed = await testBoard()
+  const ed = await createTestBoard()
   const rounded = { ...corners(8), rectangleCornerRadiiIndependent: true }
   const [first, second] = ['ROUNDED_RECTANGLE', 'ROUNDED_RECTANGLE', 'ELLIPSE'].map((type, i) =>
-    put(ed, ed.store.page, [i * 200, 0, 100, 100], { type, ...rounded } as Partial<NodeRecord>),
+    addTestLayer(ed, ed.store.page, [i * 200, 0, 100, 100], { type, ...rounded } as Partial<NodeRecord>),
   )
   ed.engine.setSelection([first!])
   selectSameCommands.find(({ id }) => id === 'edit.select-same-properties')!.run!(ed)

@@ -2,13 +2,13 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isText } from '../../../../shared/document/kinds.ts'
 import { closestStyle, parseStyleName } from '../../../../shared/fonts/match.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
-import { chosen, runEditorCommand, selectedTexts } from '../../commands/index.ts'
+import { runEditorCommand, selectedLayers, selectedTextIds } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { fonts } from '../../fonts/index.ts'
-import { type ListType, listOf, setList } from '../../panel/type/lists.ts'
-import { editRuns, lettersOf } from '../../panel/type/runs.ts'
-import { componentIn } from '../../registry.ts'
+import { commonListType, type ListType, setListType } from '../../panel/type/lists.ts'
+import { distinctFormattings, editRuns } from '../../panel/type/runs.ts'
+import { componentOfSlot } from '../../registry.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -17,7 +17,7 @@ declare module '../../controller/ui-state.ts' {
   }
 }
 
-const hasText = (ed: EditorController) => chosen(ed).some(({ type }) => isText(type))
+const hasText = (ed: EditorController) => selectedLayers(ed).some(({ type }) => isText(type))
 
 type WeightAndSlant = ReturnType<typeof parseStyleName>
 const fontStyleName = ({ weight, italic }: WeightAndSlant) =>
@@ -29,7 +29,7 @@ const FINAL = { final: true }
  * or off.
  */
 const selectedFormatting = (ed: EditorController, refs: string[]) => [
-  ...lettersOf(ed.engine, ed.engine.readNodes(refs)),
+  ...distinctFormattings(ed.engine, ed.engine.readNodes(refs)),
 ]
 
 /**
@@ -43,7 +43,7 @@ async function changeFontStyle(
 ) {
   const faces = await fonts.list()
   if (ed.engine.destroyed) return
-  const refs = selectedTexts(ed)
+  const refs = selectedTextIds(ed)
   const first = parseStyleName(selectedFormatting(ed, refs)[0]?.fontName?.style ?? '')
   editRuns(ed, label, FINAL, refs, ({ fontName }) => {
     const { family = '', style = '' } = fontName ?? {}
@@ -69,14 +69,14 @@ const agentTextCommand = (...given: Parameters<typeof textCommand>): EditorComma
 
 const decorationCommand = (id: string, label: string, value: 'UNDERLINE' | 'STRIKETHROUGH') =>
   agentTextCommand(id, label, (ed) => {
-    const refs = selectedTexts(ed)
+    const refs = selectedTextIds(ed)
     const off = selectedFormatting(ed, refs).every(({ textDecoration }) => textDecoration === value)
     ed.setProps(refs, { textDecoration: off ? 'NONE' : value }, label)
   })
 
 const textAlignCommand = (id: string, label: string, value: NodeRecord['textAlignHorizontal']) =>
   agentTextCommand(id, label, (ed) =>
-    ed.setProps(selectedTexts(ed), { textAlignHorizontal: value }, 'Text align'),
+    ed.setProps(selectedTextIds(ed), { textAlignHorizontal: value }, 'Text align'),
   )
 
 /**
@@ -85,9 +85,9 @@ const textAlignCommand = (id: string, label: string, value: NodeRecord['textAlig
  */
 const listCommand = (id: string, label: string, type: ListType) =>
   agentTextCommand(id, label, (ed) => {
-    const refs = selectedTexts(ed)
-    const off = ed.engine.readNodes(refs).every((node) => listOf(ed.engine, node) === type)
-    setList(ed, refs, off ? 'PLAIN' : type)
+    const refs = selectedTextIds(ed)
+    const off = ed.engine.readNodes(refs).every((node) => commonListType(ed.engine, node) === type)
+    setListType(ed, refs, off ? 'PLAIN' : type)
   })
 
 /** Opens the link editor at the caret of the text that is being edited, or otherwise over the canvas. */
@@ -129,7 +129,7 @@ export const textCommands: readonly EditorCommand[] = [
     id: 'text.create-link',
     label: 'Create link',
     enabled: (ed) =>
-      componentIn('over.canvas-windows') !== undefined &&
+      componentOfSlot('over.canvas-windows') !== undefined &&
       (ed.engine.textEdit?.active === true || hasText(ed)),
     run: openLinkEditor,
     // without a text for the link, the same shortcut opens the Actions menu

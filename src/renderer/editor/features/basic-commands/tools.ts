@@ -1,5 +1,5 @@
 import { TOOLS, type ToolId } from '../../../../shared/design/tools.ts'
-import { allowedTool } from '../../commands/allowed-tools.ts'
+import { isToolAllowed } from '../../commands/allowed-tools.ts'
 import { ENGINE_TOOL } from '../../commands/tool-ids.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import { isViewOnly } from '../../controller/modes.ts'
@@ -33,7 +33,7 @@ export const toolCommands: readonly EditorCommand[] = [
     (id): EditorCommand => ({
       id: `tool.${id}`,
       label: TOOLS[id].label,
-      enabled: (ed) => allowedTool(id, ed.ui.get().mode ?? 'design', isViewOnly(ed)),
+      enabled: (ed) => isToolAllowed(id, ed.ui.get().mode ?? 'design', isViewOnly(ed)),
       run: (ed) => {
         ed.setTool(ENGINE_TOOL[id])
         ed.focusCanvas()

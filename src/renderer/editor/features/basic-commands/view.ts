@@ -1,12 +1,12 @@
 import type { CommandName } from '../../../../../engine/index.ts'
 import { prefersReducedMotion } from '../../../design/index.ts'
-import { engineCommand, runEngine, some } from '../../commands/index.ts'
+import { createEngineCommand, hasSelection, runEngineCommand } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { isDivider } from '../../controller/page-names.ts'
-import { PREFERENCES, pref, togglePreference } from '../../controller/preferences.ts'
+import { isDividerPage } from '../../controller/page-names.ts'
+import { PREFERENCES, preferenceValue, togglePreference } from '../../controller/preferences.ts'
 import type { EditorUiState } from '../../controller/ui-state.ts'
-import { viewOptionsOf } from '../../controller/view-options.ts'
+import { toViewOptions } from '../../controller/view-options.ts'
 import { zoomTo } from '../../controller/zoom.ts'
 import { findFrame } from './frames.ts'
 import { setViewOption } from './view-options.ts'
@@ -16,8 +16,8 @@ type ViewOption = 'pixelGrid' | 'layoutGuides' | 'outlines' | 'outlineHiddenLaye
 const viewOptionCommand = (id: string, label: string, key: ViewOption): EditorCommand => ({
   id,
   label,
-  checked: (ed) => viewOptionsOf(ed.ui.get())[key] === true,
-  run: (ed) => setViewOption(ed, { [key]: viewOptionsOf(ed.ui.get())[key] !== true }),
+  checked: (ed) => toViewOptions(ed.ui.get())[key] === true,
+  run: (ed) => setViewOption(ed, { [key]: toViewOptions(ed.ui.get())[key] !== true }),
   agents: 'view',
 })
 
@@ -34,8 +34,8 @@ const toggleCommand = (
 })
 
 const zoomCommand = (id: string, label: string, name: CommandName): EditorCommand => ({
-  ...engineCommand(id, label, name),
-  run: (ed) => void runEngine(ed, name, { animate: !prefersReducedMotion() }),
+  ...createEngineCommand(id, label, name),
+  run: (ed) => void runEngineCommand(ed, name, { animate: !prefersReducedMotion() }),
 })
 
 const zoomToCommand = (id: string, label: string, factor: number): EditorCommand => ({
@@ -48,7 +48,7 @@ const zoomToCommand = (id: string, label: string, factor: number): EditorCommand
 function neighbouringPage(ed: EditorController, step: 1 | -1): string | undefined {
   const { pages, page } = ed.store
   let at = pages.findIndex(({ guid }) => guid === page) + step
-  while (pages[at] && isDivider(ed, pages[at])) at += step
+  while (pages[at] && isDividerPage(ed, pages[at])) at += step
   return pages[at]?.guid
 }
 
@@ -63,7 +63,7 @@ export const viewCommands: readonly EditorCommand[] = [
   zoomCommand('view.zoom-in', 'Zoom in', 'ZOOM_IN'),
   zoomCommand('view.zoom-out', 'Zoom out', 'ZOOM_OUT'),
   zoomCommand('view.zoom-fit', 'Zoom to fit', 'ZOOM_TO_FIT'),
-  { ...zoomCommand('view.zoom-selection', 'Zoom to selection', 'ZOOM_TO_SELECTION'), enabled: some },
+  { ...zoomCommand('view.zoom-selection', 'Zoom to selection', 'ZOOM_TO_SELECTION'), enabled: hasSelection },
   zoomToCommand('view.zoom-50', 'Zoom to 50%', 0.5),
   zoomToCommand('view.zoom-100', 'Zoom to 100%', 1),
   zoomToCommand('view.zoom-200', 'Zoom to 200%', 2),
@@ -96,7 +96,7 @@ export const viewCommands: readonly EditorCommand[] = [
 export const preferenceCommands: readonly EditorCommand[] = PREFERENCES.map(({ id, label, key }) => ({
   id,
   label,
-  checked: (ed) => pref(ed.ui.get(), key),
+  checked: (ed) => preferenceValue(ed.ui.get(), key),
   run: (ed) => togglePreference(ed, key),
   agents: 'view',
 }))

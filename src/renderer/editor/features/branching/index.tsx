@@ -6,11 +6,11 @@ import { ensureBranchFile } from '../../../files/branches/branch-file.ts'
 import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { mayManage } from '../../controller/permissions.ts'
+import { mayManageFile } from '../../controller/permissions.ts'
 import { openFile } from '../../links/open-file.ts'
 import type { Feature } from '../../registry.ts'
-import { isShown } from '../../session/idle.ts'
-import { undoEndOf } from '../../session/undo-end.ts'
+import { isPageVisible } from '../../session/idle.ts'
+import { undoLimitOf } from '../../session/undo-end.ts'
 import { BranchTitle } from './BranchTitle.tsx'
 import { CreateBranch } from './CreateBranch.tsx'
 import { MainChangedNotice } from './MainChangedNotice.tsx'
@@ -42,7 +42,7 @@ function Branching() {
 function AllBranchesDialog({ branching }: { branching: BranchingService }) {
   const { branches, mainFileKey, fileKey } = branching
   const ed = useEditor()
-  const canManage = useUi(() => mayManage(ed))
+  const canManage = useUi(() => mayManageFile(ed))
   const show = async (branch: BranchRecord | null) => {
     branching.open(null)
     try {
@@ -72,7 +72,7 @@ function AllBranchesDialog({ branching }: { branching: BranchingService }) {
  */
 function endUndoAtMerge(ed: EditorController) {
   ed.engine.forgetUndoHistory()
-  undoEndOf(ed).tell = () =>
+  undoLimitOf(ed).tell = () =>
     showToast({
       message: t('Undo doesn’t reach behind a merge. You can restore the version before it.'),
       action: {
@@ -93,7 +93,7 @@ export const feature: Feature = {
     {
       id: 'file.create-branch',
       label: 'Create branch…',
-      enabled: (ed) => branchingOf(ed) !== null && branchRecordOf(ed) === null && mayManage(ed),
+      enabled: (ed) => branchingOf(ed) !== null && branchRecordOf(ed) === null && mayManageFile(ed),
       run: (ed) => branchingOf(ed)?.open({ kind: 'create' }),
     },
     {
@@ -132,7 +132,7 @@ export const feature: Feature = {
       const isOpen = branching.state.get().window !== null
       // When a branch window closes, it returns the focus to the menu that opened it. Move the focus on to the canvas,
       // except in a background tab, where this would take the keyboard from the visible tab.
-      if (wasOpen && !isOpen) setTimeout(() => ed.engine.destroyed || !isShown() || ed.focusCanvas())
+      if (wasOpen && !isOpen) setTimeout(() => ed.engine.destroyed || !isPageVisible() || ed.focusCanvas())
       wasOpen = isOpen
     })
   },

@@ -5,7 +5,7 @@ import { getStoreClient } from '../../../../store/page/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { Store } from '../../controller/store.ts'
-import { perFile } from '../../per-file.ts'
+import { perFileService } from '../../per-file.ts'
 
 export type BranchWindow =
   { kind: 'create' | 'branches' } | { kind: 'review' | 'update'; branchFileKey: string }
@@ -133,7 +133,7 @@ export class Branching {
   }
 }
 
-const branchingIn = perFile(({ source: { fileKey } }: Pick<EditorController, 'source'>) => {
+const branchingIn = perFileService(({ source: { fileKey } }: Pick<EditorController, 'source'>) => {
   const branching = fileKey ? new Branching(fileKey) : null
   return { branching, dispose: () => branching?.dispose() }
 })

@@ -1,5 +1,5 @@
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
-import { type AgentRuns, refuse, type ToolEnv, textArg } from '../../agents/calls/env.ts'
+import { type AgentToolFunctions, rejectCall, requireText, type ToolEnv } from '../../agents/calls/env.ts'
 import { branchingOf } from './state.ts'
 
 /**
@@ -8,10 +8,10 @@ import { branchingOf } from './state.ts'
  */
 async function createBranchForAgent(env: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
   const { ed } = env
-  if (args.action !== 'branch') return refuse(`action: ${String(args.action)} isn't done here.`)
+  if (args.action !== 'branch') return rejectCall(`action: ${String(args.action)} isn't done here.`)
   const branching = branchingOf(ed)
-  if (!branching) return refuse("This file can't have branches.")
-  const name = textArg(args.name, 'name', 200).trim()
+  if (!branching) return rejectCall("This file can't have branches.")
+  const name = requireText(args.name, 'name', 200).trim()
   // Save pending edits first, so that the branch contains them.
   await ed.flush()
   const { branchFileKey } = await branching.branches.create(branching.fileKey, name)
@@ -21,4 +21,4 @@ async function createBranchForAgent(env: ToolEnv, args: Record<string, unknown>)
   })
 }
 
-export const tools: AgentRuns = { file_action: createBranchForAgent }
+export const tools: AgentToolFunctions = { file_action: createBranchForAgent }

@@ -6,11 +6,11 @@ import { Banner, Button, showToast, useT } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
 import { canWritePosts } from '../../social/board.ts'
-import { changedSince, isBrandsLibrary, readMarker } from '../../social/brand-library/marker.ts'
-import { brandsOfOthers } from '../../social/brand-library/modes.ts'
+import { countChangedBrands, isBrandsLibrary, readMarker } from '../../social/brand-library/marker.ts'
+import { brandsFromOtherDevices } from '../../social/brand-library/modes.ts'
 import { updateBrandLibrary } from '../../social/brand-library/write.ts'
-import { thumbnailPage } from '../../social/convert.ts'
-import { editorWriter } from '../../social/records.ts'
+import { pageWithThumbnail } from '../../social/convert.ts'
+import { newStepWriter } from '../../social/records.ts'
 import { OtherBrands } from './OtherBrands.tsx'
 
 /**
@@ -24,7 +24,7 @@ export function BrandLibraryBanner() {
 }
 
 function hasEmptyPages(ed: EditorController): boolean {
-  const cover = thumbnailPage(ed)
+  const cover = pageWithThumbnail(ed)
   return ed.engine.pages().every(({ guid }) => {
     const { childIds } = ed.engine.readNode(guid, { fields: [], childIds: true }) ?? {}
     return guid === cover || !childIds?.length
@@ -41,14 +41,14 @@ function LibraryBanner({ brands }: { brands: readonly Brand[] }) {
   useDocumentVersion()
   const writes = !useUi((ui) => ui.viewOnly === true) && canWritePosts(ed)
   const marker = readMarker(ed)
-  const changed = changedSince(marker, brands)
+  const changed = countChangedBrands(marker, brands)
   const publish = () => ed.ui.set({ publishOpen: true })
   const update = async (gone?: readonly string[]) => {
     if (busy) return false
     setOthers([])
     setBusy(true)
     try {
-      const unread = await updateBrandLibrary(ed, editorWriter(ed), brands, gone)
+      const unread = await updateBrandLibrary(ed, newStepWriter(ed), brands, gone)
       if (unread.length > 0)
         showToast({
           kind: 'error',
@@ -66,7 +66,7 @@ function LibraryBanner({ brands }: { brands: readonly Brand[] }) {
     }
   }
   const ask = () => {
-    const found = brandsOfOthers(ed, brands)
+    const found = brandsFromOtherDevices(ed, brands)
     if (found.length) setOthers(found)
     else void update()
   }

@@ -1,7 +1,7 @@
 import { lazy, Suspense, useEffect, useRef } from 'react'
 import { useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { hasAgents } from '../../social/menu.ts'
+import { hasAgentsPanel } from '../../social/menu.ts'
 import { editorBrandsActions } from './actions.ts'
 import './brands-window.css'
 
@@ -36,7 +36,7 @@ export function BrandsWindow() {
       }}
     >
       <Suspense fallback={null}>
-        <BrandsView actions={hasAgents() ? editorBrandsActions(ed) : null} onClose={close} />
+        <BrandsView actions={hasAgentsPanel() ? editorBrandsActions(ed) : null} onClose={close} />
       </Suspense>
     </section>
   )

@@ -3,9 +3,9 @@ import { t } from '../../../../shared/i18n/index.ts'
 import type { BrandsActions } from '../../../brands/actions.ts'
 import { runLibraryTool } from '../../agents/studio/library.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { perFile } from '../../per-file.ts'
+import { perFileService } from '../../per-file.ts'
 import { socialOf } from '../../social/board.ts'
-import { draftForAgent } from '../../social/menu.ts'
+import { startAgentMessage } from '../../social/menu.ts'
 
 const READING_FAILED = 'Reading the label failed: '
 
@@ -18,14 +18,14 @@ const translateToolError = (text: string): string =>
       : t("The label couldn't be read")
 
 /** What users can start from the Brands window with the help of the open file's agents. */
-export const editorBrandsActions = perFile(
+export const editorBrandsActions = perFileService(
   (ed: EditorController): BrandsActions => ({
-    askAgent: (text) => draftForAgent(ed, text),
+    askAgent: (text) => startAgentMessage(ed, text),
     designPosts({ id, name: brand }, products) {
       // Posts that already use another brand keep it.
       if (!socialOf(ed).get().brandId) ed.ui.set({ socialBrandId: id })
       const names = products.map(({ name }) => name).join(', ')
-      draftForAgent(
+      startAgentMessage(
         ed,
         names
           ? t('Design posts for {brand} with {products}: ', { brand, products: names })

@@ -2,19 +2,19 @@ import { useMemo } from 'react'
 import { isComponentSet, isGroup } from '../../../../shared/document/kinds.ts'
 import type { MenuEntry } from '../../../design/index.ts'
 import { ContextMenu, useT } from '../../../design/index.ts'
-import { COMMAND_BY_ID, commandItem } from '../../commands/index.ts'
+import { COMMANDS_BY_ID, createCommandItem } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { detailsOf } from '../../controller/layer-tree.ts'
+import { rowDetailsOf } from '../../controller/layer-tree.ts'
 import type { ContextMenuState } from '../../controller/ui-state.ts'
 import { editorLayerIcon } from '../../layers/kinds.ts'
 import {
-  build,
-  canvasMenu,
+  buildMenu,
   canvasMenuWidth,
+  createCanvasMenu,
   type LayerUnderPointer,
+  removeDisabled,
   runMenuItem,
-  withoutDisabled,
 } from '../../menus/index.ts'
 
 /**
@@ -34,7 +34,7 @@ function describeLayers(ed: EditorController, refs: readonly string[]): LayerUnd
   return refs.flatMap((id) => {
     const node = nodes.get(id)
     if (!node) return []
-    const { name, visible: _, locked, ...details } = detailsOf(node)
+    const { name, visible: _, locked, ...details } = rowDetailsOf(node)
     const icon = editorLayerIcon({
       type: node.type,
       group: isGroup(node),
@@ -46,10 +46,10 @@ function describeLayers(ed: EditorController, refs: readonly string[]): LayerUnd
 }
 
 function menuEntriesFor(ed: EditorController, menu: ContextMenuState): MenuEntry[] {
-  if (menu.ruler) return withoutDisabled(ed, build(ed, RULER_MENU[menu.ruler], 'ruler.', true))
+  if (menu.ruler) return removeDisabled(ed, buildMenu(ed, RULER_MENU[menu.ruler], 'ruler.', true))
   if (menu.guide)
-    return COMMAND_BY_ID.has('canvas.remove-guide') ? [commandItem(ed, 'canvas.remove-guide')] : []
-  return canvasMenu(ed, describeLayers(ed, menu.layers ?? []), { row: menu.canvas === null })
+    return COMMANDS_BY_ID.has('canvas.remove-guide') ? [createCommandItem(ed, 'canvas.remove-guide')] : []
+  return createCanvasMenu(ed, describeLayers(ed, menu.layers ?? []), { row: menu.canvas === null })
 }
 
 /** The context menu of the canvas, of its rulers and of rows in the Layers panel. */

@@ -3,8 +3,8 @@ import { formatShortcut } from '../../../../shared/design/keys.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { upFrom } from '../../controller/geometry.ts'
-import { buttonEntry, buttonOf } from '../../links/buttons.ts'
+import { layerAndAncestors } from '../../controller/geometry.ts'
+import { describeButtonLink, readButton } from '../../links/buttons.ts'
 import { followLink } from '../../links/follow.ts'
 import './ui.ts'
 
@@ -16,10 +16,10 @@ const MAX_CLICK_MOVE = 4
  * button or a layer inside it is selected, because the user is then editing it.
  */
 export function buttonAmong(ed: EditorController, hits: readonly string[]): string | null {
-  for (const node of upFrom(ed, hits[0])) {
-    if (!buttonOf(node)) continue
+  for (const node of layerAndAncestors(ed, hits[0])) {
+    if (!readButton(node)) continue
     const { refs } = ed.store.selection
-    const worked = refs.some((ref) => [...upFrom(ed, ref)].some(({ guid }) => guid === node.guid))
+    const worked = refs.some((ref) => [...layerAndAncestors(ed, ref)].some(({ guid }) => guid === node.guid))
     return worked ? null : node.guid
   }
   return null
@@ -27,8 +27,8 @@ export function buttonAmong(ed: EditorController, hits: readonly string[]): stri
 
 /** Returns the button's links that have a valid target. `index` is the position among all of its links. */
 export function usableLinks(ed: EditorController, button: string) {
-  return (buttonOf(ed.store.readNode(button))?.links ?? []).flatMap((link, index) => {
-    const { target, label } = buttonEntry(ed, link)
+  return (readButton(ed.store.readNode(button))?.links ?? []).flatMap((link, index) => {
+    const { target, label } = describeButtonLink(ed, link)
     return target ? [{ index, target, label }] : []
   })
 }

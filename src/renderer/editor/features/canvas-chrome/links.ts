@@ -9,8 +9,8 @@ import {
 } from '../../../../shared/geometry/matrix.ts'
 import { type LinkTarget, readStoredLink, type StoredLink } from '../../../../shared/links.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { pageTransform } from '../../controller/geometry.ts'
-import { namesOf, targetLabel } from '../../links/follow.ts'
+import { layerToPageTransform } from '../../controller/geometry.ts'
+import { linkKeysOf, linkTargetLabel } from '../../links/follow.ts'
 import { attachButtons, buttonAmong } from './buttons.ts'
 import './ui.ts'
 
@@ -30,13 +30,13 @@ function findTextLinkAt(ed: EditorController, hits: readonly string[], at: Point
     if (ed.store.readNode(ref)?.type !== 'TEXT') continue
     const boxes = (ed.engine.textLayout(ref)?.hyperlinkBoxes ?? []) as unknown as LinkBox[]
     if (boxes.length === 0) continue
-    const m = pageTransform(ed, ref)
+    const m = layerToPageTransform(ed, ref)
     if (m.m00 * m.m11 === m.m01 * m.m10) continue
     const { x, y } = transformPoint(invert(m), at.x, at.y)
     for (const link of boxes) {
       const { bounds: box } = link
       if (x < box.x || x > box.x + box.w || y < box.y || y > box.y + box.h) continue
-      const target = readStoredLink(link, namesOf(ed))
+      const target = readStoredLink(link, linkKeysOf(ed))
       if (target) return { target, box, m }
     }
   }
@@ -87,7 +87,7 @@ export function attachCanvasLinks(ed: EditorController): () => void {
     const { box, target, m } = found
     const corner = { m00: 1, m01: 0, m02: box.x, m10: 0, m11: 1, m12: box.y }
     const seen = boundsOfLayer(multiply(toPage, multiply(m, corner)), { x: box.w, y: box.h })
-    const label = targetLabel(ed, target)
+    const label = linkTargetLabel(ed, target)
     const shown = ui.get().canvasLink
     if (shown?.label === label && Math.abs(shown.x - seen.x) <= 1 && Math.abs(shown.y - seen.y) <= 1) return
     ui.set({ canvasLink: { target, label, x: seen.x, y: seen.y, width: seen.width, height: seen.height } })

@@ -1,10 +1,10 @@
 import { isText } from '../../../../shared/document/kinds.ts'
 import { hapticTick } from '../../../design/index.ts'
-import { chosen, type EditorCommand, selectedTexts } from '../../commands/index.ts'
+import { type EditorCommand, selectedLayers, selectedTextIds } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { attachNudge } from '../../controller/nudge.ts'
+import { followSavedNudge } from '../../controller/nudge.ts'
 import { followPathfinderOptions } from '../../controller/pathfinder.ts'
-import { tellRefusal } from '../../controller/refusals.ts'
+import { showRefusal } from '../../controller/refusals.ts'
 import type { Feature } from '../../registry.ts'
 import { type Adjusted, adjustText } from './adjust-text.ts'
 import { applyPickedColor, canvasColorAt } from './eyedropper.ts'
@@ -13,17 +13,17 @@ import { Loupe } from './Loupe.tsx'
 const adjustTextCommand = (id: string, label: string, what: Adjusted, step: number): EditorCommand => ({
   id: `text.${id}`,
   label,
-  enabled: (ed) => chosen(ed).some(({ type }) => isText(type)),
-  run: (ed) => void adjustText(ed, selectedTexts(ed), what, step),
+  enabled: (ed) => selectedLayers(ed).some(({ type }) => isText(type)),
+  run: (ed) => void adjustText(ed, selectedTextIds(ed), what, step),
 })
 
 function attachCanvasTools(ed: EditorController): () => void {
   const offs = [
-    attachNudge(ed),
+    followSavedNudge(ed),
     followPathfinderOptions(ed),
     ed.engine.on('HAPTIC', () => hapticTick()),
     // Only canvas gestures are reported here. If the engine refuses a command, the code that ran it shows the reason.
-    ed.engine.on('REFUSED', (refusal) => tellRefusal(refusal)),
+    ed.engine.on('REFUSED', (refusal) => showRefusal(refusal)),
     ed.engine.on('AI_BUTTON', () => ed.ui.set({ actionsOpen: true, uiHidden: false })),
     ed.engine.on('COLOR_PICK', ({ x, y }) => {
       const color = canvasColorAt(ed, x, y)

@@ -8,10 +8,10 @@ import {
   useT,
   useTheme,
 } from '../../../design/index.ts'
-import { COMMAND_BY_ID } from '../../commands/index.ts'
+import { COMMANDS_BY_ID } from '../../commands/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { type PreferenceKey, pref, setPreference } from '../../controller/preferences.ts'
-import { componentIn } from '../../registry.ts'
+import { type PreferenceKey, preferenceValue, setPreference } from '../../controller/preferences.ts'
+import { componentOfSlot } from '../../registry.ts'
 import './canvas-windows.css'
 
 interface RowProps {
@@ -68,7 +68,7 @@ export function AccessibilityForm() {
           checked={underlineLinks}
           onChange={setUnderlineLinks}
         />
-        {COMMAND_BY_ID.has('tool.actions') && (
+        {COMMANDS_BY_ID.has('tool.actions') && (
           <PreferenceRow
             id="actions-tab-focus"
             of="actionsTabFocus"
@@ -97,7 +97,7 @@ export function AccessibilityForm() {
           label={t('Rotation shortcuts')}
           description={t(IS_MAC ? 'Use ⌘⌥↑/↓ to rotate layers' : 'Use Ctrl+Alt+↑/↓ to rotate layers')}
         />
-        {componentIn('view.multiplayer') && (
+        {componentOfSlot('view.multiplayer') && (
           <PreferenceRow
             id="spotlight-auto-follow"
             of="spotlightAutoFollow"
@@ -112,6 +112,6 @@ export function AccessibilityForm() {
 
 function PreferenceRow({ of, ...row }: Omit<RowProps, 'checked' | 'onChange'> & { of: PreferenceKey }) {
   const ed = useEditor()
-  const checked = useUi((ui) => pref(ui, of))
+  const checked = useUi((ui) => preferenceValue(ui, of))
   return <Row {...row} checked={checked} onChange={(on) => setPreference(ed, of, on)} />
 }

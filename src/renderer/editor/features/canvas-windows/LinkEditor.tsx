@@ -3,10 +3,10 @@ import type { Box } from '../../../../shared/geometry/matrix.ts'
 import { linkInputText, parseLinkTarget, readStoredLink, toStoredLink } from '../../../../shared/links.ts'
 import { positionMapper } from '../../../../shared/text/letters-stayed.ts'
 import { Popover, TextInput, useT } from '../../../design/index.ts'
-import { selectedTexts } from '../../commands/index.ts'
+import { selectedTextIds } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { namesOf } from '../../links/follow.ts'
+import { linkKeysOf } from '../../links/follow.ts'
 import './canvas-windows.css'
 
 /** The text layers that get the link. While a text is being edited, `range` is the part of it that becomes the link. */
@@ -27,7 +27,7 @@ function findTextsToLink(ed: EditorController): LinkTargetText {
     const range = to > from ? { from, to } : linkRangeAtCaret(ed, edit.ref, from)
     return { refs: [edit.ref], range, text: charactersOf(ed, edit.ref) }
   }
-  return { refs: selectedTexts(ed), range: null, text: '' }
+  return { refs: selectedTextIds(ed), range: null, text: '' }
 }
 
 /** Returns the range of the link that contains or touches the caret, or null if there is none. */
@@ -57,7 +57,7 @@ function commonLinkOf(ed: EditorController, { refs, range }: LinkTargetText) {
   })
   const [first, ...others] = links
   const alike = others.every((link) => JSON.stringify(link) === JSON.stringify(first))
-  return alike ? readStoredLink(first, namesOf(ed)) : null
+  return alike ? readStoredLink(first, linkKeysOf(ed)) : null
 }
 
 export function LinkEditor() {
@@ -96,7 +96,7 @@ function LinkEditorPopover({ at }: { at: Box }) {
       if (current) write({ hyperlink: null }, 'Remove link')
       return true
     }
-    const target = parseLinkTarget(text, namesOf(ed))
+    const target = parseLinkTarget(text, linkKeysOf(ed))
     if (!target) return false
     write(
       { hyperlink: toStoredLink(target), textDecoration: 'UNDERLINE' },

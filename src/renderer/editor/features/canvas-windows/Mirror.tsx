@@ -3,8 +3,8 @@ import { tp } from '../../../../shared/i18n/index.ts'
 import { useT } from '../../../design/index.ts'
 import { useEditor, useEngineSelection, useLayerTree, useUi } from '../../controller/hooks.ts'
 import type { LayerTree } from '../../controller/layer-tree.ts'
-import { pref } from '../../controller/preferences.ts'
-import { layerKind, lookOf } from '../../layers/kinds.ts'
+import { preferenceValue } from '../../controller/preferences.ts'
+import { layerTypeName, rowWithDetails } from '../../layers/kinds.ts'
 import './canvas-windows.css'
 
 const MAX_ITEMS = 2000
@@ -17,8 +17,8 @@ interface ScreenReaderItem {
 }
 
 function layerKindOf(tree: LayerTree, id: string): string {
-  const look = lookOf(tree, id)
-  return look ? layerKind(look, lookOf(tree, tree.nodes.get(id)?.parent)) : ''
+  const look = rowWithDetails(tree, id)
+  return look ? layerTypeName(look, rowWithDetails(tree, tree.nodes.get(id)?.parent)) : ''
 }
 
 /** Returns the page's top-level layers and their direct children, frontmost first. */
@@ -44,7 +44,7 @@ function listScreenReaderItems(tree: LayerTree): ScreenReaderItem[] {
 
 /** An invisible list of the canvas's layers, with which users of screen readers can read and select them. */
 export function Mirror() {
-  const on = useUi((ui) => pref(ui, 'screenReader'))
+  const on = useUi((ui) => preferenceValue(ui, 'screenReader'))
   return on ? <LayerTreeItems /> : null
 }
 

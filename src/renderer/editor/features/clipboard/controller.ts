@@ -6,11 +6,11 @@ import {
   readClipboard,
 } from '../../../../shared/clipboard/index.ts'
 import { clipboardOf, type PasteMode } from '../../clipboard/clipboard.ts'
-import { chosenBeside, deleteBeside, meansNothing } from '../../commands/index.ts'
+import { deleteSelectedBesideLayers, isDeleteDisabled, selectedBesideLayers } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { exportAllowed } from '../../controller/permissions.ts'
-import { mayExport } from '../../export/access.ts'
-import { isEditable, isOffCanvas } from '../../input/targets.ts'
+import { isExportAllowed } from '../../controller/permissions.ts'
+import { checkExportAllowed } from '../../export/access.ts'
+import { isCanvasOutOfUse, isEditable } from '../../input/targets.ts'
 import { rowsClipboardFormats } from '../design-panel/rows.ts'
 import { aimOf, foreignOf, isEmpty, pasteForeign, tellNothing } from './foreign.ts'
 import { keepNextKeys } from './next-keys.ts'
@@ -28,11 +28,11 @@ interface CopiedSelection {
  * allow copying.
  */
 function encodeSelection(ed: EditorController, cut = false): CopiedSelection | null {
-  if (!exportAllowed(ed)) return null
+  if (!isExportAllowed(ed)) return null
   const rows = rowsClipboardFormats(ed)
   if (rows) return { formats: rows }
   // Don't cut the selected layers if the user has since selected something else that can't be cut, such as a variable.
-  if (cut && (chosenBeside(ed) || meansNothing(ed))) return null
+  if (cut && (selectedBesideLayers(ed) || isDeleteDisabled(ed))) return null
   const layers = ed.engine.encodeSelectionKiwi({ cut })
   if (!layers?.length) return null
   const plain = ed.engine.selectionWords()
@@ -69,7 +69,7 @@ function withoutDuplicateLayers(formats: ClipboardFormats): ClipboardFormats {
  */
 const isNotForLayers = (ed: EditorController, { target }: Event) =>
   isEditable(target) ||
-  isOffCanvas(ed, target) ||
+  isCanvasOutOfUse(ed, target) ||
   (getSelection()?.isCollapsed === false && !!String(getSelection()))
 
 /** Copies, cuts and pastes layers while the canvas or a panel has the focus. */
@@ -98,7 +98,7 @@ export function attachClipboard(ed: EditorController): () => void {
     clipboard.lastCopy = formats
     clipboard.lastLayers = layers ? { mark, layers } : null
     // Delete exactly the layers that were copied, even if single points of a path are selected.
-    if (cut && !deleteBeside(ed)) ed.engine.command('DELETE', { refs: ed.selection })
+    if (cut && !deleteSelectedBesideLayers(ed)) ed.engine.command('DELETE', { refs: ed.selection })
   }
   listen('copy', take(false))
   listen('cut', take(true))
@@ -150,7 +150,7 @@ export function attachClipboard(ed: EditorController): () => void {
 function queuePaste(ed: EditorController, paste: () => Promise<unknown>): void {
   const clipboard = clipboardOf(ed)
   const run = () => (ed.engine.destroyed ? undefined : paste())
-  clipboard.lastPaste = ed.arriving(clipboard.lastPaste.then(run).catch(reportError))
+  clipboard.lastPaste = ed.trackLoading(clipboard.lastPaste.then(run).catch(reportError))
   keepNextKeys(ed, clipboard.lastPaste)
 }
 
@@ -175,7 +175,7 @@ function triggerClipboardEvent(ed: EditorController, type: 'copy' | 'cut' | 'pas
  * writes to the clipboard directly.
  */
 export function copyFromMenu(ed: EditorController, cut: boolean): void {
-  if (!mayExport(ed)) return
+  if (!checkExportAllowed(ed)) return
   if (triggerClipboardEvent(ed, cut ? 'cut' : 'copy')) return
   const formats = copyFormats(ed, cut)
   if (!formats) return
@@ -188,7 +188,7 @@ export function copyFromMenu(ed: EditorController, cut: boolean): void {
     cut &&
     !ed.engine.destroyed &&
     ed.selection.join() === refs.join() &&
-    !deleteBeside(ed) &&
+    !deleteSelectedBesideLayers(ed) &&
     ed.engine.command('DELETE', { refs })
   const written = navigator.clipboard
     ?.write([new ClipboardItem(Object.fromEntries(blobs))])

@@ -2,8 +2,8 @@ import type { Setting } from '../../../../shared/export/settings.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { copyTextWithToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { tellLacking } from '../../controller/lacking.ts'
-import { mayExport } from '../../export/access.ts'
+import { showMissingContent } from '../../controller/lacking.ts'
+import { checkExportAllowed } from '../../export/access.ts'
 import { renderExport } from '../../export/render.ts'
 import { copyFormats } from './controller.ts'
 import { maySeeAll, PICTURE_AS_COPIED } from './system.ts'
@@ -29,7 +29,7 @@ async function renderSelection(ed: EditorController, setting: Setting) {
   return file.bytes ? { bytes: file.bytes as Uint8Array<ArrayBuffer>, lacking: file.lacking } : null
 }
 
-export const mayCopy = (ed: EditorController) => ed.selection.length > 0 && mayExport(ed)
+export const mayCopy = (ed: EditorController) => ed.selection.length > 0 && checkExportAllowed(ed)
 
 export async function copyAsPng(ed: EditorController): Promise<void> {
   if (!mayCopy(ed)) return
@@ -43,7 +43,7 @@ export async function copyAsPng(ed: EditorController): Promise<void> {
   if (!file) return void failed()
   const { bytes, lacking } = file
   const copied = () => {
-    if (!tellLacking(lacking)) showToast({ message: t('Copied as PNG') })
+    if (!showMissingContent(lacking)) showToast({ message: t('Copied as PNG') })
   }
   try {
     await writePngToClipboard(bytes)
@@ -81,7 +81,7 @@ export async function copyAsSvg(ed: EditorController): Promise<void> {
   if (!mayCopy(ed)) return
   const file = await renderSelection(ed, SVG_SETTING)
   const written = file !== null && (await writeTextToClipboard(new TextDecoder().decode(file.bytes)))
-  if (!written || !tellLacking(file.lacking))
+  if (!written || !showMissingContent(file.lacking))
     showResult(written, t('Copied as SVG'), t("Couldn't copy as SVG"))
 }
 

@@ -6,9 +6,9 @@ import { convertCssLine, DEFAULT_UNITS, type UnitSettings } from '../../../../sh
 import { t } from '../../../../shared/i18n/index.ts'
 import { copyTextWithToast, dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { storedUnits } from '../../inspect/units.ts'
+import { readCodeUnits } from '../../inspect/units.ts'
 import { ViewerDoc, type ViewerEngine } from '../../inspect/viewer-doc.ts'
-import { sliced } from '../../session/idle.ts'
+import { pauseEvery } from '../../session/idle.ts'
 import { mayCopy } from './copy-as.ts'
 
 export type CodeFormat = 'css' | 'css-all' | 'ios' | 'android'
@@ -36,7 +36,7 @@ export async function codeOf(
 ): Promise<string> {
   const doc = new ViewerDoc(engine)
   const all = format === 'css-all'
-  const pause = sliced()
+  const pause = pauseEvery()
   const found: string[] = []
   // A stack of layers, with the next one at the end.
   const left = [...layers].reverse()
@@ -88,7 +88,7 @@ export async function copyAsCode(ed: EditorController, format: CodeFormat): Prom
       ed.engine,
       ed.selection,
       format,
-      storedUnits(),
+      readCodeUnits(),
       () => stopped || ed.engine.destroyed,
     )
     if (text) await copyTextWithToast(text)

@@ -16,22 +16,22 @@ import type { PasteMode } from '../../clipboard/clipboard.ts'
 import { pasteInto } from '../../clipboard/land.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import {
-  allSkipped,
-  drawingAt,
-  filesInRow,
+  fileRowMessage,
+  fileRowSize,
+  importSvg,
+  importSvgFiles,
+  moveDrawingTo,
   placeFiles,
-  readDrawing,
-  readDrawingFiles,
-  rowSize,
-  tellLeftOut,
-  tellRefused,
-  tellUnread,
-  whileAdding,
+  showAddingFiles,
+  showImportFailure,
+  showSkipped,
+  showUnreadFiles,
+  sumSkipped,
 } from '../../controller/drawings.ts'
 import type { ImportedImage } from '../../images/import.ts'
-import { refusesLength } from '../../input/long-text.ts'
-import { inChat } from '../../input/targets.ts'
-import { fillPicture } from '../../social/templates/fill.ts'
+import { refuseLongText } from '../../input/long-text.ts'
+import { isInChat } from '../../input/targets.ts'
+import { replaceImageInPost } from '../../social/templates/fill.ts'
 
 /** Clipboard content that comes from other programs. */
 export interface Foreign {
@@ -94,13 +94,13 @@ export async function pasteForeign(
   from: PasteTarget,
 ): Promise<void> {
   const { table, files, text, layerSize } = foreign
-  if (table && (await ed.whenFieldLeft()) && pasteSpreadsheet(ed, table, mode)) return
-  const drawing = foreign.svg ? await readDrawing(ed, foreign.svg) : null
-  if (drawing) drawing.skipped = allSkipped([drawing.skipped, foreign.skipped])
-  if (!(await ed.whenFieldLeft()) || (drawing && pasteSvg(ed, drawing, mode, from))) return
+  if (table && (await ed.whenFreeAndFieldLeft()) && pasteSpreadsheet(ed, table, mode)) return
+  const drawing = foreign.svg ? await importSvg(ed, foreign.svg) : null
+  if (drawing) drawing.skipped = sumSkipped([drawing.skipped, foreign.skipped])
+  if (!(await ed.whenFreeAndFieldLeft()) || (drawing && pasteSvg(ed, drawing, mode, from))) return
   if (files.length > 0) await pasteFiles(ed, files, mode, from, layerSize)
   else if (text) pasteText(ed, text, mode)
-  else if (drawing && !drawing.message) tellRefused(drawing)
+  else if (drawing && !drawing.message) showImportFailure(drawing)
   else tellNothing()
 }
 
@@ -123,9 +123,9 @@ function pasteSvg(
   from: PasteTarget,
 ): boolean {
   if (!message) return false
-  const placed = drawingAt(message, centredPosition(ed, message.nodeChanges[0].size))
+  const placed = moveDrawingTo(message, centredPosition(ed, message.nodeChanges[0].size))
   const count = mode ? pasteInto(ed, messageToKiwi(placed), mode) : placePastedFiles(ed, [placed], [], from)
-  if (count > 0) tellLeftOut(skipped)
+  if (count > 0) showSkipped(skipped)
   ed.focusCanvas()
   return true
 }
@@ -143,7 +143,7 @@ function pasteSpreadsheet(ed: EditorController, html: string, mode: PasteMode | 
 }
 
 function pasteText(ed: EditorController, text: string, mode: PasteMode | null): void {
-  if (refusesLength(text)) return
+  if (refuseLongText(text)) return
   const size = textToMessage(text).nodeChanges?.[0]?.size
   const message = textToMessage(text, centredPosition(ed, size))
   // Without a fill, the text gets the engine's default colour for new texts.
@@ -158,21 +158,21 @@ async function pasteFiles(
   from: PasteTarget,
   layerSize: Foreign['layerSize'],
 ): Promise<void> {
-  const { drawings, images, failed, isOpen } = await whileAdding(files, async () => {
-    const drawings = await readDrawingFiles(ed, files)
+  const { drawings, images, failed, isOpen } = await showAddingFiles(files, async () => {
+    const drawings = await importSvgFiles(ed, files)
     const media = files.filter((file) => !isSvgFile(file))
     if (media.length > 0 && !ed.images.store) showToast({ message: t("Images can't be added to this file") })
-    return { drawings, ...(await ed.images.import(media)), isOpen: await ed.whenFieldLeft() }
+    return { drawings, ...(await ed.images.importFiles(media)), isOpen: await ed.whenFreeAndFieldLeft() }
   })
   if (!isOpen) return
-  tellUnread(failed)
+  showUnreadFiles(failed)
   if (drawings.length + images.length === 0) return
   if (layerSize && images[0]) images[0].layerSize = layerSize
   const isPicture = images.length === 1 && drawings.length === 0
-  if (mode) pasteInto(ed, messageToKiwi(filesInRow(drawings, images, { x: 0, y: 0 })), mode, isPicture)
+  if (mode) pasteInto(ed, messageToKiwi(fileRowMessage(drawings, images, { x: 0, y: 0 })), mode, isPicture)
   else placePastedFiles(ed, drawings, images, from)
   // Keep the focus in the agents' chat, because the user may be writing about these files.
-  if (!inChat(document.activeElement)) ed.focusCanvas()
+  if (!isInChat(document.activeElement)) ed.focusCanvas()
 }
 
 /** Adds files where the user pasted them, even if the page, the selection or the view has changed since. */
@@ -187,7 +187,7 @@ function placePastedFiles(
   const [chosen, ...more] = selection
   const [photo] = images
   const isOne = drawings.length + images.length === 1 && more.length === 0
-  if (isOne && photo && chosen && !isElsewhere && fillPicture(ed, [chosen], photo)) return 1
+  if (isOne && photo && chosen && !isElsewhere && replaceImageInPost(ed, [chosen], photo)) return 1
   if (!isElsewhere && now.join() === selection.join() && isSamePoint(middle, ed.engine.viewCenter()))
     return placeFiles(ed, drawings, images)
   let count: number
@@ -196,7 +196,7 @@ function placePastedFiles(
     ed.engine.setSelection(around)
     count = placeFiles(ed, drawings, images)
   } else {
-    const { x, y } = rowSize(drawings, images)
+    const { x, y } = fileRowSize(drawings, images)
     const at = { x: middle.x - x / 2, y: middle.y - y / 2 }
     count = placeFiles(ed, drawings, images, { page, into: page, at, from: at })
   }

@@ -1,6 +1,6 @@
 import type { EditorCommand } from '../../commands/index.ts'
-import { mayDraw, meansNothing, some } from '../../commands/index.ts'
-import { toPage } from '../../controller/placing.ts'
+import { canDrawLayers, hasSelection, isDeleteDisabled } from '../../commands/index.ts'
+import { canvasToPagePoint } from '../../controller/placing.ts'
 import type { Feature } from '../../registry.ts'
 import { attachClipboard, copyFromMenu, pasteFromMenu } from './controller.ts'
 import { copyAsPng, copyAsSvg, copyAsText } from './copy-as.ts'
@@ -14,14 +14,14 @@ const copyCommand = (id: string, label: string, cut: boolean): EditorCommand => 
   id,
   label,
   native: true,
-  enabled: (ed) => some(ed) && !(cut && meansNothing(ed)),
+  enabled: (ed) => hasSelection(ed) && !(cut && isDeleteDisabled(ed)),
   run: (ed) => copyFromMenu(ed, cut),
 })
 
 const copyCodeCommand = (format: CodeFormat, label: string): EditorCommand => ({
   id: `edit.copy-as-${format}`,
   label,
-  enabled: some,
+  enabled: hasSelection,
   run: (ed) => void copyAsCode(ed, format),
 })
 
@@ -30,9 +30,14 @@ export const feature: Feature = {
   commands: [
     copyCommand('edit.cut', 'Cut', true),
     copyCommand('edit.copy', 'Copy', false),
-    { id: 'edit.copy-as-text', label: 'Copy as text', enabled: some, run: (ed) => void copyAsText(ed) },
-    { id: 'edit.copy-as-svg', label: 'Copy as SVG', enabled: some, run: (ed) => void copyAsSvg(ed) },
-    { id: 'edit.copy-as-png', label: 'Copy as PNG', enabled: some, run: (ed) => void copyAsPng(ed) },
+    {
+      id: 'edit.copy-as-text',
+      label: 'Copy as text',
+      enabled: hasSelection,
+      run: (ed) => void copyAsText(ed),
+    },
+    { id: 'edit.copy-as-svg', label: 'Copy as SVG', enabled: hasSelection, run: (ed) => void copyAsSvg(ed) },
+    { id: 'edit.copy-as-png', label: 'Copy as PNG', enabled: hasSelection, run: (ed) => void copyAsPng(ed) },
     copyCodeCommand('css', 'Copy as CSS'),
     copyCodeCommand('css-all', 'Copy as CSS (all layers)'),
     copyCodeCommand('ios', 'Copy as iOS code'),
@@ -41,22 +46,22 @@ export const feature: Feature = {
     {
       id: 'edit.paste-here',
       label: 'Paste here',
-      enabled: mayDraw,
+      enabled: canDrawLayers,
       run(ed) {
         const at = ed.ui.get().contextMenu?.canvas
-        pasteFromMenu(ed, at ? { mode: 'point', ...toPage(ed, at.x, at.y) } : null)
+        pasteFromMenu(ed, at ? { mode: 'point', ...canvasToPagePoint(ed, at.x, at.y) } : null)
       },
     },
     {
       id: 'edit.paste-over',
       label: 'Paste over selection',
-      enabled: (ed) => some(ed) && mayDraw(ed),
+      enabled: (ed) => hasSelection(ed) && canDrawLayers(ed),
       run: (ed) => pasteFromMenu(ed, { mode: 'over', refs: ed.selection }),
     },
     {
       id: 'edit.paste-to-replace',
       label: 'Paste to replace',
-      enabled: (ed) => some(ed) && mayDraw(ed),
+      enabled: (ed) => hasSelection(ed) && canDrawLayers(ed),
       run: (ed) => pasteFromMenu(ed, { mode: 'replace', refs: ed.selection }),
     },
   ],

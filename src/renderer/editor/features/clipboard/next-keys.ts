@@ -1,8 +1,8 @@
 import { serialiseInputEvent } from '../../../hands.ts'
-import { commandForKey } from '../../commands/dispatch.ts'
+import { findCommandForKey } from '../../commands/dispatch.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { doAgain, eventOf } from '../../input/early.ts'
-import { isEditable, isOffCanvas } from '../../input/targets.ts'
+import { createDomEvent, replayEvent } from '../../input/early.ts'
+import { isCanvasOutOfUse, isEditable } from '../../input/targets.ts'
 
 /**
  * Keys that are pressed within this time after pasting are meant for the pasted layers. Later, users have noticed that
@@ -28,7 +28,7 @@ const LAYER_KEYS = /^(?:Arrow\w+|Enter|Tab|Digit\d|Numpad\d)$/
  * themselves.
  */
 const changesLayers = (event: KeyboardEvent): boolean => {
-  const { id, native } = commandForKey(event) ?? {}
+  const { id, native } = findCommandForKey(event) ?? {}
   if (!id) return LAYER_KEYS.test(event.code)
   return !native && !/^edit\.(undo|redo)$/.test(id) && /^(edit|object|arrange|vector|text)\./.test(id)
 }
@@ -49,16 +49,16 @@ export function keepNextKeys(ed: EditorController, paste: Promise<unknown>): voi
   const listens = new AbortController()
   heldKeyListeners = listens
   const isMeant = (event: KeyboardEvent): boolean => {
-    if (!event.isTrusted || isEditable(event.target) || isOffCanvas(ed, event.target)) return false
+    if (!event.isTrusted || isEditable(event.target) || isCanvasOutOfUse(ed, event.target)) return false
     // If a key was already down before the paste, its release is handled immediately.
     if (event.type === 'keyup')
       return kept.some(({ type, code }) => type === 'keydown' && code === event.code)
-    if (kept.length > 0) return !commandForKey(event)?.native && !MODIFIERS.includes(event.key)
+    if (kept.length > 0) return !findCommandForKey(event)?.native && !MODIFIERS.includes(event.key)
     return event.timeStamp < until && changesLayers(event)
   }
   const keep = (event: KeyboardEvent) => {
     if (!isMeant(event)) return
-    kept.push(eventOf(serialiseInputEvent(event)) as KeyboardEvent)
+    kept.push(createDomEvent(serialiseInputEvent(event)) as KeyboardEvent)
     event.preventDefault()
     event.stopImmediatePropagation()
   }
@@ -72,7 +72,7 @@ export function keepNextKeys(ed: EditorController, paste: Promise<unknown>): voi
   const play = async () => {
     // If nothing was pasted, discard the keys: they weren't meant for the layers that are still selected.
     if (engine.destroyed || engine.undoAt() === before) forget()
-    for (let next = kept.shift(); next && !engine.destroyed; next = kept.shift()) await doAgain(ed, next)
+    for (let next = kept.shift(); next && !engine.destroyed; next = kept.shift()) await replayEvent(ed, next)
     listens.abort()
     clearTimeout(late)
     window.removeEventListener('pointerdown', forget, { capture: true })

@@ -55,7 +55,7 @@ export async function pastePayload(
     from.report = given
   }).catch(() => null)
   // Copied properties have a paste command of their own. They must not be pasted as layers.
-  if (!bytes || isPropertiesMessage(bytes) || !(await ed.whenFieldLeft())) return false
+  if (!bytes || isPropertiesMessage(bytes) || !(await ed.whenFreeAndFieldLeft())) return false
   const { report } = from
   const rows = bytes.length < MAX_PROPERTIES_BYTES ? rowsOfMessage(decodeMessage(bytes)) : null
   if (rows) {

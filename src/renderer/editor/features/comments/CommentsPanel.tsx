@@ -14,7 +14,7 @@ import {
   useT,
   VirtualList,
 } from '../../../design/index.ts'
-import { COMMAND_BY_ID, commandForKey, runEditorCommand, shortcutOf } from '../../commands/index.ts'
+import { COMMANDS_BY_ID, findCommandForKey, runEditorCommand, shortcutOf } from '../../commands/index.ts'
 import { useCurrentPage, useEditor, usePages, useUi } from '../../controller/hooks.ts'
 import { RightHeader } from '../header/RightHeader.tsx'
 import { useComments, useCommentsView } from './hooks.ts'
@@ -72,7 +72,7 @@ function ThreadList() {
       checked: view[id as CommentFilter],
     })),
   ]
-  const toggle = COMMAND_BY_ID.get('view.comments')
+  const toggle = COMMANDS_BY_ID.get('view.comments')
   const settings: MenuEntry[] = [
     {
       id: 'hide',
@@ -177,7 +177,7 @@ function moveFocusInList(event: KeyboardEvent<HTMLElement>) {
   if (!(target instanceof HTMLElement)) return
   const isArrow = key.startsWith('Arrow')
   const isOpacity = /^\d$/.test(key) && !event.ctrlKey && !event.metaKey
-  if (!isArrow && !isOpacity && commandForKey(nativeEvent)?.agents !== 'write') return
+  if (!isArrow && !isOpacity && findCommandForKey(nativeEvent)?.agents !== 'write') return
   event.preventDefault()
   event.stopPropagation()
   const rows = [...currentTarget.querySelectorAll<HTMLElement>('.comments-row')]

@@ -1,7 +1,7 @@
 import { useMemo, useSyncExternalStore } from 'react'
 import type { CommentThread } from '../../../../shared/comments/records.ts'
-import { upFrom } from '../../controller/geometry.ts'
-import { topicsSource, useEditor, useExternal } from '../../controller/hooks.ts'
+import { layerAndAncestors } from '../../controller/geometry.ts'
+import { topicsVersionSource, useEditor, useExternal } from '../../controller/hooks.ts'
 import { pointOf } from './anchors.ts'
 import type { CommentsController } from './controller.ts'
 import type { Pin } from './pins.ts'
@@ -31,7 +31,7 @@ export function usePins(threads: readonly CommentThread[]): Pin[] {
   const nodes = useMemo(() => [...new Set(threads.flatMap(({ anchor }) => anchor.nodeId ?? []))], [threads])
   const source = useMemo(() => {
     let version = 0
-    const topics = topicsSource(store, ['page', 'structure'])
+    const topics = topicsVersionSource(store, ['page', 'structure'])
     return {
       subscribe(listener: () => void) {
         const raise = () => {
@@ -40,7 +40,7 @@ export function usePins(threads: readonly CommentThread[]): Pin[] {
         }
         // A layer also moves with its ancestors, for example with its section, so listen to all of them.
         const follow = () => {
-          const around = nodes.flatMap((id) => [...upFrom(ed, id)].map(({ guid }) => guid))
+          const around = nodes.flatMap((id) => [...layerAndAncestors(ed, id)].map(({ guid }) => guid))
           return store.subscribeNodes([...new Set(around)], raise)
         }
         let offNodes = follow()

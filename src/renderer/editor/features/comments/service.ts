@@ -3,12 +3,12 @@ import { isWebVisitor } from '../../../account/web-session.ts'
 import { dismissToast, showToast } from '../../../design/index.ts'
 import { readDeviceObject, writeDeviceValue } from '../../../kept.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { pageTransform, upFrom } from '../../controller/geometry.ts'
+import { layerAndAncestors, layerToPageTransform } from '../../controller/geometry.ts'
 import { modeOf } from '../../controller/modes.ts'
-import { linkInto } from '../../links/link-into.ts'
-import { perFile } from '../../per-file.ts'
+import { createLinkToPlace } from '../../links/link-into.ts'
+import { perFileService } from '../../per-file.ts'
 import { socialOf } from '../../social/board.ts'
-import { openPost, setSocialView, shownPost } from '../../social/camera.ts'
+import { postShownAlone, setSocialView, showPostAlone } from '../../social/camera.ts'
 import { anchorAt, type Layers, pointOf } from './anchors.ts'
 import { CommentsController, type CommentsHost, type CommentsRepository, type Unsent } from './controller.ts'
 
@@ -34,9 +34,9 @@ export const layersOf = (ed: EditorController): Layers => ({
   placeOf(id) {
     const node = ed.store.readNode(id)
     if (!node?.transform) return null
-    const page = [...upFrom(ed, id)].find(({ type }) => type === 'CANVAS')
+    const page = [...layerAndAncestors(ed, id)].find(({ type }) => type === 'CANVAS')
     if (!page) return null
-    const { m02: x, m12: y } = pageTransform(ed, id)
+    const { m02: x, m12: y } = layerToPageTransform(ed, id)
     return { type: node.type, page: page.guid, x, y }
   },
 })
@@ -76,9 +76,9 @@ function createCommentsHost(ed: EditorController, fileKey: string): CommentsHost
         engine.setCurrentPage(page)
       }
       const { nodeId } = anchor
-      const alone = shownPost(ed)
+      const alone = postShownAlone(ed)
       if (alone && alone !== nodeId) {
-        if (nodeId && socialOf(ed).post(nodeId)) return openPost(ed, nodeId)
+        if (nodeId && socialOf(ed).post(nodeId)) return showPostAlone(ed, nodeId)
         setSocialView(ed, 'grid')
       }
       engine.centerOn(x, y, ed.store.camera.zoom)
@@ -92,14 +92,14 @@ function createCommentsHost(ed: EditorController, fileKey: string): CommentsHost
       if (failed !== null) dismissToast(failed)
       failed = null
     },
-    linkTo: (commentId) => linkInto(fileKey, { commentId }),
+    linkTo: (commentId) => createLinkToPlace(fileKey, { commentId }),
     copy: (text) => navigator.clipboard.writeText(text),
     keep: (unsent) => void writeDeviceValue(keptBy, unsent && JSON.stringify(unsent), isVisitor),
   }
 }
 
 /** The comments of each open file in the workspace. Null for a document that only exists in the page. */
-const commentsIn = perFile((ed: EditorController) => {
+const commentsIn = perFileService((ed: EditorController) => {
   const { fileKey } = ed.source
   const controller = fileKey
     ? new CommentsController(repositoryFor(fileKey), createCommentsHost(ed, fileKey))

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Comment, CommentsState, CommentUser } from '../../../../shared/comments/records.ts'
-import { agent } from '../../agents/tools/fixture.ts'
-import { register } from '../../registry.ts'
+import { createTestAgent } from '../../agents/tools/fixture.ts'
+import { registerFeature } from '../../registry.ts'
 import { anchorOf, commentTools } from './tools.ts'
 
 const ME: CommentUser = { id: 'me', name: 'Ada', email: null, picture: null }
@@ -72,13 +72,13 @@ function conversation() {
 }
 
 test('agents comment, reply and edit as the user, and editing keeps the mentions', async () => {
-  const { ed, json, text } = await agent()
+  const { ed, json, text } = await createTestAgent()
   const { repository, find } = conversation()
   const tools = commentTools(
     () => repository as never,
     async () => {},
   )
-  const forget = register('comments', { tools: async () => tools })
+  const forget = registerFeature('comments', { tools: async () => tools })
   expect(await text('get_comments')).toContain("isn't among the user's files")
   Object.assign(ed.source, { fileKey: 'file' })
   const { commentId } = await json('add_comment', { message: 'Hello', mentions: ['other', 5], x: 10, y: 20 })
@@ -101,7 +101,7 @@ test('agents comment, reply and edit as the user, and editing keeps the mentions
 })
 
 test('places a pin on its layer, even if that is rotated', async () => {
-  const { env, json } = await agent()
+  const { env, json } = await createTestAgent()
   const { created, nodes } = await json('create_nodes', {
     nodes: [
       {

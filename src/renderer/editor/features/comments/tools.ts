@@ -2,16 +2,16 @@ import { createTextResult, type ToolResult } from '../../../../shared/agents/too
 import type { CommentAnchor, CommentsState } from '../../../../shared/comments/records.ts'
 import { isObject } from '../../../../shared/json.ts'
 import {
-  type AgentRuns,
-  must,
-  mustFileKey,
-  normId,
-  pageOf,
-  refuse,
+  type AgentToolFunctions,
+  agentPageOf,
+  normalizeLayerId,
+  rejectCall,
+  requireFileKey,
+  requireLayer,
+  requireText,
   type ToolEnv,
-  textArg,
 } from '../../agents/calls/env.ts'
-import { pageTransform } from '../../controller/geometry.ts'
+import { layerToPageTransform } from '../../controller/geometry.ts'
 import { anchorAt } from './anchors.ts'
 import type { CommentsRepository } from './controller.ts'
 import { commentsOf, layersOf, repositoryFor } from './service.ts'
@@ -28,22 +28,24 @@ export function anchorOf(env: ToolEnv, { nodeId, offset, pageId, x, y }: Args): 
   const { ed } = env
   const layers = layersOf(ed)
   if (nodeId != null) {
-    const { guid, type } = must(env, nodeId, [])
-    if (type === 'CANVAS') refuse(`${guid} is a page: give pageId with x and y, or a layer on it.`)
-    const place = layers.placeOf(guid) ?? refuse(`${guid} isn't on a page.`)
-    const { m00, m01, m02, m10, m11, m12 } = pageTransform(ed, guid)
+    const { guid, type } = requireLayer(env, nodeId, [])
+    if (type === 'CANVAS') rejectCall(`${guid} is a page: give pageId with x and y, or a layer on it.`)
+    const place = layers.placeOf(guid) ?? rejectCall(`${guid} isn't on a page.`)
+    const { m00, m01, m02, m10, m11, m12 } = layerToPageTransform(ed, guid)
     const { x: right, y: down }: Args = isObject(offset) ? offset : {}
     const [dx, dy] = [toCoordinate(right), toCoordinate(down)]
     const point = { x: m00 * dx + m01 * dy + m02, y: m10 * dx + m11 * dy + m12 }
     return anchorAt(layers, place.page, point, guid)
   }
   const pages = ed.engine.pages()
-  const asked = pageId == null ? pageOf(env) : normId(pageId)
+  const asked = pageId == null ? agentPageOf(env) : normalizeLayerId(pageId)
   const page = pages.find(({ guid }) => guid === asked)
   if (!page)
-    return refuse(`No page ${asked} (has ${pages.map(({ guid, name }) => `${name} (${guid})`).join(', ')}).`)
+    return rejectCall(
+      `No page ${asked} (has ${pages.map(({ guid, name }) => `${name} (${guid})`).join(', ')}).`,
+    )
   if (!Number.isFinite(x) || !Number.isFinite(y))
-    refuse('Where: nodeId (a layer, the pin at its top-left or at `offset`), or pageId with x and y.')
+    rejectCall('Where: nodeId (a layer, the pin at its top-left or at `offset`), or pageId with x and y.')
   return anchorAt(layers, page.guid, { x: x as number, y: y as number }, undefined)
 }
 
@@ -58,20 +60,23 @@ const LIST_HINT = '(get_comments lists them)'
 
 /** Returns the comment with an id that an agent has passed. Refuses the call if there is none. */
 function mustFindComment(state: CommentsState, value: unknown, name = 'commentId') {
-  const asked = textArg(value, name, 200)
+  const asked = requireText(value, name, 200)
   return (
-    allComments(state).find(({ id }) => id === asked) ?? refuse(`${name}: no comment ${asked} ${LIST_HINT}.`)
+    allComments(state).find(({ id }) => id === asked) ??
+    rejectCall(`${name}: no comment ${asked} ${LIST_HINT}.`)
   )
 }
 
 function mustFindThread({ threads }: CommentsState, value: unknown): string {
-  const asked = textArg(value, 'threadId', 200)
-  return threads.some(({ id }) => id === asked) ? asked : refuse(`threadId: no thread ${asked} ${LIST_HINT}.`)
+  const asked = requireText(value, 'threadId', 200)
+  return threads.some(({ id }) => id === asked)
+    ? asked
+    : rejectCall(`threadId: no thread ${asked} ${LIST_HINT}.`)
 }
 
 async function getComments(comments: Repository, { pageId, includeResolved }: Args): Promise<ToolResult> {
   const { me, shared, threads } = await comments.list()
-  const page = pageId == null ? null : normId(pageId)
+  const page = pageId == null ? null : normalizeLayerId(pageId)
   const shown = threads.filter(
     ({ anchor, resolvedAt }) =>
       (includeResolved === true || resolvedAt === null) && (page === null || anchor.pageId === page),
@@ -110,12 +115,12 @@ async function getComments(comments: Repository, { pageId, includeResolved }: Ar
 export function commentTools(
   repositoryOf: (fileKey: string) => Repository,
   changed: (env: ToolEnv) => Promise<void> | undefined,
-): AgentRuns {
+): AgentToolFunctions {
   type Write = (comments: Repository, args: Args, now: CommentsState, env: ToolEnv) => Promise<CommentsState>
   const writing =
     (tool: string, write: Write, adds = false) =>
     async (env: ToolEnv, args: Args): Promise<ToolResult> => {
-      const comments = repositoryOf(mustFileKey(env))
+      const comments = repositoryOf(requireFileKey(env))
       const before = await comments.list()
       const known = adds ? new Set(allComments(before).map(({ id }) => id)) : null
       const state = await write(comments, args, before, env)
@@ -130,12 +135,12 @@ export function commentTools(
       })
     }
   return {
-    get_comments: (env, args) => getComments(repositoryOf(mustFileKey(env)), args),
+    get_comments: (env, args) => getComments(repositoryOf(requireFileKey(env)), args),
     add_comment: writing(
       'add_comment',
       (comments, args, _now, env) =>
         comments.add({
-          message: textArg(args.message, 'message'),
+          message: requireText(args.message, 'message'),
           mentions: mentionsFromArg(args.mentions),
           anchor: anchorOf(env, args),
         }),
@@ -145,7 +150,7 @@ export function commentTools(
       'reply_comment',
       (comments, args, now) =>
         comments.add({
-          message: textArg(args.message, 'message'),
+          message: requireText(args.message, 'message'),
           mentions: mentionsFromArg(args.mentions),
           threadId: mustFindThread(now, args.threadId),
         }),
@@ -154,18 +159,18 @@ export function commentTools(
     edit_comment: writing('edit_comment', (comments, args, now) => {
       const { id, mentions } = mustFindComment(now, args.commentId)
       // Everybody who was mentioned stays mentioned.
-      return comments.edit(id, textArg(args.message, 'message'), mentions)
+      return comments.edit(id, requireText(args.message, 'message'), mentions)
     }),
     resolve_comment: writing('resolve_comment', async (comments, { threadId, resolved, react }, now) => {
       let state: CommentsState | null = null
       if (isObject(react)) {
-        const emoji = textArg(react.emoji, 'react.emoji', 32)
+        const emoji = requireText(react.emoji, 'react.emoji', 32)
         const { id } = mustFindComment(now, react.commentId, 'react.commentId')
         state = await comments.react(id, emoji, react.on !== false)
       }
       if (threadId != null)
         state = await comments.setResolved(mustFindThread(now, threadId), resolved !== false)
-      return state ?? refuse('Give threadId (to resolve) or react {commentId, emoji}.')
+      return state ?? rejectCall('Give threadId (to resolve) or react {commentId, emoji}.')
     }),
     delete_comment: writing('delete_comment', (comments, args, now) =>
       comments.remove(mustFindComment(now, args.commentId).id),

@@ -1,11 +1,11 @@
 import type { MouseEvent } from 'react'
 import { ScrollArea, Tabs, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { isControl, isEditable } from '../../input/targets.ts'
+import { isEditable, isKeyboardControl } from '../../input/targets.ts'
 import { DesignPanel } from '../../panel/DesignPanel.tsx'
 import { useTabToFields } from '../../panel/tab-order.ts'
-import { panelPart } from '../../registry.ts'
-import { PartBoundary } from '../../shell/PartBoundary.tsx'
+import { sectionOfSlot } from '../../registry.ts'
+import { SlotErrorBoundary } from '../../shell/PartBoundary.tsx'
 import { RightHeader } from '../header/RightHeader.tsx'
 import { ZoomMenu } from '../header/ZoomMenu.tsx'
 
@@ -14,8 +14,8 @@ export function RightPanel() {
   const t = useT()
   // Finish pending updates of the panel before the user edits a section that still shows the previous selection.
   const ed = useEditor()
-  const { hurry } = ed.frameQueue
-  const Prototype = panelPart('prototype')
+  const { runAllNow } = ed.frameQueue
+  const Prototype = sectionOfSlot('prototype')
   const tab = useUi((ui) => (Prototype && ui.rightTab === 'prototype' ? 'prototype' : 'design'))
   // After a mouse click on a button, return the focus to the canvas. Otherwise, Space and Enter would press the button
   // again instead of panning and entering the layer.
@@ -24,7 +24,7 @@ export function RightPanel() {
     if (
       detail > 0 &&
       currentTarget.contains(activeElement) &&
-      isControl(activeElement) &&
+      isKeyboardControl(activeElement) &&
       !isEditable(activeElement)
     )
       ed.focusCanvas()
@@ -36,9 +36,9 @@ export function RightPanel() {
       data-panel="right"
       data-mode={useUi((ui) => ui.mode)}
       onClick={onClick}
-      onPointerDownCapture={hurry}
-      onKeyDownCapture={hurry}
-      onFocusCapture={hurry}
+      onPointerDownCapture={runAllNow}
+      onKeyDownCapture={runAllNow}
+      onFocusCapture={runAllNow}
     >
       <RightHeader />
       <div className="design-tabs">
@@ -62,9 +62,9 @@ export function RightPanel() {
         aria-label={tab === 'prototype' ? t('Prototype') : t('Design')}
       >
         {Prototype && tab === 'prototype' ? (
-          <PartBoundary name="panel prototype">
+          <SlotErrorBoundary name="panel prototype">
             <Prototype />
-          </PartBoundary>
+          </SlotErrorBoundary>
         ) : (
           <DesignPanel />
         )}

@@ -2,26 +2,26 @@ import { isIdInsideInstance } from '../../../../shared/document/kinds.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { SelectionColorsSection } from '../../panel/colors/SelectionColorsSection.tsx'
 import { InstanceTextProperty } from '../../panel/components/BindButton.tsx'
-import { ComponentBlock } from '../../panel/components/ComponentBlock.tsx'
+import { ComponentHeaderSection } from '../../panel/components/ComponentBlock.tsx'
 import { InstanceHeader } from '../../panel/components/InstanceHeader.tsx'
 import { EffectsSection } from '../../panel/effects/EffectsSection.tsx'
 import { LayoutGuideSection } from '../../panel/guides/LayoutGuideSection.tsx'
 import { componentContext } from '../../panel/header/context.ts'
-import { multiEdits, setMultiEdit } from '../../panel/header/multi-edit.ts'
+import { isMultiEdited, toggleMultiEdit } from '../../panel/header/multi-edit.ts'
 import { childIds } from '../../panel/hooks.ts'
 import { GridTrackEditor } from '../../panel/layout/GridTrackEditor.tsx'
-import { canFit, resizeToFit } from '../../panel/layout/spacing.ts'
-import { refsOf } from '../../panel/mixed.ts'
+import { canResizeToFit, resizeToFit } from '../../panel/layout/spacing.ts'
+import { idsOf } from '../../panel/mixed.ts'
 import { PageModeButton, PageModeRows } from '../../panel/modes/modes.tsx'
 import { PaintPicker } from '../../panel/paints/PaintPicker.tsx'
 import { FillSection } from '../../panel/paints/PaintsSection.tsx'
-import { rehearsePanel } from '../../panel/rehearsal.tsx'
+import { prerenderPanel } from '../../panel/rehearsal.tsx'
 import { StrokeSection } from '../../panel/strokes/StrokeSection.tsx'
 import { LocalStylesSection } from '../../panel/styles/LocalStylesSection.tsx'
 import { TypographySection } from '../../panel/type/TypographySection.tsx'
 import { TextVariableButton } from '../../panel/variables/TextVariableButton.tsx'
 import { TransformSection } from '../../panel/vectors/TransformSection.tsx'
-import { VectorEditPanel } from '../../panel/vectors/VectorEditPanel.tsx'
+import { VectorPointsSection } from '../../panel/vectors/VectorEditPanel.tsx'
 import type { Feature } from '../../registry.ts'
 import { RightPanel } from './RightPanel.tsx'
 import { attachRows } from './rows.ts'
@@ -39,18 +39,18 @@ export const feature: Feature = {
     'layout-guide': LayoutGuideSection,
     typography: TypographySection,
     transform: TransformSection,
-    'vector-edit': VectorEditPanel,
+    'vector-edit': VectorPointsSection,
     picker: PaintPicker,
     'page.mode-button': PageModeButton,
     'page.mode-rows': PageModeRows,
     'page.styles': LocalStylesSection,
     'header.text-variable': TextVariableButton,
     'header.instance': InstanceHeader,
-    'header.component': ComponentBlock,
+    'header.component': ComponentHeaderSection,
     'instance-text': InstanceTextProperty,
   },
   attach(ed) {
-    const ends = [rehearsePanel(ed), attachRows(ed)]
+    const ends = [prerenderPanel(ed), attachRows(ed)]
     return () => {
       for (const end of ends) end()
     }
@@ -60,10 +60,10 @@ export const feature: Feature = {
       id: 'object.multi-edit-variants',
       label: 'Multi-edit variants',
       enabled: (ed) => componentSetOfSelection(ed) !== null,
-      checked: (ed) => multiEdits(ed, componentSetOfSelection(ed)),
+      checked: (ed) => isMultiEdited(ed, componentSetOfSelection(ed)),
       run(ed) {
         const set = componentSetOfSelection(ed)
-        if (set) setMultiEdit(ed, set, !multiEdits(ed, set))
+        if (set) toggleMultiEdit(ed, set, !isMultiEdited(ed, set))
       },
     },
     {
@@ -74,9 +74,10 @@ export const feature: Feature = {
         ed
           .selectedNodes()
           .some(
-            (node) => canFit(node) && !isIdInsideInstance(node.guid) && childIds(ed, node.guid).length > 0,
+            (node) =>
+              canResizeToFit(node) && !isIdInsideInstance(node.guid) && childIds(ed, node.guid).length > 0,
           ),
-      run: (ed) => resizeToFit(ed, refsOf(ed.selectedNodes())),
+      run: (ed) => resizeToFit(ed, idsOf(ed.selectedNodes())),
     },
   ],
 }

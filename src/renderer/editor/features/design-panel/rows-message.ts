@@ -11,16 +11,16 @@ import {
   type PasteAssetType,
   parseGuid,
 } from '../../../../shared/schema/index.ts'
-import type { RowsOf } from '../../panel/selected-rows.ts'
+import type { SelectableList } from '../../panel/selected-rows.ts'
 
 export const ROW_FIELD = { fill: 'fillPaints', stroke: 'strokePaints', effect: 'effects' } as const
 const ASSET_TYPE = { fill: 'FILL', stroke: 'STROKE', effect: 'EFFECT' } as const satisfies Record<
-  RowsOf,
+  SelectableList,
   PasteAssetType
 >
 
 export interface CopiedRows {
-  section: RowsOf
+  section: SelectableList
   items: readonly object[]
   /** The key of the file from which the paints or effects were copied. */
   fileKey?: string
@@ -87,7 +87,9 @@ export function rowsOfMessage({
   pasteFileKey,
   nodeChanges = [],
 }: Message): CopiedRows | null {
-  const section = (Object.keys(ASSET_TYPE) as RowsOf[]).find((each) => ASSET_TYPE[each] === pasteAssetType)
+  const section = (Object.keys(ASSET_TYPE) as SelectableList[]).find(
+    (each) => ASSET_TYPE[each] === pasteAssetType,
+  )
   if (!section) return null
   const holder = nodeChanges.find(
     ({ type, phase }) => type !== 'DOCUMENT' && type !== 'CANVAS' && phase !== 'REMOVED',

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import { readClipboard } from '../../../../shared/clipboard/index.ts'
-import { followChoices } from '../../commands/choices.ts'
+import { trackLastSelection } from '../../commands/choices.ts'
 import { isEnabled } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { testEditor } from '../../controller/fixture.ts'
-import { clickRow, type SelectedRows } from '../../panel/selected-rows.ts'
+import { type SelectedRows, selectRowByClick } from '../../panel/selected-rows.ts'
 import { editCommands } from '../basic-commands/edit.ts'
 import { pastePayload } from '../clipboard/payload.ts'
 import { attachRows, deleteRows, rowsClipboardFormats } from './rows.ts'
@@ -40,10 +40,14 @@ function editor() {
 }
 
 test('selects a range from the row that was clicked first, within one list', () => {
-  const first = clickRow(null, 'fill', 4, 6, false)
+  const first = selectRowByClick(null, 'fill', 4, 6, false)
   expect(first).toEqual({ section: 'fill', rows: [1], anchor: 4 })
-  expect(clickRow(first, 'fill', 1, 6, true)).toEqual({ section: 'fill', rows: [1, 2, 3, 4], anchor: 4 })
-  expect(clickRow(first, 'stroke', 1, 6, true)).toEqual({ section: 'stroke', rows: [4], anchor: 1 })
+  expect(selectRowByClick(first, 'fill', 1, 6, true)).toEqual({
+    section: 'fill',
+    rows: [1, 2, 3, 4],
+    anchor: 4,
+  })
+  expect(selectRowByClick(first, 'stroke', 1, 6, true)).toEqual({ section: 'stroke', rows: [4], anchor: 1 })
 })
 
 test('pastes rows into the layers of a group, above the selected row, but not if their lists differ', async () => {
@@ -106,7 +110,7 @@ test.each([
     const fills = (...places: number[]) => places.map((place) => paint(reds[place]!))
     const shape = layer('1:1', '0:1', '!', { fillPaints: fills(0, 1, 2) } as never)
     const ed = await testEditor(documentOf(shape) as never)
-    const offs = [attachRows(ed), followChoices(ed)]
+    const offs = [attachRows(ed), trackLastSelection(ed)]
     ed.engine.setSelection(['1:1'])
     ed.ui.set({ propertyRows: { section: 'fill', rows: [1], anchor: 1 } })
     ed.engine.setProps(['1:1'], { fillPaints: fills(...now) } as never)

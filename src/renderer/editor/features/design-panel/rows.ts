@@ -7,11 +7,11 @@ import {
 import { findMovedEntries, hasMovedEntries } from '../../../../shared/document/index.ts'
 import { isGroup } from '../../../../shared/document/kinds.ts'
 import { type EngineNodeChange, encodeMessage } from '../../../../shared/schema/index.ts'
-import { type Choice, choicesOf, leaveLayers } from '../../commands/index.ts'
-import { sameData } from '../../controller/canvas-facades.ts'
+import { type OtherSelection, otherSelectionsOf, protectSelectedLayers } from '../../commands/index.ts'
+import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { originKeyOf } from '../../links/follow.ts'
-import type { RowsOf, SelectedRows } from '../../panel/selected-rows.ts'
+import type { SelectableList, SelectedRows } from '../../panel/selected-rows.ts'
 import { type CopiedRows, ROW_FIELD, rowsMessage } from './rows-message.ts'
 
 const MAX_DEPTH = 64
@@ -22,7 +22,7 @@ const PASTE_LABELS = { fill: 'Add fill', stroke: 'Add stroke', effect: 'Add effe
  * Returns the layers that have the paints or effects listed in a section of the panel. Groups have effects but no
  * paints, so for paints their children are returned.
  */
-function layersWithSelectedRows(ed: EditorController, section: RowsOf): NodeRecord[] {
+function layersWithSelectedRows(ed: EditorController, section: SelectableList): NodeRecord[] {
   const read = (refs: readonly string[], depth: number): NodeRecord[] =>
     ed.engine.readNodes(refs, { childIds: true }).flatMap((node) => {
       if (section === 'effect' || !isGroup(node) || depth >= MAX_DEPTH) return [node]
@@ -31,7 +31,7 @@ function layersWithSelectedRows(ed: EditorController, section: RowsOf): NodeReco
   return read(ed.selection, 0)
 }
 
-function propertyListOf(ed: EditorController, node: NodeRecord, section: RowsOf): readonly object[] {
+function propertyListOf(ed: EditorController, node: NodeRecord, section: SelectableList): readonly object[] {
   const own = node[ROW_FIELD[section]] ?? []
   // All characters of a text may have fills that differ from the layer's own.
   const { characters = '', styleOverrideTable = [] } = node.textData ?? {}
@@ -47,10 +47,10 @@ function propertyListOf(ed: EditorController, node: NodeRecord, section: RowsOf)
 function commonPropertyList(
   ed: EditorController,
   targets: readonly NodeRecord[],
-  section: RowsOf,
+  section: SelectableList,
 ): readonly object[] | null {
   const [first, ...others] = targets.map((node) => propertyListOf(ed, node, section))
-  return first && others.every((list) => sameData(list, first)) ? first : null
+  return first && others.every((list) => isSameEngineValue(list, first)) ? first : null
 }
 
 /**
@@ -114,7 +114,7 @@ function keepRowsSelected(ed: EditorController): () => void {
     selected = left.length > 0 ? { section, rows: left, anchor: after.length - 1 - start } : null
     ed.ui.set({ propertyRows: selected })
     // The user may be about to press "Delete" for the removed row, which must not delete the layers instead.
-    if (!selected) leaveLayers(ed)
+    if (!selected) protectSelectedLayers(ed)
   }
   const offs = [
     ed.engine.on('NODES_CHANGED', look),
@@ -132,17 +132,17 @@ function keepRowsSelected(ed: EditorController): () => void {
  * selects other layers.
  */
 export function attachRows(ed: EditorController): () => void {
-  const rows: Choice = {
-    isChosen: () => selectedPropertyRows(ed) != null,
+  const rows: OtherSelection = {
+    isSelected: () => selectedPropertyRows(ed) != null,
     canDelete: () => true,
     delete: () => void deleteRows(ed),
-    leave: () => ed.ui.set({ propertyRows: null }),
+    deselect: () => ed.ui.set({ propertyRows: null }),
   }
-  choicesOf(ed).add(rows)
+  otherSelectionsOf(ed).add(rows)
   const unfollow = keepRowsSelected(ed)
   return () => {
     unfollow()
-    choicesOf(ed).delete(rows)
+    otherSelectionsOf(ed).delete(rows)
   }
 }
 

@@ -9,8 +9,8 @@ import { attachMenuBar } from './menu.ts'
  * few files contain such artwork.
  */
 const provideLocalCopy = async (ed: EditorController): Promise<void> => {
-  const { giveForCopy } = await import('../../export/plain-document.ts')
-  await giveForCopy(ed)
+  const { prepareLocalCopy } = await import('../../export/plain-document.ts')
+  await prepareLocalCopy(ed)
 }
 
 /** Leaves the file and opens the file list, in a plain browser. Everything that was typed until then is saved. */
@@ -63,7 +63,7 @@ function attachToDesktopApp(ed: EditorController, { tab, menu }: EditorBridge, t
     // If this fails, the tab stays open and the application shows an error message.
     tab.onFlush((reason, works) => {
       const staysOpen = reason === 'hide' || reason === 'copy'
-      if (reason === 'discard' && [...ed.atWork].some((isBusy) => isBusy()))
+      if (reason === 'discard' && [...ed.backgroundWork].some((isBusy) => isBusy()))
         throw new Error('Something is still at work in the file')
       const flushed = ed.flush(staysOpen ? 'hide' : 'leave', works)
       return reason === 'copy' ? flushed.then(() => provideLocalCopy(ed)) : flushed

@@ -4,16 +4,16 @@ import { COMMANDS as MENU_BAR } from '../../../../shared/commands/menu.ts'
 import { IS_MAC } from '../../../../shared/design/keys.ts'
 import { hasNoTypedText, undoInField } from '../../../boot/text-field-keys.ts'
 import {
-  COMMAND_BY_ID,
+  COMMANDS_BY_ID,
   type EditorCommand,
-  isAboutCanvas,
+  isCanvasCommand,
   isEnabled,
   runEditorCommand,
   shortcutPrefs,
 } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { pref } from '../../controller/preferences.ts'
-import { inPopover, isCanvasText, isEditable, isOffCanvas } from '../../input/targets.ts'
+import { preferenceValue } from '../../controller/preferences.ts'
+import { isCanvasOutOfUse, isCanvasTextField, isEditable, isInPopover } from '../../input/targets.ts'
 
 /** Commands that text fields handle themselves, and their names for `document.execCommand`. */
 const TEXT_FIELD_COMMANDS: ReadonlyMap<string, string> = new Map([
@@ -36,7 +36,7 @@ export function menuCommandInField(
   if (TEXT_FIELD_COMMANDS.has(id)) return 'native'
   if (source !== 'accelerator') return 'run'
   if (field === 'dom' || blockShortcuts) return 'drop'
-  const combo = COMMAND_BY_ID.get(id)?.keys?.[0]
+  const combo = COMMANDS_BY_ID.get(id)?.keys?.[0]
   return combo && !combo.mod && !combo.ctrl ? 'drop' : 'run'
 }
 
@@ -60,14 +60,14 @@ function runMenuCommand(ed: EditorController, { id, source }: MenuCommand) {
   if (accelerator && ed.ui.get().presenting !== null) return
   // Commands for the canvas must not run behind a dialog.
   const isBehindDialog =
-    (accelerator || isAboutCanvas(id)) && document.querySelector('[aria-modal="true"]') !== null
+    (accelerator || isCanvasCommand(id)) && document.querySelector('[aria-modal="true"]') !== null
   // Undo and redo also work from a popover, because its changes are part of the document.
-  const canTravel = hasNoTypedText(target) || inPopover(target)
+  const canTravel = hasNoTypedText(target) || isInPopover(target)
   const isElsewhere =
-    accelerator && isAboutCanvas(id) && isOffCanvas(ed, target) && !(canTravel && isUndoOrRedo(id))
+    accelerator && isCanvasCommand(id) && isCanvasOutOfUse(ed, target) && !(canTravel && isUndoOrRedo(id))
   if (isEditable(target)) {
-    const onCanvas = isCanvasText(target)
-    const blocked = pref(ed.ui.get(), 'textInputShortcutBlocking')
+    const onCanvas = isCanvasTextField(target)
+    const blocked = preferenceValue(ed.ui.get(), 'textInputShortcutBlocking')
     const who = menuCommandInField(id, source, onCanvas ? 'canvas-text' : 'dom', blocked)
     if (who === 'drop') return
     const action = TEXT_FIELD_COMMANDS.get(id)
@@ -93,7 +93,7 @@ const MENU_COMMAND_IDS = MENU_BAR.filter(({ scope }) => scope === 'view' || scop
 )
 
 function readMenuState(ed: EditorController, ids: readonly string[]): MenuState {
-  const commands = ids.map((id) => COMMAND_BY_ID.get(id)).filter((command) => command !== undefined)
+  const commands = ids.map((id) => COMMANDS_BY_ID.get(id)).filter((command) => command !== undefined)
   const state = (of: (command: EditorCommand) => boolean, list: readonly EditorCommand[]) =>
     Object.fromEntries(list.map((command) => [command.id, of(command)]))
   return {
@@ -143,7 +143,7 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
     frame ||= requestAnimationFrame(() => {
       frame = 0
       // Wait until a drag has ended, because nobody opens the menu bar before.
-      if (ed.handsBusy) soon(false)
+      if (ed.isUserDragging) soon(false)
       else dequeue = ed.frameQueue.add(publish)
     })
   }

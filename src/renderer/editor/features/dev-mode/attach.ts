@@ -3,7 +3,7 @@ import { isWebApp } from '../../../boot/web.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { modeOf, setMode } from '../../controller/modes.ts'
 import type { Place } from '../../controller/ui-state.ts'
-import { endAll } from '../../ends.ts'
+import { runCleanups } from '../../ends.ts'
 import { watchFile } from '../../presence/service.ts'
 import { reportViewed } from './review/viewed.ts'
 import { askStatus, closeFocus, mayMark } from './state.ts'
@@ -88,5 +88,5 @@ export function attachDevMode(ed: EditorController): () => void {
       if (focus && !engine.readNode(focus, { fields: ['type'] })) closeFocus(ed)
     }),
   ]
-  return () => endAll(offs)
+  return () => runCleanups(offs)
 }

@@ -1,9 +1,9 @@
 import { useSyncExternalStore } from 'react'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { endAll } from '../../ends.ts'
+import { runCleanups } from '../../ends.ts'
 import { ViewerDoc } from '../../inspect/viewer-doc.ts'
-import { perFile } from '../../per-file.ts'
+import { perFileService } from '../../per-file.ts'
 
 /** Changes that follow each other within this time, in ms, cause only one update. */
 const UPDATE_DELAY_MS = 120
@@ -37,7 +37,7 @@ export class DocumentReader {
 
   dispose(): void {
     clearTimeout(this.#updateTimer)
-    endAll(this.#offs)
+    runCleanups(this.#offs)
     this.#readers.clear()
   }
 
@@ -55,7 +55,9 @@ export class DocumentReader {
   }
 }
 
-const documentReaderOf = perFile((ed: Pick<EditorController, 'engine' | 'store'>) => new DocumentReader(ed))
+const documentReaderOf = perFileService(
+  (ed: Pick<EditorController, 'engine' | 'store'>) => new DocumentReader(ed),
+)
 
 /**
  * Returns the document for reading. It is a new object after each change, so it can be used as a dependency of React

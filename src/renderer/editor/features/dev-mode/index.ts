@@ -1,9 +1,9 @@
 import { TOOLS } from '../../../../shared/design/tools.ts'
 import type { EditorCommand } from '../../commands/index.ts'
-import { statusTargets } from '../../commands/status-targets.ts'
+import { layersForStatus } from '../../commands/status-targets.ts'
 import { ENGINE_TOOL } from '../../commands/tool-ids.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { answerForModes, syncEngine } from '../../controller/modes.ts'
+import { applyModeToEngine, provideForModes } from '../../controller/modes.ts'
 import type { Feature } from '../../registry.ts'
 import { attachDevMode } from './attach.ts'
 import { DevRightPanel } from './inspect/DevRightPanel.tsx'
@@ -32,7 +32,7 @@ const areAnnotationsShown = (ed: EditorController) => {
   const { notesShown, mode } = ed.ui.get()
   return notesShown ?? mode === 'dev'
 }
-answerForModes({ closeFocus, annotationsShown: areAnnotationsShown })
+provideForModes({ closeFocus, annotationsShown: areAnnotationsShown })
 
 /**
  * Creates the command for the annotation or measurement tool. It also makes annotations visible, so that users see what
@@ -51,11 +51,11 @@ const annotationToolCommand = (id: 'annotation' | 'measurement'): EditorCommand 
 
 function showAnnotations(ed: EditorController, shown: boolean) {
   ed.ui.set({ notesShown: shown })
-  syncEngine(ed)
+  applyModeToEngine(ed)
 }
 
-const canMarkSelection = (ed: EditorController) => mayMark(ed) && statusTargets(ed).length > 0
-const isSelectionReadyForDev = (ed: EditorController) => statusOfTargets(ed, statusTargets(ed)) === 'BUILD'
+const canMarkSelection = (ed: EditorController) => mayMark(ed) && layersForStatus(ed).length > 0
+const isSelectionReadyForDev = (ed: EditorController) => statusOfTargets(ed, layersForStatus(ed)) === 'BUILD'
 
 const commands: readonly EditorCommand[] = [
   annotationToolCommand('annotation'),
@@ -71,13 +71,13 @@ const commands: readonly EditorCommand[] = [
     label: 'Mark as ready for dev',
     enabled: canMarkSelection,
     checked: (ed) => canMarkSelection(ed) && isSelectionReadyForDev(ed),
-    run: (ed) => markDesigns(ed, statusTargets(ed), isSelectionReadyForDev(ed) ? null : 'BUILD'),
+    run: (ed) => markDesigns(ed, layersForStatus(ed), isSelectionReadyForDev(ed) ? null : 'BUILD'),
   },
   {
     id: 'object.remove-dev-status',
     label: 'Remove status',
-    enabled: (ed) => canMarkSelection(ed) && statusTargets(ed).some((id) => designStatus(ed, id).workflow),
-    run: (ed) => markDesigns(ed, statusTargets(ed), null),
+    enabled: (ed) => canMarkSelection(ed) && layersForStatus(ed).some((id) => designStatus(ed, id).workflow),
+    run: (ed) => markDesigns(ed, layersForStatus(ed), null),
   },
 ]
 

@@ -1,5 +1,5 @@
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
-import { type AgentRuns, refuse, type ToolEnv, writeTargets } from '../../agents/calls/env.ts'
+import { type AgentToolFunctions, layersToWrite, rejectCall, type ToolEnv } from '../../agents/calls/env.ts'
 import { markDesigns } from './review/mark.ts'
 import { isMarkable } from './state.ts'
 
@@ -13,15 +13,16 @@ const STATUSES: Readonly<Record<string, 'BUILD' | 'COMPLETED' | null>> = {
 }
 
 async function setDevStatus(env: ToolEnv, args: Readonly<Record<string, unknown>>): Promise<ToolResult> {
-  const nodes = [...new Set(writeTargets(env, args, 'set_dev_status'))]
+  const nodes = [...new Set(layersToWrite(env, args, 'set_dev_status'))]
   const asked = String(args.status ?? 'NONE')
     .trim()
     .toUpperCase()
     .replaceAll(/[\s-]+/g, '_')
-  if (!Object.hasOwn(STATUSES, asked)) refuse('status: READY_FOR_DEV, COMPLETED or null (remove).')
+  if (!Object.hasOwn(STATUSES, asked)) rejectCall('status: READY_FOR_DEV, COMPLETED or null (remove).')
   const status = STATUSES[asked]!
   const wrong = nodes.find((id) => !isMarkable(env.ed, id))
-  if (wrong) refuse(`${wrong}: a status goes on a top-level frame, component or section (Dev Mode's rule).`)
+  if (wrong)
+    rejectCall(`${wrong}: a status goes on a top-level frame, component or section (Dev Mode's rule).`)
   const { description } = args
   const more = typeof description === 'string' ? { description: description.slice(0, 1000) } : {}
   const join = async (write: () => void) => {
@@ -37,4 +38,4 @@ async function setDevStatus(env: ToolEnv, args: Readonly<Record<string, unknown>
   }
 }
 
-export const tools: AgentRuns = { set_dev_status: setDevStatus }
+export const tools: AgentToolFunctions = { set_dev_status: setDevStatus }

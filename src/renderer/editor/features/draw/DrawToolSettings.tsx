@@ -19,7 +19,7 @@ import {
 import { useEditor, useStoreSlice, useTopic } from '../../controller/hooks.ts'
 import { pageColors } from '../../panel/colors/gather.ts'
 import { exponentialSlider } from '../../panel/effects/model.ts'
-import { BrushMenu, BrushPreview } from '../../panel/strokes/Brush.tsx'
+import { BrushPickerPopover, BrushPreview } from '../../panel/strokes/Brush.tsx'
 import { brushLabel } from '../../panel/strokes/brushes.ts'
 import { chooseBrush, drawToolsOf, type Ink, setBrush, setPencil } from './draw-tools.ts'
 import './draw.css'
@@ -216,7 +216,7 @@ function BrushBar() {
         <Icon name="16.chevron.down" />
       </button>
       {menu && (
-        <BrushMenu
+        <BrushPickerPopover
           {...menu}
           placement="top"
           current={entry}

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { testEditor } from '../../controller/fixture.ts'
 import { setMode } from '../../controller/modes.ts'
-import { brushEntryOf, brushSections } from '../../panel/strokes/brushes.ts'
+import { findBrushEntry, listBrushSections } from '../../panel/strokes/brushes.ts'
 import { EMPTY_DOCUMENT, REFERENCE_DOCUMENT } from '../../samples/empty.ts'
 import { applySampled, attachDrawTools, chooseBrush, drawToolsOf, setPencil } from './draw-tools.ts'
 
@@ -23,17 +23,17 @@ test('limits the settings, applies those of a sampled stroke, and installs a bru
     dynamic: { smoothen: 1 },
   })
 
-  expect(brushSections(ed).stretch[0]).toMatchObject({ name: 'Ink', guid: null })
+  expect(listBrushSections(ed).stretch[0]).toMatchObject({ name: 'Ink', guid: null })
   setMode(ed, 'draw')
   ed.setTool('BRUSH')
   ed.engine.pump()
   const { guid } = get().brush
   expect(get().settings.brush.brush).toBe(guid)
-  expect(brushSections(ed).stretch[0]).toEqual({ name: 'Ink', type: 'STRETCH', builtin: 'ink', guid })
+  expect(listBrushSections(ed).stretch[0]).toEqual({ name: 'Ink', type: 'STRETCH', builtin: 'ink', guid })
   // installing the brush isn't an undo step
   expect(ed.engine.undoState().canUndo).toBe(false)
 
-  const spray = brushSections(ed).scatter[0]!
+  const spray = listBrushSections(ed).scatter[0]!
   chooseBrush(ed, spray)
   applySampled(ed, { tool: 'BRUSH', color: red, weight: 40, brush: guid! })
   expect(get()).toMatchObject({ brush: { name: 'Ink' }, settings: { brush: { weight: 40, brush: guid } } })
@@ -49,7 +49,7 @@ test('switches to another brush if undo removes the current one', async () => {
   const end = attachDrawTools(ed)
   setMode(ed, 'draw')
   const { created } = ed.engine.runCommand('CREATE_BRUSH', { refs: ['1:1'], type: 'STRETCH' })
-  chooseBrush(ed, brushEntryOf(brushSections(ed), created[0]!)!)
+  chooseBrush(ed, findBrushEntry(listBrushSections(ed), created[0]!)!)
   ed.setTool('BRUSH')
   ed.engine.pump()
   expect(drawToolsOf(ed).get().brush.guid).toBe(created[0])

@@ -8,8 +8,8 @@ import type { Color } from '../../../../shared/schema/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { modeOf } from '../../controller/modes.ts'
 import { Store } from '../../controller/store.ts'
-import { type BrushEntry, brushSections, installedBrush } from '../../panel/strokes/brushes.ts'
-import { perFile } from '../../per-file.ts'
+import { type BrushEntry, ensureBrushInFile, listBrushSections } from '../../panel/strokes/brushes.ts'
+import { perFileService } from '../../per-file.ts'
 
 export interface Ink {
   /** Null until the user chooses a colour. Each stroke then gets one that is visible where it starts. */
@@ -38,7 +38,7 @@ const FIRST_BRUSH: BrushEntry = { guid: null, name: 'Ink', type: 'STRETCH', buil
 const clamp = (value: number, [low, high]: readonly [number, number]) => Math.min(high, Math.max(low, value))
 
 /** The settings of the pencil and brush tools in each open file. The engine uses them in draw mode. */
-export const drawToolsOf = perFile(
+export const drawToolsOf = perFileService(
   (_ed: EditorController) =>
     new Store<DrawToolState>({
       brush: FIRST_BRUSH,
@@ -88,7 +88,7 @@ export function setBrush(ed: EditorController, patch: Partial<Ink>): void {
 
 /** Makes a brush the current one, and installs it in the file if necessary. */
 export function chooseBrush(ed: EditorController, entry: BrushEntry): void {
-  const guid = installedBrush(ed, entry)
+  const guid = ensureBrushInFile(ed, entry)
   const state = drawToolsOf(ed).get()
   const brush = { ...state.settings.brush, brush: guid }
   updateDrawTools(ed, { brush: { ...entry, guid }, settings: { ...state.settings, brush } })
@@ -102,7 +102,7 @@ function ensureBrushInstalled(ed: EditorController): void {
   const { brush } = drawToolsOf(ed).get()
   const there = brush.guid !== null && ed.engine.readNode(brush.guid, { fields: [] }) !== null
   if (there) return
-  const known = Object.values(brushSections(ed))
+  const known = Object.values(listBrushSections(ed))
     .flat()
     .find(({ name, type }) => name === brush.name && type === brush.type)
   chooseBrush(ed, known ?? FIRST_BRUSH)
@@ -132,7 +132,7 @@ export function applySampled(ed: EditorController, event: SampledStroke): void {
   }
   const named = event.brush !== undefined && event.brush !== state.brush.guid
   const entry = named
-    ? Object.values(brushSections(ed))
+    ? Object.values(listBrushSections(ed))
         .flat()
         .find(({ guid }) => guid === event.brush)
     : undefined

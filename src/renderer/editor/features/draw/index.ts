@@ -1,11 +1,11 @@
 import { TOOLS } from '../../../../shared/design/tools.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
-import { chosen, type EditorCommand, engineAllows } from '../../commands/index.ts'
+import { type EditorCommand, isEngineCommandEnabled, selectedLayers } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { modeOf } from '../../controller/modes.ts'
-import { tellRefusal } from '../../controller/refusals.ts'
-import { brushEntryOf, brushSections } from '../../panel/strokes/brushes.ts'
+import { showRefusal } from '../../controller/refusals.ts'
+import { findBrushEntry, listBrushSections } from '../../panel/strokes/brushes.ts'
 import type { Feature } from '../../registry.ts'
 import { DrawToolSettings } from './DrawToolSettings.tsx'
 import { attachDrawTools, chooseBrush } from './draw-tools.ts'
@@ -14,10 +14,10 @@ import { attachDrawTools, chooseBrush } from './draw-tools.ts'
 function createBrush(ed: EditorController, type: 'STRETCH' | 'SCATTER'): void {
   const { created, error } = ed.engine.runCommand('CREATE_BRUSH', { type })
   if (error) {
-    tellRefusal(error)
+    showRefusal(error)
     return
   }
-  const entry = brushEntryOf(brushSections(ed), created[0] ?? null)
+  const entry = findBrushEntry(listBrushSections(ed), created[0] ?? null)
   if (!entry) return
   chooseBrush(ed, entry)
   showToast({ message: t('Brush “{name}” created', { name: entry.name }) })
@@ -26,7 +26,8 @@ function createBrush(ed: EditorController, type: 'STRETCH' | 'SCATTER'): void {
 const createBrushCommand = (type: 'STRETCH' | 'SCATTER', label: string): EditorCommand => ({
   id: `object.create-brush.${type.toLowerCase()}`,
   label,
-  enabled: (ed) => modeOf(ed) === 'draw' && chosen(ed).length === 1 && engineAllows(ed, 'CREATE_BRUSH'),
+  enabled: (ed) =>
+    modeOf(ed) === 'draw' && selectedLayers(ed).length === 1 && isEngineCommandEnabled(ed, 'CREATE_BRUSH'),
   run: (ed) => createBrush(ed, type),
 })
 

@@ -8,7 +8,13 @@ import { describeSetting, exportFileName } from '../../../../shared/export/descr
 import type { Setting } from '../../../../shared/export/settings.ts'
 import { Button, Checkbox, Dialog, tooltipProps, useT, VirtualList } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { BUT_PLACES, useCurrentPage, useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
+import {
+  ALL_BUT_GEOMETRY,
+  useCurrentPage,
+  useDocumentVersion,
+  useEditor,
+  useUi,
+} from '../../controller/hooks.ts'
 import { exportAnimated } from '../../export/animated/run.ts'
 import { exportItems } from '../../export/run.ts'
 import { LayerThumb } from '../../layers/LayerThumb.tsx'
@@ -32,7 +38,7 @@ interface ExportEntry {
 function useExportEntries(): ExportEntry[] {
   const ed = useEditor()
   const page = useCurrentPage(ed.store)
-  const version = useDocumentVersion(BUT_PLACES)
+  const version = useDocumentVersion(ALL_BUT_GEOMETRY)
   return useMemo(() => {
     if (!canExport(ed) || version < 0) return []
     const whole = ed.engine.readNode(page, { fields: ['name', 'exportSettings'] })

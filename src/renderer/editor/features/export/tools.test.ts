@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest'
-import { agent } from '../../agents/tools/fixture.ts'
-import { register } from '../../registry.ts'
+import { createTestAgent } from '../../agents/tools/fixture.ts'
+import { registerFeature } from '../../registry.ts'
 import { shareTool } from '../sharing/tools.ts'
 import { tools as versions } from '../versions/tools.ts'
 import { tools } from './tools.ts'
 
 test('exports layers and whole pages, even if another page is shown', async () => {
-  const forget = register('export', { tools: async () => tools })
-  const { call, json, text } = await agent()
+  const forget = registerFeature('export', { tools: async () => tools })
+  const { call, json, text } = await createTestAgent()
   const square = { type: 'RECTANGLE', name: 'Square', width: 10, height: 10, fills: '#FF0000' }
   const { created } = await json('create_nodes', { nodes: [square], parentId: '0:9' })
   const { files, content } = await call('export_nodes', { nodeIds: [created[0].id, '0:9'], format: 'svg' })
@@ -35,8 +35,8 @@ test('exports layers and whole pages, even if another page is shown', async () =
 })
 
 test('lists versions, and saves pending edits before creating one', async () => {
-  const forget = register('versions', { tools: async () => versions })
-  const { ed, json, text } = await agent()
+  const forget = registerFeature('versions', { tools: async () => versions })
+  const { ed, json, text } = await createTestAgent()
   const list = ['named', 'autosave', 'named'].map((kind, i) => ({
     id: `v${i}`,
     kind,
@@ -70,7 +70,7 @@ test('lists versions, and saves pending edits before creating one', async () => 
 })
 
 test('shares a file only with complete email addresses', async () => {
-  const { env } = await agent()
+  const { env } = await createTestAgent()
   Object.assign(env.ed.source, { fileKey: 'file' })
   const done: unknown[] = []
   const share = shareTool(() => ({

@@ -16,8 +16,14 @@ import {
   withExportSize,
 } from '../../../../shared/export/settings.ts'
 import { findImageFormat, IMAGE_FORMAT_NAMES } from '../../../../shared/export/stills.ts'
-import { type AgentRuns, normId, refuse, type ToolEnv, writeTargets } from '../../agents/calls/env.ts'
-import { exportAllowed, NO_EXPORT } from '../../controller/permissions.ts'
+import {
+  type AgentToolFunctions,
+  layersToWrite,
+  normalizeLayerId,
+  rejectCall,
+  type ToolEnv,
+} from '../../agents/calls/env.ts'
+import { EXPORT_FORBIDDEN_ERROR, isExportAllowed } from '../../controller/permissions.ts'
 import { type ExportItem, renderItems } from '../../export/render.ts'
 
 type Args = Readonly<Record<string, unknown>>
@@ -25,7 +31,7 @@ type Args = Readonly<Record<string, unknown>>
 function exportSettingFromArgs({ format, scale, suffix }: Args): Setting {
   const type =
     findImageFormat(String(format ?? 'PNG').toUpperCase()) ??
-    refuse(
+    rejectCall(
       `format: ${IMAGE_FORMAT_NAMES.map(exportFormatLabel)
         .join(', ')
         .replace(/, (\w+)$/, ' or $1')}.`,
@@ -34,7 +40,7 @@ function exportSettingFromArgs({ format, scale, suffix }: Args): Setting {
   if (typeof scale === 'number' || (typeof scale === 'string' && scale.trim())) {
     const constraint =
       parseScale(String(scale)) ??
-      refuse(`scale: "2x", "0.5x", "512w" or "300h" (got ${JSON.stringify(scale)}).`)
+      rejectCall(`scale: "2x", "0.5x", "512w" or "300h" (got ${JSON.stringify(scale)}).`)
     setting = withExportSize(setting, constraint)
   }
   return typeof suffix === 'string' ? { ...setting, suffix: suffix.slice(0, 100) } : setting
@@ -47,15 +53,15 @@ function exportSettingFromArgs({ format, scale, suffix }: Args): Setting {
 function visibleLayersOnPage({ ed: { engine } }: ToolEnv, { guid, name }: NodeRecord): string[] {
   const inside = engine.readNode(guid, { fields: [], childIds: true })?.childIds ?? []
   const shown = engine.readNodes(inside, { fields: ['visible'] }).filter(({ visible }) => visible !== false)
-  return shown.length > 0 ? shown.map((each) => each.guid) : refuse(`The page ${name} is empty.`)
+  return shown.length > 0 ? shown.map((each) => each.guid) : rejectCall(`The page ${name} is empty.`)
 }
 
 async function exportNodes(env: ToolEnv, args: Args): Promise<ToolResult> {
   const { ed } = env
-  if (!exportAllowed(ed)) refuse(NO_EXPORT)
-  const ids = Array.isArray(args.nodeIds) ? args.nodeIds.map(normId).filter(Boolean) : []
-  if (ids.length === 0) refuse('export_nodes: nodeIds (layers or pages) required.')
-  const targets = [...new Set(writeTargets(env, { nodeIds: ids }, 'export_nodes'))]
+  if (!isExportAllowed(ed)) rejectCall(EXPORT_FORBIDDEN_ERROR)
+  const ids = Array.isArray(args.nodeIds) ? args.nodeIds.map(normalizeLayerId).filter(Boolean) : []
+  if (ids.length === 0) rejectCall('export_nodes: nodeIds (layers or pages) required.')
+  const targets = [...new Set(layersToWrite(env, { nodeIds: ids }, 'export_nodes'))]
   const setting = exportSettingFromArgs(args)
   const nodes = ed.engine.readNodes(targets, { fields: ['name', 'exportSettings'] })
   const animations: string[] = []
@@ -71,11 +77,11 @@ async function exportNodes(env: ToolEnv, args: Args): Promise<ToolResult> {
   })
   const count = items.reduce((sum, { settings }) => sum + settings.length, 0)
   if (count + animations.length === 0)
-    refuse(
+    rejectCall(
       'None of these layers has export settings: give a format, or add settings with set_properties {exportSettings}.',
     )
   if (count > MAX_TOOL_FILES)
-    refuse(`nodeIds: at most ${MAX_TOOL_FILES} files at once (these would be ${count}).`)
+    rejectCall(`nodeIds: at most ${MAX_TOOL_FILES} files at once (these would be ${count}).`)
   const { files, failed, lacking } = await renderItems(ed, items)
   const isSmall = ({ bytes }: { bytes: Uint8Array }) => bytes.length <= MAX_TOOL_FILE_BYTES
   const kept = files.filter(isSmall)
@@ -101,4 +107,4 @@ async function exportNodes(env: ToolEnv, args: Args): Promise<ToolResult> {
   }
 }
 
-export const tools: AgentRuns = { export_nodes: exportNodes }
+export const tools: AgentToolFunctions = { export_nodes: exportNodes }

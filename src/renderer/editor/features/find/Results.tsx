@@ -2,7 +2,7 @@ import { Fragment, type MouseEvent, memo, useCallback, useEffect, useRef } from 
 import { Icon, tooltipProps, useT } from '../../../design/index.ts'
 import { LazyBlock } from '../../components/LazyBlock.tsx'
 import { useCurrentPage, useEditor, useEngineSelection, usePages } from '../../controller/hooks.ts'
-import { editorLayerIcon, layerKind } from '../../layers/kinds.ts'
+import { editorLayerIcon, layerTypeName } from '../../layers/kinds.ts'
 import type { Finder } from './finder.ts'
 import { Marked } from './Marked.tsx'
 import type { FindResult } from './search.ts'
@@ -118,7 +118,7 @@ const Result = memo(function Result({ result, index, current, selected, onPick }
     // If the focus is in the list, move it to the current result, so that the arrow keys continue from there.
     if (document.activeElement?.role === 'option') row.current?.focus({ preventScroll: true })
   }, [current])
-  const kind = t(layerKind(result))
+  const kind = t(layerTypeName(result))
   return (
     <div
       ref={row}

@@ -3,8 +3,8 @@ import type { EditorController } from '../../controller/controller.ts'
 import { isViewOnly, modeOf } from '../../controller/modes.ts'
 import type { FindState } from '../../controller/ui-state.ts'
 import { bringIntoView } from '../../controller/zoom.ts'
-import { perFile } from '../../per-file.ts'
-import { sliced } from '../../session/idle.ts'
+import { perFileService } from '../../per-file.ts'
+import { pauseEvery } from '../../session/idle.ts'
 import { type Replaced, replaceInLayers } from './replace.ts'
 import { type FindRow, pageParts } from './rows.ts'
 import { type FindResult, findLayers } from './search.ts'
@@ -180,7 +180,7 @@ export class Finder {
     const known = this.#pages.get(page)
     if (known) return known.rows
     const read = async () => {
-      const pause = sliced()
+      const pause = pauseEvery()
       const rows: FindRow[] = []
       for (const part of pageParts(this.ed, page)) {
         for (const row of part) rows.push(row)
@@ -268,7 +268,7 @@ export class Finder {
     if (fresh) this.#setResults({ results: [], done: false })
     const results: FindResult[] = []
     let told = performance.now()
-    const pause = sliced()
+    const pause = pauseEvery()
     for (const page of pages) {
       const rows = await this.#readPage(page)
       for (let at = 0; at < rows.length; at += LAYERS_PER_PART) {
@@ -298,4 +298,4 @@ export class Finder {
   }
 }
 
-export const finderOf = perFile((ed: EditorController) => new Finder(ed))
+export const finderOf = perFileService((ed: EditorController) => new Finder(ed))

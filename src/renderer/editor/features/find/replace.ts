@@ -1,8 +1,8 @@
 import type { WrittenFields } from '../../../../../engine/index.ts'
 import { boundVariableIds } from '../../../../shared/variables/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { postsAround } from '../../social/board.ts'
-import { keepNamed } from '../../social/names.ts'
+import { postsContaining } from '../../social/board.ts'
+import { writeAndRename } from '../../social/names.ts'
 import { type FindOptions, type FindResult, findPattern, matchRanges } from './search.ts'
 
 /** A replacement in a text: the characters from `from` to `to` (exclusive) became `length` new ones. */
@@ -109,7 +109,7 @@ export function replaceInLayers(
   ed.batch(refs.length > 1 ? 'Replace all' : 'Replace', () => {
     // Start with components. Instances that follow them change at the same time and need no override.
     const depths = new Set(refs.map(instanceDepthOf))
-    keepNamed(ed, postsAround(ed, refs), () => {
+    writeAndRename(ed, postsContaining(ed, refs), () => {
       for (const depth of [...depths].sort((a, b) => a - b))
         replace(refs.filter((ref) => instanceDepthOf(ref) === depth))
     })

@@ -1,12 +1,12 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isComponentSet, isGroup, isShape, isText } from '../../../../shared/document/kinds.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { detailsOf } from '../../controller/layer-tree.ts'
+import { rowDetailsOf } from '../../controller/layer-tree.ts'
 import type { FindFilter } from '../../controller/ui-state.ts'
-import type { LayerLook } from '../../layers/kinds.ts'
+import type { LayerRowDetails } from '../../layers/kinds.ts'
 
 /** A layer with everything that is needed to search for it and list it. */
-export interface FindRow extends LayerLook {
+export interface FindRow extends LayerRowDetails {
   id: string
   page: string
   type: string
@@ -84,7 +84,7 @@ export const readPageForFind = (ed: Pick<EditorController, 'engine'>, page: stri
 function searchableLayerOf(node: NodeRecord, page: string, names: ReadonlyMap<string, string>): FindRow {
   const around = node.parentIndex?.guid
   return {
-    ...detailsOf(node),
+    ...rowDetailsOf(node),
     id: node.guid,
     page,
     type: node.type ?? 'NONE',
@@ -105,7 +105,7 @@ const FILTERS: Readonly<Record<string, FindFilter>> = {
 }
 
 /** Returns the filter to which a layer belongs. Layers with "other" are never found. */
-export function filterOf({ type, stateGroup, media }: LayerLook): FindFilter | 'other' {
+export function filterOf({ type, stateGroup, media }: LayerRowDetails): FindFilter | 'other' {
   if (isText(type)) return 'text'
   if (stateGroup) return 'component'
   if (isShape(type)) return media ? 'image' : 'shape'

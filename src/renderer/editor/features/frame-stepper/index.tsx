@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import { isDesign } from '../../../../shared/document/kinds.ts'
 import { IconButton, Toolbar, useT } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { topLevelOf } from '../../controller/geometry.ts'
+import { topLevelLayerOf } from '../../controller/geometry.ts'
 import { useCurrentPage, useEditor, useEngineSelection } from '../../controller/hooks.ts'
 import type { Feature } from '../../registry.ts'
 import './frame-stepper.css'
@@ -27,7 +27,7 @@ function FrameStepper() {
   const frames = useMemo(() => framesOf(ed, page), [ed, page, selection])
   if (frames.length === 0) return null
   const [first] = selection.refs
-  const top = first === undefined ? null : topLevelOf(ed, first)
+  const top = first === undefined ? null : topLevelLayerOf(ed, first)
   const at = top ? frames.indexOf(top.guid) : -1
   const go = (step: 1 | -1) => {
     const from = at < 0 && step < 0 ? 0 : at

@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef } from 'react'
 import { IconButton, useT } from '../../../design/index.ts'
-import { COMMAND_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
+import { COMMANDS_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
 import { useEditor, useEngineSelection, useUi } from '../../controller/hooks.ts'
-import { RightPanelParts } from '../../shell/Frame.tsx'
+import { RightPanelContent } from '../../shell/Frame.tsx'
 import { MainMenuButton } from '../main-menu/MainMenu.tsx'
 import { RightHeader } from './RightHeader.tsx'
 import { ZoomMenu } from './ZoomMenu.tsx'
@@ -38,7 +38,7 @@ export function MinimizedPanels() {
   const rulers = useUi((ui) => ui.rulers)
   const selected = useEngineSelection(ed.store).refs.length > 0
   const card = useReportCardWidth(selected)
-  const minimize = COMMAND_BY_ID.get('view.minimize-ui')
+  const minimize = COMMANDS_BY_ID.get('view.minimize-ui')
   return (
     <div className="editor-minimized" data-rulers={rulers ? '' : undefined}>
       <div className="editor-card" data-side="left">
@@ -55,7 +55,7 @@ export function MinimizedPanels() {
         />
       </div>
       <div ref={card} className="editor-card" data-side="right" data-panel={selected ? 'right' : undefined}>
-        {selected ? <RightPanelParts /> : <RightHeader compact zoom={<ZoomMenu />} />}
+        {selected ? <RightPanelContent /> : <RightHeader compact zoom={<ZoomMenu />} />}
       </div>
     </div>
   )

@@ -2,11 +2,11 @@ import type { ReactNode } from 'react'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { useAccount } from '../../../account/use-account.ts'
 import { Button, Icon, IconButton, MenuButton, useT } from '../../../design/index.ts'
-import { COMMAND_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
+import { COMMANDS_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { build } from '../../menus/index.ts'
+import { buildMenu } from '../../menus/index.ts'
 import { HEADER } from '../../places.ts'
-import { part, usePlaces } from '../../shell/Frame.tsx'
+import { slotContent, useFilledSlots } from '../../shell/Frame.tsx'
 import { useIsGuest, useRoom } from '../presence/hooks.ts'
 import './header.css'
 import { SaveStatusIcon } from './SaveStatusIcon.tsx'
@@ -18,14 +18,14 @@ interface RightHeaderProps {
   zoom?: ReactNode
 }
 
-const People = () => usePlaces(HEADER).map(([name, Part]) => part(name, Part))
+const People = () => useFilledSlots(HEADER).map(([name, Part]) => slotContent(name, Part))
 
 /** The header of every right panel. "Present" and "Share" are hidden if no feature provides their commands. */
 export function RightHeader({ compact = false, zoom }: RightHeaderProps) {
   const t = useT()
   const ed = useEditor()
   const isGuest = useIsGuest()
-  const present = COMMAND_BY_ID.get('view.present')
+  const present = COMMANDS_BY_ID.get('view.present')
   return (
     <div className="editor-right-header" data-compact={compact ? '' : undefined}>
       {zoom}
@@ -44,14 +44,16 @@ export function RightHeader({ compact = false, zoom }: RightHeaderProps) {
           <MenuButton
             label={t('Present options')}
             align="end"
-            entries={() => build(ed, ['view.present', 'view.present-here', '-', 'view.preview'], 'present.')}
+            entries={() =>
+              buildMenu(ed, ['view.present', 'view.present-here', '-', 'view.preview'], 'present.')
+            }
             onSelect={(id) => runEditorCommand(ed, id)}
           >
             <Icon name="16.chevron.down" />
           </MenuButton>
         </span>
       )}
-      {isGuest ? <GuestButtons /> : COMMAND_BY_ID.has('file.share-preview') && <ShareButton />}
+      {isGuest ? <GuestButtons /> : COMMANDS_BY_ID.has('file.share-preview') && <ShareButton />}
     </div>
   )
 }

@@ -11,12 +11,12 @@ import {
   TextInput,
   useT,
 } from '../../../design/index.ts'
-import { COMMAND_BY_ID, commandItem, isEnabled, runEditorCommand } from '../../commands/index.ts'
+import { COMMANDS_BY_ID, createCommandItem, isEnabled, runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useTopic } from '../../controller/hooks.ts'
-import { syncEngine } from '../../controller/modes.ts'
+import { applyModeToEngine } from '../../controller/modes.ts'
 import { zoomTo } from '../../controller/zoom.ts'
-import { withoutCheck } from '../../menus/index.ts'
+import { removeCheckMark } from '../../menus/index.ts'
 import { setViewOption } from '../basic-commands/view-options.ts'
 import { readCategories } from '../dev-mode/notes/notes.ts'
 
@@ -32,11 +32,11 @@ function zoomEntries(ed: EditorController): MenuEntry[] {
   const ui = ed.ui.get()
   const { zoom } = ed.store.camera
   const item = (id: string, label?: string): MenuItem[] =>
-    COMMAND_BY_ID.has(id) ? [commandItem(ed, id, label)] : []
+    COMMANDS_BY_ID.has(id) ? [createCommandItem(ed, id, label)] : []
   const factor = (id: string, value: number) =>
-    item(id).map((entry) => ({ ...withoutCheck(entry), checked: isAlmostEqual(zoom, value) }))
+    item(id).map((entry) => ({ ...removeCheckMark(entry), checked: isAlmostEqual(zoom, value) }))
   const level = ui.pixelPreview ?? 0
-  const info = COMMAND_BY_ID.get('view.prototyping-info')
+  const info = COMMANDS_BY_ID.get('view.prototyping-info')
   return [
     ...item('view.zoom-in'),
     ...item('view.zoom-out'),
@@ -110,7 +110,7 @@ function runZoomMenuEntry(ed: EditorController, id: string) {
   else if (id === PROPERTY_LABELS) ed.ui.set((ui) => ({ propertyLabels: !ui.propertyLabels }))
   else if (id.startsWith(CATEGORY_PREFIX)) {
     ed.ui.set({ annotationCategory: id.slice(CATEGORY_PREFIX.length) || null })
-    syncEngine(ed)
+    applyModeToEngine(ed)
   } else runEditorCommand(ed, id)
   ed.focusCanvas()
 }

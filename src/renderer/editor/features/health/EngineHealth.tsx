@@ -4,7 +4,7 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { Button, Dialog, IconButton, showToast, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { editorBridge } from '../../route/adoption.ts'
-import { unsavedText } from '../../save-status/reminder.ts'
+import { unsavedChangesText } from '../../save-status/reminder.ts'
 import { whenIdle } from '../../session/idle.ts'
 import { dropParked } from '../presentation/source.ts'
 import './health.css'
@@ -44,7 +44,7 @@ export function EngineHealth() {
   const exitRecovery = () =>
     ed.flush('leave').then(
       () => reloadPage(false),
-      (error: Error) => void showToast({ message: unsavedText(error.message), kind: 'error' }),
+      (error: Error) => void showToast({ message: unsavedChangesText(error.message), kind: 'error' }),
     )
 
   useEffect(() => {

@@ -1,4 +1,4 @@
-import { isShown, whenIdle } from '../../session/idle.ts'
+import { isPageVisible, whenIdle } from '../../session/idle.ts'
 
 /** Modes that determine how much memory the engine may use. The page's URL selects one. */
 export const HeapMemoryMode = {
@@ -75,7 +75,7 @@ export class MemoryMonitor {
     let cancel: (() => void) | null = null
     const timer = setInterval(() => {
       // In a background tab, wait until the user returns.
-      if (!isShown()) return
+      if (!isPageVisible()) return
       cancel ??= whenIdle(() => {
         cancel = null
         this.poll()

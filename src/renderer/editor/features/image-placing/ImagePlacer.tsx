@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react'
 import { useT } from '../../../design/index.ts'
 import { useEditor, useImageUrl, useUi } from '../../controller/hooks.ts'
-import { frameAt, placeImages } from '../../controller/placing.ts'
+import { frameForDropAt, placeImages } from '../../controller/placing.ts'
 import type { ImportedImage } from '../../images/import.ts'
-import { fillPictureAt } from '../../social/templates/fill.ts'
+import { replaceImageAt } from '../../social/templates/fill.ts'
 import { DRAG_THRESHOLD, type PlacingBox, placingBox } from './box.ts'
 import { useReturning } from './returning.ts'
 import './image-placing.css'
@@ -90,10 +90,10 @@ function PlacingArea({ image, queue }: { image: ImportedImage; queue: readonly I
           x: Math.max(1, Math.round(drawn.width / zoom)),
           y: Math.max(1, Math.round(drawn.height / zoom)),
         },
-        frameAt(ed, start.x, start.y) ? start : middle,
+        frameForDropAt(ed, start.x, start.y) ? start : middle,
       )
     } else {
-      layer = fillPictureAt(ed, at, image)
+      layer = replaceImageAt(ed, at, image)
       if (!layer) placeImages(ed, [image], at)
     }
     setBox(null)

@@ -1,5 +1,5 @@
 import { TOOLS } from '../../../design/index.ts'
-import { allowedTool } from '../../commands/allowed-tools.ts'
+import { isToolAllowed } from '../../commands/allowed-tools.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import type { Feature } from '../../registry.ts'
 import { ImagePlacer } from './ImagePlacer.tsx'
@@ -14,7 +14,7 @@ export const feature: Feature = {
     {
       id: 'tool.image',
       label: TOOLS.image.label,
-      enabled: (ed) => allowedTool('image', ed.ui.get().mode ?? 'design', isViewOnly(ed)),
+      enabled: (ed) => isToolAllowed('image', ed.ui.get().mode ?? 'design', isViewOnly(ed)),
       run: (ed) => void chooseAndPlaceImages(ed),
     },
   ],

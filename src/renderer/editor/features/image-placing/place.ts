@@ -3,14 +3,20 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { isSvgFile } from '../../../../shared/svg/sniff.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { placeFiles, readDrawingFiles, rowSize, tellUnread, whileAdding } from '../../controller/drawings.ts'
-import { mediaPaint, spotAt, spotInView } from '../../controller/placing.ts'
+import {
+  fileRowSize,
+  importSvgFiles,
+  placeFiles,
+  showAddingFiles,
+  showUnreadFiles,
+} from '../../controller/drawings.ts'
+import { createMediaPaint, dropSpotAt, dropSpotInView } from '../../controller/placing.ts'
 import { type ImportedImage, isMediaFile } from '../../images/import.ts'
-import { pickImagesAndDrawings } from '../../images/pick-files.ts'
+import { pickImageAndSvgFiles } from '../../images/pick-files.ts'
 import type { ImportResult } from '../../images/service.ts'
 import { isCanvasCovered } from '../../places.ts'
 import type { Detach } from '../../registry.ts'
-import { fillPicture, hasPictureFor, keepsPicture } from '../../social/templates/fill.ts'
+import { canReplaceImage, isImageLocked, replaceImageInPost } from '../../social/templates/fill.ts'
 
 /** How a layer's video plays unless the user changes it. */
 const DEFAULT_VIDEO_PLAYBACK = { autoplay: true, mediaLoop: true, muted: false } as const
@@ -22,7 +28,7 @@ function showImportFailures({ images, failed }: ImportResult, hasDrawings: boole
   // If reading failed for other reasons, such as a full disk, the reason is shown for each file.
   const areDamaged = failed.every(({ reason }) => reason === t("The file can't be read"))
   if (images.length === 0 && !hasDrawings && areDamaged) showUnreadableMessage()
-  else tellUnread(failed)
+  else showUnreadFiles(failed)
 }
 
 const canStoreImages = (ed: EditorController): boolean => {
@@ -35,10 +41,10 @@ const canStoreImages = (ed: EditorController): boolean => {
  * any. `isOpen` is false if the file was closed in the meantime.
  */
 const importFiles = (ed: EditorController, files: readonly File[], media: readonly File[]) =>
-  whileAdding(files, async () => ({
-    drawings: await readDrawingFiles(ed, files),
-    result: media.length > 0 && canStoreImages(ed) ? await ed.images.import(media) : null,
-    isOpen: await ed.whenFieldLeft(),
+  showAddingFiles(files, async () => ({
+    drawings: await importSvgFiles(ed, files),
+    result: media.length > 0 && canStoreImages(ed) ? await ed.images.importFiles(media) : null,
+    isOpen: await ed.whenFreeAndFieldLeft(),
   }))
 
 /**
@@ -47,21 +53,21 @@ const importFiles = (ed: EditorController, files: readonly File[], media: readon
  */
 export async function chooseAndPlaceImages(ed: EditorController): Promise<void> {
   const chosen = ed.selection
-  const files = await pickImagesAndDrawings()
+  const files = await pickImageAndSvgFiles()
   if (files.length === 0 || ed.engine.destroyed) return
   ed.focusCanvas()
   const byHand =
     !files.some(isSvgFile) &&
-    !chosen.some((layer) => hasPictureFor(ed, layer)) &&
+    !chosen.some((layer) => canReplaceImage(ed, layer)) &&
     fillableLayersAmong(ed, chosen).length === 0
-  await ed.arriving(addChosenFiles(ed, files, chosen), { byHand })
+  await ed.trackLoading(addChosenFiles(ed, files, chosen), { byHand })
 }
 
 /** Returns the selected layers that can be filled with an image. */
 const fillableLayersAmong = (ed: EditorController, chosen: readonly string[]) =>
   ed.engine
     .readNodes(chosen, { fields: ['resizeToFit'] })
-    .filter((layer) => canHaveImageFill(layer) && !keepsPicture(ed, layer.guid))
+    .filter((layer) => canHaveImageFill(layer) && !isImageLocked(ed, layer.guid))
 
 async function addChosenFiles(ed: EditorController, files: readonly File[], chosen: readonly string[]) {
   const media = files.filter((file) => !isSvgFile(file))
@@ -69,7 +75,12 @@ async function addChosenFiles(ed: EditorController, files: readonly File[], chos
   if (!isOpen) return
   if (drawings.length > 0) {
     // If nothing is selected, add the drawings to the frame in view.
-    placeFiles(ed, drawings, [], chosen.length > 0 ? undefined : spotInView(ed, rowSize(drawings, [])))
+    placeFiles(
+      ed,
+      drawings,
+      [],
+      chosen.length > 0 ? undefined : dropSpotInView(ed, fileRowSize(drawings, [])),
+    )
     ed.focusCanvas()
   }
   if (!result) return
@@ -77,7 +88,7 @@ async function addChosenFiles(ed: EditorController, files: readonly File[], chos
   const { images } = result
   if (images.length === 0) return
   const [first, ...more] = images as ImportedImage[]
-  const isFilled = chosen.length === 1 && !more.length && fillPicture(ed, chosen, first!)
+  const isFilled = chosen.length === 1 && !more.length && replaceImageInPost(ed, chosen, first!)
   if (isFilled) return ed.focusCanvas()
   const filled = fillableLayersAmong(ed, chosen).slice(0, images.length)
   if (filled.length > 0)
@@ -86,9 +97,9 @@ async function addChosenFiles(ed: EditorController, files: readonly File[], chos
         const image = images[i] as ImportedImage
         // In a social media post, the image replaces one of the post's own images. As a fill of the post, it would be
         // behind everything else.
-        if (fillPicture(ed, [guid], image)) continue
+        if (replaceImageInPost(ed, [guid], image)) continue
         ed.engine.setProps([guid], {
-          fillPaints: [mediaPaint(image)],
+          fillPaints: [createMediaPaint(image)],
           ...(image.video && { videoPlayback: { ...DEFAULT_VIDEO_PLAYBACK } }),
         })
       }
@@ -122,7 +133,7 @@ export function attachImageDrop(ed: EditorController, area: HTMLElement): Detach
       if (!files.some(({ type }) => type === '' || /^(image|video)\//.test(type)))
         return showUnreadableMessage()
       const box = (ed.canvas ?? area).getBoundingClientRect()
-      void ed.arriving(
+      void ed.trackLoading(
         addDroppedFiles(ed, files, { x: event.clientX - box.left, y: event.clientY - box.top }),
       )
     },
@@ -132,7 +143,7 @@ export function attachImageDrop(ed: EditorController, area: HTMLElement): Detach
 }
 
 async function addDroppedFiles(ed: EditorController, files: readonly File[], at: { x: number; y: number }) {
-  const spot = spotAt(ed, at)
+  const spot = dropSpotAt(ed, at)
   const under = ed.engine.hitTest(at.x, at.y)
   const before = ed.selection
   ed.focusCanvas()
@@ -145,7 +156,7 @@ async function addDroppedFiles(ed: EditorController, files: readonly File[], at:
   if (result) showImportFailures(result, drawings.length > 0)
   const images = result?.images ?? []
   const [photo] = images
-  if (photo && images.length + drawings.length === 1 && fillPicture(ed, under, photo)) return
+  if (photo && images.length + drawings.length === 1 && replaceImageInPost(ed, under, photo)) return
   const now = ed.selection
   placeFiles(ed, drawings, images, spot)
   // Restore the selection that the user has made in the meantime, because the next key is meant for it.

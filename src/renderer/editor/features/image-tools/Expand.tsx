@@ -1,5 +1,5 @@
 import { type PointerEvent, useRef } from 'react'
-import { pageTransform } from '../../controller/geometry.ts'
+import { layerToPageTransform } from '../../controller/geometry.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import type { Insets } from '../../image-tools/pixels/picture.ts'
 import type { ImageTools } from '../../image-tools/tools.ts'
@@ -47,7 +47,7 @@ export function Expand({ tools, target }: { tools: ImageTools; target: string })
     if (!from) return
     const [dx, dy] = [(event.clientX - from.x) / zoom, (event.clientY - from.y) / zoom]
     // Measure the drag along the layer's own sides, because the layer may be rotated.
-    const { m00, m10, m01, m11 } = pageTransform(ed, target)
+    const { m00, m10, m01, m11 } = layerToPageTransform(ed, target)
     const along = (x: number, y: number) => (dx * x + dy * y) / (Math.hypot(x, y) || 1)
     const [lx, ly] = [along(m00, m10), along(m01, m11)]
     const grown = { left: -lx, right: lx, top: -ly, bottom: ly }

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { Button, Select, TextInput, Toolbar, ToolbarDivider, useT } from '../../../design/index.ts'
 import { useStoreSlice } from '../../controller/hooks.ts'
 import { insetsForAspect } from '../../image-tools/pixels/expand.ts'
-import { type ImageTools, NO_PAD } from '../../image-tools/tools.ts'
+import { type ImageTools, NO_MARGINS } from '../../image-tools/tools.ts'
 import { CloseButton, useToolKeys } from './ImageBar.tsx'
 
 const ASPECTS = ['1:1', '4:3', '3:4', '16:9', '9:16'] as const
@@ -14,12 +14,12 @@ export function ExpandBar({ tools }: { tools: ImageTools }) {
   const { aspect, pad, target } = useStoreSlice(tools.state, (state) => state)
   const [prompt, setPrompt] = useState('')
   const grows = pad.left + pad.top + pad.right + pad.bottom > 0
-  const apply = () => grows && void tools.expand(prompt.trim())
+  const apply = () => grows && void tools.expandImage(prompt.trim())
   useToolKeys(tools, apply)
   const choose = (next: string) => {
     const size = target ? tools.ed.store.readNode(target)?.size : null
     const [width, height] = next.split(':').map(Number) as [number, number]
-    const insets = size && next !== FREEFORM ? insetsForAspect(size.x, size.y, width / height) : NO_PAD
+    const insets = size && next !== FREEFORM ? insetsForAspect(size.x, size.y, width / height) : NO_MARGINS
     tools.state.set({ aspect: next, pad: insets })
   }
   return (

@@ -23,7 +23,7 @@ import {
   useUi,
 } from '../../controller/hooks.ts'
 import { IMAGE_TOOLS } from '../../image-tools/table.ts'
-import { imageTargetOf } from '../../image-tools/target.ts'
+import { topmostImageOf } from '../../image-tools/target.ts'
 import { type AreaTool, type ImageTools, imageToolsOf } from '../../image-tools/tools.ts'
 import { ExpandBar } from './ExpandBar.tsx'
 import { PromptCard } from './PromptCard.tsx'
@@ -66,7 +66,7 @@ function ToolsBar({ tools }: { tools: ImageTools }) {
   /** Whether the buttons only have icons, because there is no space for labels. Tooltips then name them. */
   const [wordless, setWordless] = useState(false)
   const row = useRef<HTMLDivElement>(null)
-  const count = tool === 'MOVE' ? nodes.filter((node) => imageTargetOf(node)).length : 0
+  const count = tool === 'MOVE' ? nodes.filter((node) => topmostImageOf(node)).length : 0
   const offered = BAR_TOOLS.filter(({ on }) => on === 'several' || count === 1)
   useEffect(() => {
     const element = row.current

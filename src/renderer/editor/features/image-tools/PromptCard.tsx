@@ -5,7 +5,7 @@ import { pickFiles } from '../../../boot/pick-files.ts'
 import { Button, formatShortcut, IconButton, Select, TextArea, useT } from '../../../design/index.ts'
 import { useDraft } from '../../../drafts.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
-import { routeFor } from '../../image-tools/provider-run.ts'
+import { chooseProvider } from '../../image-tools/provider-run.ts'
 import type { ImageTools } from '../../image-tools/tools.ts'
 import { routeOptions } from './routes.ts'
 
@@ -40,7 +40,7 @@ export function PromptCard({ tools, kind }: { tools: ImageTools; kind: 'make' | 
       (value) => shown && setRoutes(value),
       () => {},
     )
-    void routeFor({ api }, action).then((found) => {
+    void chooseProvider({ api }, action).then((found) => {
       if (shown) setRoute((chosen) => chosen || found.route.providerId)
     })
     return () => {

@@ -53,7 +53,7 @@ function VectorizeSettings({ session }: { session: VectorizeSession }) {
   useSyncExternalStore(session.subscribe, session.version)
   const { settings, stats } = session
   const mode = VECTORIZE_MODES.find(({ id }) => id === settings.mode)!
-  const { min, max, step, bigStep } = session.range(mode.id)
+  const { min, max, step, bigStep } = session.settingRange(mode.id)
   const value = settings[mode.setting]
   const label = t(mode.settingLabel)
   const onKeyDown = (event: KeyboardEvent) => {

@@ -1,7 +1,7 @@
 import { type ImageAction, provideImageActions } from '../../ai/service.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { IMAGE_TOOLS } from '../../image-tools/table.ts'
-import { imageTargets } from '../../image-tools/target.ts'
+import { selectedImages } from '../../image-tools/target.ts'
 import { imageToolsOf } from '../../image-tools/tools.ts'
 import type { Feature } from '../../registry.ts'
 import { DownloadDialog } from './DownloadDialog.tsx'
@@ -15,7 +15,7 @@ const actions: Record<string, ImageAction> = Object.fromEntries(
     id,
     {
       enabled(ed) {
-        const { length } = on === 'none' ? [] : imageTargets(ed)
+        const { length } = on === 'none' ? [] : selectedImages(ed)
         return canEdit(ed) && (on === 'none' || (on === 'one' ? length === 1 : length > 0))
       },
       run(ed) {

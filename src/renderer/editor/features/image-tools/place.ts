@@ -7,13 +7,13 @@ import {
   transformPoint,
 } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { pageTransform } from '../../controller/geometry.ts'
-import { topicsSource, useEditor } from '../../controller/hooks.ts'
+import { layerToPageTransform } from '../../controller/geometry.ts'
+import { topicsVersionSource, useEditor } from '../../controller/hooks.ts'
 
 /** Returns the transform from a layer's own coordinates to those of the canvas, in CSS pixels. */
 export function toScreen(ed: Pick<EditorController, 'store'>, id: string): Matrix {
   const { x, y, zoom } = ed.store.camera
-  return multiply({ m00: zoom, m01: 0, m02: x, m10: 0, m11: zoom, m12: y }, pageTransform(ed, id))
+  return multiply({ m00: zoom, m01: 0, m02: x, m10: 0, m11: zoom, m12: y }, layerToPageTransform(ed, id))
 }
 
 export const toLayer = (ed: Pick<EditorController, 'store'>, id: string, { x, y }: Point): Point =>
@@ -34,7 +34,7 @@ export function cssPlace(ed: Pick<EditorController, 'store'>, id: string, size: 
 export function useCameraVersion(): number {
   const { store } = useEditor()
   const { subscribe, get } = useMemo(
-    () => topicsSource(store, ['camera', 'page', 'selection', 'structure']),
+    () => topicsVersionSource(store, ['camera', 'page', 'selection', 'structure']),
     [store],
   )
   return useSyncExternalStore(subscribe, get)

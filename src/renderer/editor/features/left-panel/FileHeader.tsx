@@ -1,10 +1,10 @@
 import { Icon, IconButton, MenuButton, showToast, TextInput, useT } from '../../../design/index.ts'
-import { COMMAND_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
+import { COMMANDS_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { BRANCH_COMMANDS, build, type MenuSpec } from '../../menus/index.ts'
+import { BRANCH_COMMANDS, buildMenu, type MenuSpec } from '../../menus/index.ts'
 import { FILE_TITLE } from '../../places.ts'
-import { part, usePlaces } from '../../shell/Frame.tsx'
+import { slotContent, useFilledSlots } from '../../shell/Frame.tsx'
 
 const FILE_MENU: readonly MenuSpec[] = [
   'file.version-history',
@@ -65,8 +65,8 @@ export function EditorFileHeader() {
   const ed = useEditor()
   const name = useUi((ui) => ui.fileName)
   const renaming = useUi((ui) => ui.renaming?.kind === 'file')
-  const [title] = usePlaces(FILE_TITLE)
-  const minimize = COMMAND_BY_ID.get('view.minimize-ui')
+  const [title] = useFilledSlots(FILE_TITLE)
+  const minimize = COMMANDS_BY_ID.get('view.minimize-ui')
   return (
     <header className="file-header">
       {renaming ? (
@@ -79,13 +79,13 @@ export function EditorFileHeader() {
             title={name}
             onDoubleClick={() => runEditorCommand(ed, 'file.rename')}
           >
-            {title ? part(...title) : name}
+            {title ? slotContent(...title) : name}
           </button>
           <MenuButton
             label={t('Edit file menu')}
             className="file-menu"
             tooltip
-            entries={() => build(ed, FILE_MENU, 'file.')}
+            entries={() => buildMenu(ed, FILE_MENU, 'file.')}
             onSelect={(id) => void runEditorCommand(ed, id)}
           >
             <Icon name="16.chevron.down" />

@@ -13,8 +13,8 @@ import type { ExitReason } from '../../../../shared/design/interaction.ts'
 import { selectionAfterClick } from '../../../../shared/dev/panel/layers.ts'
 import { LAYER_ROW_LARGE, LayerRow, size, useT, VirtualList } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { pref } from '../../controller/preferences.ts'
-import { choosePressed } from '../../layers/follow-pointer.ts'
+import { preferenceValue } from '../../controller/preferences.ts'
+import { selectOnPress } from '../../layers/follow-pointer.ts'
 import { LayerThumb } from '../../layers/LayerThumb.tsx'
 import { useRenameAnimations } from '../../layers/rename-animation.ts'
 import { type LayerThumbnails, layerThumbnailsOf } from '../../layers/thumbnails.ts'
@@ -164,7 +164,7 @@ const LayerListRow = memo(function Row({ id, list, gestures, thumbs, still }: Li
         else if (!shown.renaming) gestures.press(event, id)
       }}
       onPointerEnter={() => {
-        if (!gestures.active && pref(ed.ui.get(), 'highlightOnHover')) ed.engine.setHover([id])
+        if (!gestures.active && preferenceValue(ed.ui.get(), 'highlightOnHover')) ed.engine.setHover([id])
       }}
       onDoubleClick={(event) => {
         const at = event.target as Element
@@ -192,7 +192,7 @@ const LayerListRow = memo(function Row({ id, list, gestures, thumbs, still }: Li
 function selectPressedRow(event: PointerEvent, list: LayerList, id: string) {
   if (event.button !== 0) return
   const adding = event.shiftKey || event.metaKey || event.ctrlKey
-  choosePressed(event, () => list.select(selectionAfterClick(list.ed.selection, id, adding)))
+  selectOnPress(event, () => list.select(selectionAfterClick(list.ed.selection, id, adding)))
 }
 
 function finishRenaming(list: LayerList, id: string, name: string | null, exit: ExitReason) {

@@ -1,7 +1,7 @@
 import { useT } from '../../../design/index.ts'
 import { useUi } from '../../controller/hooks.ts'
 import { LEFT_TABS } from '../../places.ts'
-import { part, usePlaces } from '../../shell/Frame.tsx'
+import { slotContent, useFilledSlots } from '../../shell/Frame.tsx'
 import { EditorFileHeader } from './FileHeader.tsx'
 import { EditorLayers } from './Layers.tsx'
 import './left-panel.css'
@@ -12,13 +12,13 @@ export function LeftPanel() {
   const t = useT()
   const file = useUi((ui) => ui.railTab === 'file')
   const strip = useUi((ui) => ui.navMinimized === true)
-  const [tab] = usePlaces(LEFT_TABS)
+  const [tab] = useFilledSlots(LEFT_TABS)
   return (
     <section className="left-panel" aria-label={t('Layers panel')}>
       {strip && <NavStrip />}
       {file && <EditorFileHeader />}
       {tab ? (
-        part(...tab)
+        slotContent(...tab)
       ) : file ? (
         <>
           <EditorPages />

@@ -12,12 +12,12 @@ import {
   size,
   useT,
 } from '../../../design/index.ts'
-import { COMMAND_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
+import { COMMANDS_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useCurrentPage, useEditor, usePages, useUi } from '../../controller/hooks.ts'
-import { dividerName, dividerTitle, isDivider } from '../../controller/page-names.ts'
-import { pageMenu, runPageMenuItem } from '../../menus/index.ts'
-import { ForEditors } from '../../panel/ForEditors.tsx'
+import { dividerName, dividerTitle, isDividerPage } from '../../controller/page-names.ts'
+import { createPageMenu, runPageMenuItem } from '../../menus/index.ts'
+import { EditorOnlyControls } from '../../panel/ForEditors.tsx'
 import { dragPage, type PageDrop } from './page-drag.ts'
 
 declare module '../../controller/ui-state.ts' {
@@ -58,9 +58,13 @@ function useListedPages(ed: EditorController): ListedPage[] {
   // Only an empty page can be a divider, so check again when layers are added or removed.
   useSyncExternalStore(
     (listener) => ed.store.subscribe('structure', listener),
-    () => pages.map((page) => isDivider(ed, page)).join(),
+    () => pages.map((page) => isDividerPage(ed, page)).join(),
   )
-  return pages.map((page) => ({ page, divider: isDivider(ed, page), title: dividerTitle(page.name) ?? '' }))
+  return pages.map((page) => ({
+    page,
+    divider: isDividerPage(ed, page),
+    title: dividerTitle(page.name) ?? '',
+  }))
 }
 
 function useWindowHeight(): number {
@@ -101,7 +105,7 @@ export function EditorPages() {
   )
   const automatic = Math.min(natural, Math.round(windowHeight * MAX_DEFAULT_HEIGHT))
   const height = chosen ?? automatic
-  const find = COMMAND_BY_ID.get('edit.find')
+  const find = COMMANDS_BY_ID.get('edit.find')
 
   const rename = ({ page, divider }: ListedPage, name: string | null) => {
     ed.ui.set({ renaming: null })
@@ -128,7 +132,7 @@ export function EditorPages() {
               onClick={() => runEditorCommand(ed, find.id)}
             />
           )}
-          <ForEditors>
+          <EditorOnlyControls>
             <IconButton
               icon="24.plus.small"
               tone="secondary"
@@ -138,7 +142,7 @@ export function EditorPages() {
                 createPage(ed)
               }}
             />
-          </ForEditors>
+          </EditorOnlyControls>
         </>
       }
     >
@@ -196,7 +200,7 @@ export function EditorPages() {
           context
           label={t('Page')}
           at={menu}
-          entries={pageMenu(ed, menu.page)}
+          entries={createPageMenu(ed, menu.page)}
           onSelect={(id) => void runPageMenuItem(ed, menu.page, id)}
           onClose={() => setMenu(null)}
         />

@@ -1,14 +1,14 @@
 import type { ComponentProps } from 'react'
 import { isBrandLibraryAvailable } from '../../../brands/repo.ts'
 import { type IconName, RailItem, RailSeparator, useT } from '../../../design/index.ts'
-import { isAsking } from '../../agents/chats/state.ts'
+import { isWaitingForUser } from '../../agents/chats/state.ts'
 import { agentsOf } from '../../agents/index.ts'
-import { COMMAND_BY_ID, shortcutOf } from '../../commands/index.ts'
+import { COMMANDS_BY_ID, shortcutOf } from '../../commands/index.ts'
 import { useEditor, useStoreSlice, useUi } from '../../controller/hooks.ts'
 import { isSocialFile } from '../../controller/modes.ts'
 import type { EditorMode } from '../../controller/ui-state.ts'
-import type { PlaceName } from '../../places.ts'
-import { componentIn } from '../../registry.ts'
+import type { SlotName } from '../../places.ts'
+import { componentOfSlot } from '../../registry.ts'
 import { setSocialView } from '../../social/camera.ts'
 
 interface RailTab {
@@ -16,7 +16,7 @@ interface RailTab {
   icon: IconName
   label: string
   /** The part of the editor that this tab opens. If no feature provides it, the tab is hidden. */
-  place?: PlaceName
+  place?: SlotName
   /** Whether the tab is useful for this file in the given mode. */
   when?: (mode: EditorMode | undefined) => boolean
   /** The command whose shortcut is shown in the tooltip. */
@@ -38,7 +38,7 @@ const RAIL_TABS: readonly RailTab[] = [
 ]
 
 const shortcutOfCommand = (id: string | undefined) => {
-  const found = id && COMMAND_BY_ID.get(id)
+  const found = id && COMMANDS_BY_ID.get(id)
   return found ? shortcutOf(found) : undefined
 }
 
@@ -49,7 +49,7 @@ export function useRailItems() {
   const shown = useUi((ui) => ui.railTab)
   const variablesOpen = useUi((ui) => ui.variablesOpen)
   const mode = useUi((ui) => ui.mode)
-  const offered = (place?: PlaceName) => !place || (mode !== 'dev' && componentIn(place))
+  const offered = (place?: SlotName) => !place || (mode !== 'dev' && componentOfSlot(place))
   const tabs = RAIL_TABS.filter(({ place, when }) => offered(place) && when?.(mode) !== false).map(
     ({ tab, icon, label, command }) => ({
       icon,
@@ -97,7 +97,7 @@ function useSocialViewItems(): ComponentProps<typeof RailItem>[] {
   const ed = useEditor()
   const alone = useUi((ui) => ui.socialView === 'asset')
   const social = useUi((ui) => ui.mode === 'social')
-  if (!social || !isSocialFile(ed) || !componentIn('left.social-assets')) return []
+  if (!social || !isSocialFile(ed) || !componentOfSlot('left.social-assets')) return []
   return [
     {
       icon: '24.view.asset',
@@ -115,7 +115,7 @@ function useSocialViewItems(): ComponentProps<typeof RailItem>[] {
  */
 function useIsAgentWaiting(): boolean {
   const agents = agentsOf(useEditor())
-  return useStoreSlice(agents.state, (state) => isAsking(state, agents.studio.cardOpen))
+  return useStoreSlice(agents.state, (state) => isWaitingForUser(state, agents.studio.isCardOpen))
 }
 
 export function RailTabs() {

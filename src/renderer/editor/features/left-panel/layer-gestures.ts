@@ -7,13 +7,13 @@ import {
   ancestorsOf,
   type DropTarget,
   draggedLayers,
-  dropTarget,
-  hoverExpandTarget,
-  rangeSelection,
-  toggleSelection,
+  findDropTarget,
+  rowToOpenWhileDragging,
+  selectRange,
+  toggleInSelection,
 } from '../../controller/layer-rows.ts'
 import { EdgeScroll } from '../../layers/edge-scroll.ts'
-import { choosePressed, followPointer } from '../../layers/follow-pointer.ts'
+import { selectOnPress, trackPointer } from '../../layers/follow-pointer.ts'
 import type { LayerList } from './layer-list.ts'
 
 /** How far the pointer must move, in px, before a press on a row becomes a drag. */
@@ -77,7 +77,7 @@ export class LayerGestures {
 
   press(event: ReactPointerEvent, id: string): void {
     if (event.button !== 0) return
-    choosePressed(event, () => this.#selectPressed(event, id))
+    selectOnPress(event, () => this.#selectPressed(event, id))
   }
 
   #selectPressed(event: ReactPointerEvent, id: string) {
@@ -98,9 +98,9 @@ export class LayerGestures {
       // starts at that selection.
       const holds = anchor !== null && [anchor, ...ancestorsOf(tree, anchor)].some((id) => refs.includes(id))
       const from = holds ? anchor : (refs[0] ?? null)
-      list.select(rangeSelection(tree, rows, from, id))
+      list.select(selectRange(tree, rows, from, id))
     } else if (toggles) {
-      list.select(toggleSelection(tree, refs, id))
+      list.select(toggleInSelection(tree, refs, id))
       ed.ui.set({ anchor: id })
     } else if (refs.includes(id)) deferred = true
     else this.#selectOnly(id)
@@ -131,7 +131,7 @@ export class LayerGestures {
     const expandUnder = () => {
       const place = this.#rowPositionAt(at.x, at.y)
       const row = place && !place.stuck ? list.rows[place.index] : undefined
-      const next = row && place ? hoverExpandTarget(row, place.fraction) : null
+      const next = row && place ? rowToOpenWhileDragging(row, place.fraction) : null
       if (next === toOpen) return
       clearTimeout(timer)
       toOpen = next
@@ -148,7 +148,7 @@ export class LayerGestures {
       delete document.documentElement.dataset.cursor
       this.#end = null
     }
-    this.#end = followPointer(press, {
+    this.#end = trackPointer(press, {
       takesEscape: () => moving !== null,
       move: (event) => {
         const from = { x: press.clientX, y: press.clientY }
@@ -198,7 +198,7 @@ export class LayerGestures {
   #dropTargetAt(x: number, y: number, moving: readonly string[]): DropTarget | null {
     const place = this.#rowPositionAt(x, y)
     const { tree, rows } = this.list
-    return place && dropTarget(tree, rows, place.index, place.fraction, moving)
+    return place && findDropTarget(tree, rows, place.index, place.fraction, moving)
   }
 
   /**
@@ -243,7 +243,7 @@ export class LayerGestures {
       scroll?.stop()
       this.#end = null
     }
-    this.#end = followPointer(event, {
+    this.#end = trackPointer(event, {
       move: (next) => {
         at = { x: next.clientX, y: next.clientY }
         scroll?.follow(at.y)

@@ -4,27 +4,27 @@ import { layerRowWidth, onFontsLoaded } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import {
   ancestorsOf,
+  type BlockPosition,
   type DropTarget,
-  detailsWindow,
-  isAbsolute,
-  openedFor,
-  type Run,
-  stickyBlocks,
-  toggledRows,
+  expandForSelection,
+  ignoresAutoLayout,
+  rowsToReadWith,
+  topLevelBlockFinder,
+  updateToggledRows,
   type VisibleRow,
   visibleRows,
 } from '../../controller/layer-rows.ts'
 import type { LayerTree } from '../../controller/layer-tree.ts'
 import {
   editorLayerIcon,
-  isStrongRow,
-  layerColors,
-  layerKind,
+  isBoldRow,
+  layerRowColors,
   layerShape,
-  lookOf,
+  layerTypeName,
+  rowWithDetails,
 } from '../../layers/kinds.ts'
 import { whenIdle } from '../../session/idle.ts'
-import { thumbnailNode } from '../../session/thumbnail.ts'
+import { chosenThumbnailFrame } from '../../session/thumbnail.ts'
 
 /** Everything that a row shows. As long as nothing changes, this is the same object. */
 export interface RowLook {
@@ -48,7 +48,7 @@ export interface RowLook {
   hiddenAncestor: boolean
   derived: boolean
   renaming: boolean
-  run: Run
+  run: BlockPosition
   drop: DropTarget['position'] | undefined
 }
 
@@ -63,7 +63,7 @@ const MEASURE_MS = 30
 export class LayerList {
   tree: LayerTree
   rows: readonly VisibleRow[] = []
-  sticky: ReturnType<typeof stickyBlocks> = () => null
+  sticky: ReturnType<typeof topLevelBlockFinder> = () => null
   /** Width of the widest row, in px. It can grow while names are being measured in idle time. */
   width = 0
   /** The row to which the list scrolls. */
@@ -216,7 +216,7 @@ export class LayerList {
     // Open the rows that contain the selected layers.
     if (this.#toReveal) {
       const around = this.#ancestorsOfAll(away.length > 0 ? away : ed.store.selection.refs)
-      this.#setExpanded(openedFor(around, ed.ui.get().expanded, this.#openForSelection))
+      this.#setExpanded(expandForSelection(around, ed.ui.get().expanded, this.#openForSelection))
     }
     const { expanded } = ed.ui.get()
     const known = this.tree
@@ -226,9 +226,10 @@ export class LayerList {
       const before = restructured ? null : this.#expanded
       this.#expanded = expanded
       this.rows =
-        (before && toggledRows(tree, this.rows, before, expanded)) ?? visibleRows(tree, expanded, this.root)
-      this.sticky = stickyBlocks(this.rows)
-      this.#thumbnail = thumbnailNode(ed)
+        (before && updateToggledRows(tree, this.rows, before, expanded)) ??
+        visibleRows(tree, expanded, this.root)
+      this.sticky = topLevelBlockFinder(this.rows)
+      this.#thumbnail = chosenThumbnailFrame(ed)
       this.#measure()
     }
     this.#selection = new Set(ed.store.selection.refs)
@@ -283,7 +284,7 @@ export class LayerList {
    * Returns whether a highlighted row is at the start, in the middle or at the end of adjacent ones, which are drawn as
    * one block.
    */
-  #highlightRunAt(index: number): Run {
+  #highlightRunAt(index: number): BlockPosition {
     const before = this.#isHighlighted(this.rows[index - 1]?.id)
     const after = this.#isHighlighted(this.rows[index + 1]?.id)
     return before ? (after ? 'middle' : 'end') : after ? 'start' : 'single'
@@ -333,10 +334,10 @@ export class LayerList {
     if (!shown || !row) return null
     const { tree, ed } = this
     const { id, depth } = shown
-    if (!tree.details.has(id)) tree.details.prefetch(detailsWindow(this.rows, index))
+    if (!tree.details.has(id)) tree.details.prefetch(rowsToReadWith(this.rows, index))
     const details = tree.details.of(id)
     const look = { ...row, ...details }
-    const parent = lookOf(tree, row.parent)
+    const parent = rowWithDetails(tree, row.parent)
     const cover = id === this.#thumbnail
     const shape = cover ? undefined : layerShape(look)
     const { renaming } = ed.ui.get()
@@ -347,16 +348,16 @@ export class LayerList {
       depth,
       name: editing ? details.name : (this.texts.get(id) ?? details.name),
       icon: cover ? '16.thumbnail' : editorLayerIcon(look, parent),
-      kindLabel: layerKind(look, parent),
+      kindLabel: layerTypeName(look, parent),
       shape: shape?.kind,
       aspect: shape?.aspect ?? 1,
-      absolute: isAbsolute(tree, row),
-      ...layerColors(row),
+      absolute: ignoresAutoLayout(tree, row),
+      ...layerRowColors(row),
       expanded: shown.expandable ? shown.expanded : undefined,
       selected,
       selectedAncestor: inside,
       hovered: ed.store.hover === id,
-      strong: isStrongRow(row, depth),
+      strong: isBoldRow(row, depth),
       locked: details.locked,
       hidden: !details.visible,
       hiddenAncestor: details.visible && ancestorsOf(tree, id).some((up) => !tree.details.of(up).visible),

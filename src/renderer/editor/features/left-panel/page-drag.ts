@@ -1,7 +1,7 @@
 import type { PointerEvent as ReactPointerEvent } from 'react'
 import type { EditorController } from '../../controller/controller.ts'
 import { EdgeScroll } from '../../layers/edge-scroll.ts'
-import { followPointer } from '../../layers/follow-pointer.ts'
+import { trackPointer } from '../../layers/follow-pointer.ts'
 import { DRAG_THRESHOLD } from './layer-gestures.ts'
 
 export interface PageDrop {
@@ -43,7 +43,7 @@ export function dragPage(press: ReactPointerEvent, page: string, drag: PageDrag)
     show(null)
     if (index !== null) drag.dragged()
   }
-  return followPointer(press, {
+  return trackPointer(press, {
     takesEscape: () => index !== null,
     move(event) {
       y = event.clientY

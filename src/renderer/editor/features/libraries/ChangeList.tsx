@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { LibraryAsset } from '../../../../shared/store/index.ts'
 import { Checkbox, useT } from '../../../design/index.ts'
-import { NodeThumb, RemoteThumb } from '../../components/thumbs.tsx'
+import { LibraryAssetPreview, LocalAssetPreview } from '../../components/thumbs.tsx'
 import { isMainKind } from '../../libraries/held.ts'
 import type { PublishPlan } from '../../libraries/publishing/plan.ts'
 
@@ -120,9 +120,9 @@ export function ChangeList({ rows, selected, plan, onSelect }: ChangeListProps) 
                 />
                 <span className="library-asset" data-small="">
                   {node ? (
-                    <NodeThumb node={node} kind={kind} size={40} />
+                    <LocalAssetPreview node={node} kind={kind} size={40} />
                   ) : (
-                    asset && <RemoteThumb asset={asset} size={40} />
+                    asset && <LibraryAssetPreview asset={asset} size={40} />
                   )}
                 </span>
                 <span className="library-row-name">

@@ -17,8 +17,8 @@ import { isViewOnly } from '../../controller/modes.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { LibraryThumb } from '../../libraries/LibraryThumb.tsx'
 import { librariesOf } from '../../libraries/library-index.ts'
-import { missingLibraries } from '../../libraries/swap.ts'
-import { acceptable } from '../../libraries/updates.ts'
+import { findMissingLibraries } from '../../libraries/swap.ts'
+import { withoutRemovals } from '../../libraries/updates.ts'
 import './libraries.css'
 import { hasFigures } from './EditorLibraryAnalytics.tsx'
 import { LibraryRow, LibraryToggle, SearchResults, TeamLibraries, useEntries } from './LibraryList.tsx'
@@ -69,7 +69,7 @@ function LibrariesDialogContent({ tab }: { tab: 'libraries' | 'updates' }) {
             value={tab}
             tabs={[
               { value: 'libraries', label: t('Libraries') },
-              { value: 'updates', label: t('Updates'), badge: acceptable(updates).length },
+              { value: 'updates', label: t('Updates'), badge: withoutRemovals(updates).length },
             ]}
             onChange={(next) => ed.ui.set({ librariesDialog: { tab: next } })}
           />
@@ -107,7 +107,7 @@ function AddedLibraries({ onOpen, onMissing }: { onOpen: (library: string) => vo
   const { entries, enabled } = useEntries()
   const added = entries.filter(({ fileKey }) => enabled.includes(fileKey))
   const own = ed.source.libraries?.libraryKey ?? ''
-  const missing = missingLibraries(state, librariesOf(ed).copies(), own).length
+  const missing = findMissingLibraries(state, librariesOf(ed).copies(), own).length
   if (state.loading) return <Spinner />
   return (
     <>
@@ -145,7 +145,7 @@ function ThisFileSection() {
   const [removing, setRemoving] = useState(false)
   const published = own?.status === 'published'
   const looks = isViewOnly(ed)
-  const changed = published && librariesOf(ed).unpublishedChanges()
+  const changed = published && librariesOf(ed).hasUnpublishedChanges()
   const status = !published
     ? t('Not published as a library')
     : changed

@@ -15,9 +15,9 @@ import { useDraft } from '../../../drafts.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { publishErrorText, publishInBackground } from '../../libraries/publishing/background.ts'
-import { checksOf, type PublishChecks, publishErrorLine } from '../../libraries/publishing/checks.ts'
-import { draftPublish, type PublishDraft } from '../../libraries/publishing/draft.ts'
-import { isChange, publishPlan } from '../../libraries/publishing/plan.ts'
+import { checkDraft, componentErrorText, type PublishChecks } from '../../libraries/publishing/checks.ts'
+import { createPublishDraft, type PublishDraft } from '../../libraries/publishing/draft.ts'
+import { isChangedItem, planPublication } from '../../libraries/publishing/plan.ts'
 import { ChangeList, type ChangeRow } from './ChangeList.tsx'
 
 export function PublishDialog() {
@@ -37,9 +37,9 @@ const LIMIT_MESSAGES = {
 function changeRowsOf({ items, removed, movedOut, moves }: PublishDraft, checks: PublishChecks): ChangeRow[] {
   const from = new Map(moves.map(({ item, fromName }) => [item.key, fromName]))
   return [
-    ...items.filter(isChange).map(({ key, name, kind, status, guid }): ChangeRow => {
+    ...items.filter(isChangedItem).map(({ key, name, kind, status, guid }): ChangeRow => {
       const limit = checks.limits.get(key)
-      const errors = (checks.errors.get(key) ?? []).map(publishErrorLine)
+      const errors = (checks.errors.get(key) ?? []).map(componentErrorText)
       const fromName = from.get(key)
       return {
         key,
@@ -89,8 +89,8 @@ function PublishDialogContent({ onClose }: { onClose: () => void }) {
     if (inDrafts) return
     let wanted = true
     const read = async () => {
-      const draft = await draftPublish(ed)
-      const rows = changeRowsOf(draft, await checksOf(ed, draft))
+      const draft = await createPublishDraft(ed)
+      const rows = changeRowsOf(draft, await checkDraft(ed, draft))
       if (!wanted) return
       setFound({ draft, rows })
       setSelected(new Set(rows.flatMap(({ key, errors }) => (errors.length > 0 ? [] : [key]))))
@@ -106,7 +106,7 @@ function PublishDialogContent({ onClose }: { onClose: () => void }) {
     }
     // the draft isn't updated: it doesn't include changes that are made while the dialog is open
   }, [ed, inDrafts])
-  const plan = useMemo(() => (found ? publishPlan(found.draft, selected) : null), [found, selected])
+  const plan = useMemo(() => (found ? planPublication(found.draft, selected) : null), [found, selected])
   if (inDrafts) return <MoveOutOfDraftsDialog onClose={onClose} />
 
   const rows = found?.rows ?? []

@@ -4,18 +4,18 @@ import { intlLocale, tp } from '../../../../shared/i18n/index.ts'
 import { decodeMessage } from '../../../../shared/schema/index.ts'
 import { Button, Checkbox, Dialog, IconButton, showToast, useT } from '../../../design/index.ts'
 import { variantsOf } from '../../components/reads.ts'
-import { NodeThumb } from '../../components/thumbs.tsx'
+import { LocalAssetPreview } from '../../components/thumbs.tsx'
 import type { EditorController } from '../../controller/controller.ts'
-import { upFrom } from '../../controller/geometry.ts'
+import { layerAndAncestors } from '../../controller/geometry.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { isViewOnly } from '../../controller/modes.ts'
-import { applySelection } from '../../controller/select.ts'
-import { instancesOfUpdate, updateInstances, updatesBeside } from '../../libraries/accept.ts'
+import { selectOnTheirPage } from '../../controller/select.ts'
+import { instancesToUpdate, requiredUpdates, updateInstances } from '../../libraries/accept.ts'
 import { isMainKind } from '../../libraries/held.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
 import { PublishedThumb } from '../../libraries/PublishedThumb.tsx'
-import { publishedSpan } from '../../libraries/payloads.ts'
+import { publishedLongerSide } from '../../libraries/payloads.ts'
 import type { LibraryUpdate } from '../../libraries/updates.ts'
 import { updateAllWithBell } from './run.ts'
 import { kindText } from './Updates.tsx'
@@ -51,7 +51,7 @@ function usePreviewSizes(update: LibraryUpdate | undefined): readonly [old: numb
     let wanted = true
     ed.source.libraries
       ?.payloads(library, [asset])
-      .then(([payload]) => payload && publishedSpan(decodeMessage(payload.message), asset.key))
+      .then(([payload]) => payload && publishedLongerSide(decodeMessage(payload.message), asset.key))
       .then((span) => wanted && setPublished(span ?? null))
       .catch((error) => console.error('editor: how large a component was published', error))
     return () => {
@@ -68,7 +68,7 @@ function usePreviewSizes(update: LibraryUpdate | undefined): readonly [old: numb
 
 /** Returns the parent of an instance, or undefined if the instance is directly on the page. */
 function parentIdOf(ed: EditorController, ref: string, page: string): string | undefined {
-  const [, around] = upFrom(ed, ref)
+  const [, around] = layerAndAncestors(ed, ref)
   return around?.guid === page ? undefined : around?.guid
 }
 
@@ -84,8 +84,8 @@ const instanceLabel = (ed: EditorController, ref: string, page: string): string 
  */
 function showOnCanvas(ed: EditorController, ref: string, page: string) {
   ed.ui.set({ librariesDialog: null })
-  applySelection(ed, [parentIdOf(ed, ref, page) ?? ref], true)
-  applySelection(ed, [ref])
+  selectOnTheirPage(ed, [parentIdOf(ed, ref, page) ?? ref], true)
+  selectOnTheirPage(ed, [ref])
 }
 
 /** Shows a library update before and after. The user can choose which instances are updated. */
@@ -96,7 +96,7 @@ export function ReviewWindow({ id }: { id: string }) {
   const updates = librariesOf(ed).updates()
   const at = updates.findIndex((update) => update.id === id)
   const update = updates[at]
-  const instances = useMemo(() => (update ? instancesOfUpdate(ed, update) : []), [ed, update?.id])
+  const instances = useMemo(() => (update ? instancesToUpdate(ed, update) : []), [ed, update?.id])
   const [oldSize, newSize] = usePreviewSizes(update)
   const [left, setLeft] = useState<ReadonlySet<string>>(new Set())
   const [busy, setBusy] = useState(false)
@@ -132,7 +132,7 @@ export function ReviewWindow({ id }: { id: string }) {
     )
   const { copies, asset, kind, libraryName, publish } = update
   const beside = asset
-    ? updatesBeside(update, updates, librariesOf(ed).get().manifests.get(update.library))
+    ? requiredUpdates(update, updates, librariesOf(ed).get().manifests.get(update.library))
     : []
   const [copy] = copies
   const chosen = instances.filter((each) => !left.has(each.id))
@@ -193,7 +193,7 @@ export function ReviewWindow({ id }: { id: string }) {
         <div className="review-pictures">
           <figure>
             <span className="library-asset">
-              <NodeThumb node={previewedVariantOf(ed, copy!)} kind={copy!.kind} size={oldSize} />
+              <LocalAssetPreview node={previewedVariantOf(ed, copy!)} kind={copy!.kind} size={oldSize} />
             </span>
             <figcaption>{t('In this file')}</figcaption>
           </figure>

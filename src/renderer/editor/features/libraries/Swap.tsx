@@ -10,12 +10,12 @@ import {
   showToast,
   useT,
 } from '../../../design/index.ts'
-import { NodeThumb, RemoteThumb } from '../../components/thumbs.tsx'
+import { LibraryAssetPreview, LocalAssetPreview } from '../../components/thumbs.tsx'
 import { useEditor } from '../../controller/hooks.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
-import { missingLibraries, type SwapPlan, swapLibrary, swapPlan } from '../../libraries/swap.ts'
+import { findMissingLibraries, planLibrarySwap, type SwapPlan, swapLibrary } from '../../libraries/swap.ts'
 
 export function MissingLibraries({
   onBack,
@@ -27,7 +27,7 @@ export function MissingLibraries({
   const t = useT()
   const ed = useEditor()
   const state = useLibraries()
-  const missing = missingLibraries(state, librariesOf(ed).copies(), ed.source.libraries?.libraryKey ?? '')
+  const missing = findMissingLibraries(state, librariesOf(ed).copies(), ed.source.libraries?.libraryKey ?? '')
   const n = missing.length
   return (
     <>
@@ -74,7 +74,7 @@ export function SwapView({ library, onBack }: { library: string; onBack: () => v
     let wanted = true
     setPlan(null)
     if (to)
-      void swapPlan(ed, library, to).then((found) => {
+      void planLibrarySwap(ed, library, to).then((found) => {
         if (!wanted) return
         setPlan(found)
         if (!found) showToast({ kind: 'error', message: t("This library can't be read") })
@@ -143,7 +143,7 @@ export function SwapView({ library, onBack }: { library: string; onBack: () => v
                 }}
               />
               <span className="library-asset" data-small="">
-                <NodeThumb node={copy.id} kind={copy.kind} size={32} />
+                <LocalAssetPreview node={copy.id} kind={copy.kind} size={32} />
               </span>
               <span className="library-row-name">
                 <strong>{copy.name}</strong>
@@ -162,7 +162,7 @@ export function SwapView({ library, onBack }: { library: string; onBack: () => v
               ) : match ? (
                 <>
                   <span className="library-asset" data-small="">
-                    <RemoteThumb asset={match} size={32} />
+                    <LibraryAssetPreview asset={match} size={32} />
                   </span>
                   <span className="library-match">{match.name}</span>
                 </>

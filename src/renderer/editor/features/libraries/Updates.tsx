@@ -2,14 +2,14 @@ import { useState } from 'react'
 import { t, tp } from '../../../../shared/i18n/index.ts'
 import { timeAgo } from '../../../../shared/i18n/times.ts'
 import { Button, EmptyState, SegmentedControl, showToast, useNow, useT } from '../../../design/index.ts'
-import { NodeThumb } from '../../components/thumbs.tsx'
+import { LocalAssetPreview } from '../../components/thumbs.tsx'
 import { useEditor } from '../../controller/hooks.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import { isMainKind } from '../../libraries/held.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
 import { PublishedThumb } from '../../libraries/PublishedThumb.tsx'
 import { restoreRemovedComponent } from '../../libraries/restore.ts'
-import { acceptable, type LibraryUpdate, updateGroups } from '../../libraries/updates.ts'
+import { groupUpdates, type LibraryUpdate, withoutRemovals } from '../../libraries/updates.ts'
 import { updateAllWithBell } from './run.ts'
 
 export const usageOf = ({ copies }: LibraryUpdate) => copies.reduce((sum, { usage }) => sum + usage, 0)
@@ -29,7 +29,7 @@ const UpdateThumb = ({
   asset ? (
     <PublishedThumb library={library} asset={asset} size={size} />
   ) : (
-    <NodeThumb node={copies[0]!.id} kind={copies[0]!.kind} size={size} />
+    <LocalAssetPreview node={copies[0]!.id} kind={copies[0]!.kind} size={size} />
   )
 
 export function Updates() {
@@ -39,7 +39,7 @@ export function Updates() {
   const libraries = librariesOf(ed)
   const [scope, setScope] = useState<'all' | 'current'>('all')
   const [busy, setBusy] = useState(false)
-  const updates = scope === 'all' ? libraries.updates() : libraries.updatesHere()
+  const updates = scope === 'all' ? libraries.updates() : libraries.updatesOnPage()
   const update = async (some: readonly LibraryUpdate[]) => {
     setBusy(true)
     await updateAllWithBell(ed, some)
@@ -56,7 +56,7 @@ export function Updates() {
     }
     showToast({ kind: 'error', message: t("The component couldn't be restored") })
   }
-  const ready = acceptable(updates)
+  const ready = withoutRemovals(updates)
   const mayUpdate = !isViewOnly(ed)
   return (
     <>
@@ -89,7 +89,7 @@ export function Updates() {
           body={t('Changes that libraries publish show up here.')}
         />
       )}
-      {updateGroups(updates).map(({ library, libraryName, publish, updates: group }) => (
+      {groupUpdates(updates).map(({ library, libraryName, publish, updates: group }) => (
         <section key={`${library}#${publish?.version ?? ''}`}>
           <h3>{publish ? `${libraryName} · ${timeAgo(publish.publishedAt, now)}` : libraryName}</h3>
           {publish?.description && <p className="library-description">{publish.description}</p>}

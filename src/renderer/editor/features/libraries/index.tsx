@@ -3,7 +3,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
-import { acceptable } from '../../libraries/updates.ts'
+import { withoutRemovals } from '../../libraries/updates.ts'
 import { attachLibraryUsage } from '../../libraries/usage/attach.ts'
 import type { Feature } from '../../registry.ts'
 import { EditorLibraryAnalytics, hasFigures } from './EditorLibraryAnalytics.tsx'
@@ -15,7 +15,7 @@ function LibraryUpdatesButton() {
   const t = useT()
   const ed = useEditor()
   useLibraries()
-  if (acceptable(librariesOf(ed).updates()).length === 0) return null
+  if (withoutRemovals(librariesOf(ed).updates()).length === 0) return null
   return (
     <RailItem
       compact

@@ -1,7 +1,7 @@
 import { t, tp } from '../../../../shared/i18n/index.ts'
 import { dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { acceptUpdates } from '../../libraries/accept.ts'
+import { applyLibraryUpdates } from '../../libraries/accept.ts'
 import { setLibraryEnabled } from '../../libraries/enable.ts'
 import type { LibraryUpdate } from '../../libraries/updates.ts'
 
@@ -39,7 +39,7 @@ export async function updateAllWithBell(
     progressToast = showToast({ message, icon: '24.library', duration: 0 })
   }
   try {
-    const n = await acceptUpdates(ed, updates, showProgress)
+    const n = await applyLibraryUpdates(ed, updates, showProgress)
     dismissToast(progressToast)
     const total = updates.length
     if (n === total) {

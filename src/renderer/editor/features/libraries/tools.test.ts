@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
-import { agent } from '../../agents/tools/fixture.ts'
-import { register } from '../../registry.ts'
+import { createTestAgent } from '../../agents/tools/fixture.ts'
+import { registerFeature } from '../../registry.ts'
 import { tools } from './tools.ts'
 
 const KIT = { version: 1, assets: [{ key: 'k', kind: 'COMPONENT', name: 'Button', dependencyOnly: false }] }
 
 test('agents list, add and remove libraries, and get an error for anything that is missing', async () => {
-  const forget = register('libraries', { tools: async () => tools })
-  const { ed, json, text } = await agent()
+  const forget = registerFeature('libraries', { tools: async () => tools })
+  const { ed, json, text } = await createTestAgent()
   const enabled = new Set<string>()
   Object.assign(ed.source, {
     libraries: {

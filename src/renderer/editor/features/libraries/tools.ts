@@ -1,17 +1,23 @@
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
-import { type AgentRuns, must, refuse, type ToolEnv, textArg } from '../../agents/calls/env.ts'
-import { runOrRefuse } from '../../agents/tools/run-engine.ts'
-import { acceptUpdates } from '../../libraries/accept.ts'
-import { ensureCopy } from '../../libraries/copies.ts'
+import {
+  type AgentToolFunctions,
+  rejectCall,
+  requireLayer,
+  requireText,
+  type ToolEnv,
+} from '../../agents/calls/env.ts'
+import { runEngineOrThrow } from '../../agents/tools/run-engine.ts'
+import { applyLibraryUpdates } from '../../libraries/accept.ts'
+import { importAsset } from '../../libraries/copies.ts'
 import { setLibraryEnabled } from '../../libraries/enable.ts'
-import { instancesOn, isMainKind } from '../../libraries/held.ts'
-import { librariesOf, mainsOf } from '../../libraries/library-index.ts'
-import { checksOf } from '../../libraries/publishing/checks.ts'
-import { draftPublish } from '../../libraries/publishing/draft.ts'
-import { isChange, publishPlan } from '../../libraries/publishing/plan.ts'
+import { isMainKind, listInstances } from '../../libraries/held.ts'
+import { componentIdsOf, librariesOf } from '../../libraries/library-index.ts'
+import { checkDraft } from '../../libraries/publishing/checks.ts'
+import { createPublishDraft } from '../../libraries/publishing/draft.ts'
+import { isChangedItem, planPublication } from '../../libraries/publishing/plan.ts'
 import { publishLibrary } from '../../libraries/publishing/publish.ts'
-import { swapLibrary, swapPlan } from '../../libraries/swap.ts'
-import { acceptable } from '../../libraries/updates.ts'
+import { planLibrarySwap, swapLibrary } from '../../libraries/swap.ts'
+import { withoutRemovals } from '../../libraries/updates.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
@@ -22,7 +28,7 @@ async function refreshLibraries({ ed }: ToolEnv) {
   const libraries = librariesOf(ed)
   await libraries.refresh()
   const state = libraries.get()
-  if (!state.on) refuse("Libraries aren't available in this file.")
+  if (!state.on) rejectCall("Libraries aren't available in this file.")
   return { libraries, state }
 }
 
@@ -34,7 +40,7 @@ function componentUsageReader({ ed }: ToolEnv) {
   const { engine } = ed
   const pages = engine.pages().map(({ guid }) => guid)
   const byMain = new Map<string, string[]>()
-  for (const { id, main } of instancesOn(engine, pages, { nested: true }))
+  for (const { id, main } of listInstances(engine, pages, { nested: true }))
     byMain.set(main, [...(byMain.get(main) ?? []), id])
   return (mains: readonly string[]) => {
     const ids = mains.flatMap((main) => byMain.get(main) ?? [])
@@ -55,9 +61,9 @@ function componentUsageReader({ ed }: ToolEnv) {
 async function getLibrariesTool(env: ToolEnv, { assets }: Args): Promise<ToolResult> {
   const { libraries, state } = await refreshLibraries(env)
   if (assets != null) {
-    const library = textArg(assets, 'assets', 200)
+    const library = requireText(assets, 'assets', 200)
     const manifest = await libraries.manifest(library)
-    if (!manifest) return refuse(`No library ${library} (get_libraries lists them).`)
+    if (!manifest) return rejectCall(`No library ${library} (get_libraries lists them).`)
     const listed = manifest.assets.filter(({ dependencyOnly }) => !dependencyOnly)
     return createTextResult({ library, assets: listed.map(({ key, kind, name }) => ({ key, kind, name })) })
   }
@@ -67,7 +73,7 @@ async function getLibrariesTool(env: ToolEnv, { assets }: Args): Promise<ToolRes
     copies
       .filter((copy) => copy.library === library && copy.kind !== 'VARIABLE')
       .map((copy) => {
-        const used = isMainKind(copy.kind) ? usage(mainsOf(env.ed, copy)) : undefined
+        const used = isMainKind(copy.kind) ? usage(componentIdsOf(env.ed, copy)) : undefined
         return { key: copy.key, kind: copy.kind, name: copy.name, ...(used && { usage: used }) }
       })
   return createTextResult({
@@ -89,31 +95,31 @@ async function getLibrariesTool(env: ToolEnv, { assets }: Args): Promise<ToolRes
 }
 
 async function setLibraryEnabledTool(env: ToolEnv, args: Args): Promise<ToolResult> {
-  const library = textArg(args.library, 'library', 200)
+  const library = requireText(args.library, 'library', 200)
   const { state } = await refreshLibraries(env)
   const on = args.enabled !== false
   if (on && !state.available.some(({ fileKey }) => fileKey === library) && !state.enabled.includes(library))
-    refuse(`No library ${library} (get_libraries lists them).`)
+    rejectCall(`No library ${library} (get_libraries lists them).`)
   await setLibraryEnabled(env.ed, library, on)
   return createTextResult({ library, enabled: on })
 }
 
 async function acceptUpdatesTool(env: ToolEnv): Promise<ToolResult> {
   const { libraries } = await refreshLibraries(env)
-  const updates = acceptable(libraries.updates())
-  if (updates.length === 0) refuse('There are no updates to take.')
-  return createTextResult({ updated: await acceptUpdates(env.ed, updates), note: UNDO_NOTE })
+  const updates = withoutRemovals(libraries.updates())
+  if (updates.length === 0) rejectCall('There are no updates to take.')
+  return createTextResult({ updated: await applyLibraryUpdates(env.ed, updates), note: UNDO_NOTE })
 }
 
 async function swapLibraryTool(env: ToolEnv, args: Args): Promise<ToolResult> {
-  const [from, to] = [textArg(args.from, 'from', 200), textArg(args.to, 'to', 200)]
-  if (from === to) refuse('from, to: two libraries.')
+  const [from, to] = [requireText(args.from, 'from', 200), requireText(args.to, 'to', 200)]
+  if (from === to) rejectCall('from, to: two libraries.')
   await refreshLibraries(env)
-  const plan = await swapPlan(env.ed, from, to)
-  if (!plan) return refuse(`The library ${to} can't be read.`)
+  const plan = await planLibrarySwap(env.ed, from, to)
+  if (!plan) return rejectCall(`The library ${to} can't be read.`)
   const [found, lacking] = [plan.rows.filter(({ match }) => match), plan.rows.filter(({ match }) => !match)]
   const withoutPartner = lacking.map(({ copy }) => copy.name)
-  if (found.length === 0) refuse(`Nothing of ${from} in this file has a partner in ${to}.`)
+  if (found.length === 0) rejectCall(`Nothing of ${from} in this file has a partner in ${to}.`)
   const keys = new Set(found.map(({ copy }) => copy.key))
   const swapped = await swapLibrary(env.ed, plan, { keys, swapDefaults: true })
   return createTextResult({ swapped, withoutPartner, note: UNDO_NOTE })
@@ -121,19 +127,19 @@ async function swapLibraryTool(env: ToolEnv, args: Args): Promise<ToolResult> {
 
 async function insertComponentTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const { ed } = env
-  const library = textArg(args.library, 'library', 200)
-  const key = textArg(args.key, 'key', 200)
-  const parent = args.parentId == null ? null : must(env, args.parentId, []).guid
+  const library = requireText(args.library, 'library', 200)
+  const key = requireText(args.key, 'key', 200)
+  const parent = args.parentId == null ? null : requireLayer(env, args.parentId, []).guid
   await refreshLibraries(env)
-  const main = await ensureCopy(ed, library, key)
-  if (!main) return refuse(`No component ${key} in ${library} (get_libraries with assets lists them).`)
+  const main = await importAsset(ed, library, key)
+  if (!main) return rejectCall(`No component ${key} in ${library} (get_libraries with assets lists them).`)
   const place = {
     ...(typeof args.x === 'number' && { x: args.x }),
     ...(typeof args.y === 'number' && { y: args.y }),
     ...(parent && { parent }),
   }
   const [created] = env.write('Insert component', () =>
-    runOrRefuse(env, 'INSERT_INSTANCE', { main, ...place }),
+    runEngineOrThrow(env, 'INSERT_INSTANCE', { main, ...place }),
   )
   return { ...createTextResult({ created }), touched: created ? [created] : [] }
 }
@@ -141,17 +147,17 @@ async function insertComponentTool(env: ToolEnv, args: Args): Promise<ToolResult
 async function publishLibraryTool(env: ToolEnv, { description }: Args): Promise<ToolResult> {
   const { ed } = env
   const { state } = await refreshLibraries(env)
-  if (state.inDrafts) refuse('A file in Drafts can’t be published: the user moves it to a folder first.')
-  const draft = await draftPublish(ed)
-  const { limits, errors } = await checksOf(ed, draft)
+  if (state.inDrafts) rejectCall('A file in Drafts can’t be published: the user moves it to a folder first.')
+  const draft = await createPublishDraft(ed)
+  const { limits, errors } = await checkDraft(ed, draft)
   const isWrong = (key: string) => limits.has(key) || errors.has(key)
-  const changed = [...draft.items.filter(isChange), ...draft.removed]
+  const changed = [...draft.items.filter(isChangedItem), ...draft.removed]
   const selected = new Set(changed.flatMap(({ key }) => (isWrong(key) ? [] : [key])))
   const heldBack = changed.flatMap(({ key, name }) => (isWrong(key) ? [name] : []))
-  const needed = [...publishPlan(draft, selected).chosen].filter(isWrong)
-  if (needed.length > 0) refuse(`What is published needs assets with errors: ${heldBack.join(', ')}.`)
+  const needed = [...planPublication(draft, selected).chosen].filter(isWrong)
+  if (needed.length > 0) rejectCall(`What is published needs assets with errors: ${heldBack.join(', ')}.`)
   if (selected.size === 0)
-    refuse(heldBack.length > 0 ? `These have errors: ${heldBack.join(', ')}.` : 'Nothing has changed.')
+    rejectCall(heldBack.length > 0 ? `These have errors: ${heldBack.join(', ')}.` : 'Nothing has changed.')
   const about = typeof description === 'string' ? description.trim().slice(0, 5000) : ''
   const { version } = await publishLibrary(ed, draft, { selected, description: about })
   return createTextResult({
@@ -160,7 +166,7 @@ async function publishLibraryTool(env: ToolEnv, { description }: Args): Promise<
   })
 }
 
-export const tools: AgentRuns = {
+export const tools: AgentToolFunctions = {
   get_libraries: getLibrariesTool,
   set_library_enabled: setLibraryEnabledTool,
   accept_library_updates: acceptUpdatesTool,

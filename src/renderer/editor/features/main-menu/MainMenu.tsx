@@ -1,7 +1,7 @@
 import { type MouseEvent, useRef, useState } from 'react'
 import { ContextMenu, IconButton, RailItem, returnFocusToOpener, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { MAIN_MENU_WIDTH, mainMenu, runMenuItem } from '../../menus/index.ts'
+import { createMainMenu, MAIN_MENU_WIDTH, runMenuItem } from '../../menus/index.ts'
 
 /** Provides the main menu, and the state of the button below which it opens. */
 function useMainMenu() {
@@ -31,7 +31,7 @@ function useMainMenu() {
   const menu = at && (
     <ContextMenu
       at={at}
-      entries={mainMenu(ed)}
+      entries={createMainMenu(ed)}
       label={t('Main menu')}
       minWidth={MAIN_MENU_WIDTH}
       ignore={button}

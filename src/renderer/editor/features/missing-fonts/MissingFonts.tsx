@@ -50,7 +50,7 @@ function MissingFontsDialog({ missing, onClose }: { missing: readonly FontName[]
   /** The font family that the user has chosen as a replacement, for each missing font. */
   const [chosen, setChosen] = useState<Record<string, string>>({})
   useEffect(() => {
-    const load = () => void fonts.families().then(setFamilies)
+    const load = () => void fonts.listFamilies().then(setFamilies)
     load()
     return fonts.onListChange(load)
   }, [])

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { closeBoard, put, type TestBoard, testBoard } from '../../social/fixture.ts'
+import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from '../../social/fixture.ts'
 import { newPost } from '../../social/posts.ts'
-import { editorWriter } from '../../social/records.ts'
+import { newStepWriter } from '../../social/records.ts'
 import { replaceFonts } from './replace.ts'
 
 let ed: TestBoard
 beforeEach(async () => {
-  ed = await testBoard()
+  ed = await createTestBoard()
 })
 afterEach(() => closeBoard(ed))
 
@@ -15,9 +15,9 @@ const regular = (family: string) => ({ family, style: 'Regular' })
 test('replaces a font that comes from a text style, which stays applied, or from a variable in an instance', () => {
   const { engine, store } = ed
   const make = (...args: Parameters<typeof engine.runCommand>) => engine.runCommand(...args).created
-  const post = newPost(ed, editorWriter(ed), { formatId: 'instagram.post' })
+  const post = newPost(ed, newStepWriter(ed), { formatId: 'instagram.post' })
   const words = (y: number, family: string) =>
-    put(ed, post, [0, y, 900, 100], {
+    addTestLayer(ed, post, [0, y, 900, 100], {
       type: 'TEXT',
       textData: { characters: 'Hi' },
       fontName: { ...regular(family), postscript: '' },

@@ -1,8 +1,8 @@
-import { type Choice, choicesOf, deleteBeside } from '../../commands/index.ts'
+import { deleteSelectedBesideLayers, type OtherSelection, otherSelectionsOf } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import { isTimelineShown, type MotionUi } from '../../controller/ui-state.ts'
-import { isEditable, isOffCanvas } from '../../input/targets.ts'
+import { isCanvasOutOfUse, isEditable } from '../../input/targets.ts'
 import { type CopiedLayer, copyKeyframes } from '../../timeline/drags.ts'
 import { type MotionHost, motionHostOf } from '../../timeline/host.ts'
 
@@ -64,32 +64,32 @@ export function attachChosen(ed: EditorController): () => void {
     !ed.engine.destroyed &&
     !ed.engine.textEdit &&
     !isEditable(target) &&
-    !isOffCanvas(ed, target)
+    !isCanvasOutOfUse(ed, target)
   const mayEdit = () => ed.ui.get().mode !== 'dev' && !isViewOnly(ed)
   const consumeEvent = (event: Event) => {
     event.preventDefault()
     event.stopImmediatePropagation()
   }
-  const choice: Choice = {
-    isChosen() {
+  const choice: OtherSelection = {
+    isSelected() {
       const { selectedKeyframes, selectedSegments, selectedClip, selectedAudio } = ed.ui.get().motion ?? {}
       if (!isTimelineShown(ed.ui.get()) || ed.engine.textEdit) return false
       return !!(selectedKeyframes?.length || selectedSegments?.length || selectedClip || selectedAudio)
     },
     canDelete: () => mayEdit() && !ed.ui.get().motion?.selectedSegments?.length,
     delete: () => deleteTimelineSelection(motionHostOf(ed)),
-    leave: () => motionHostOf(ed).set(NOTHING_CHOSEN),
+    deselect: () => motionHostOf(ed).set(NOTHING_CHOSEN),
     // an animation stays selected with its layer: selecting one in the timeline also selects the layer
     goesWith: (refs) => isSelectionOnLayers(motionHostOf(ed), refs),
   }
-  choicesOf(ed).add(choice)
+  otherSelectionsOf(ed).add(choice)
   const onCopy = (event: ClipboardEvent) => {
     const host = motionHostOf(ed)
     const ids = host.ui.selectedKeyframes ?? []
     if (!event.clipboardData || !ids.length || !isForTimeline(event)) return
     copiedKeyframes = copyKeyframes(host.getModel()?.layers ?? [], new Set(ids))
     event.clipboardData.setData(CLIPBOARD_TYPE, String(++copyCount))
-    if (event.type === 'cut' && mayEdit()) deleteBeside(ed)
+    if (event.type === 'cut' && mayEdit()) deleteSelectedBesideLayers(ed)
     consumeEvent(event)
   }
   document.addEventListener('copy', onCopy, options)
@@ -105,7 +105,7 @@ export function attachChosen(ed: EditorController): () => void {
   )
   return () => {
     end.abort()
-    choicesOf(ed).delete(choice)
+    otherSelectionsOf(ed).delete(choice)
   }
 }
 

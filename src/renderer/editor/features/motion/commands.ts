@@ -1,13 +1,13 @@
 import { isIdInsideInstance } from '../../../../shared/document/kinds.ts'
 import type { KeyframeField } from '../../../../shared/motion/fields.ts'
 import { ANIMATION_STYLES, type AnimationStyle } from '../../../../shared/motion/styles.ts'
-import { chosen, type EditorCommand } from '../../commands/index.ts'
+import { type EditorCommand, selectedLayers } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isSocialFile, setMode } from '../../controller/modes.ts'
-import { refsOf } from '../../panel/mixed.ts'
+import { idsOf } from '../../panel/mixed.ts'
 import { setSocialView } from '../../social/camera.ts'
 import { motionHostOf } from '../../timeline/host.ts'
-import { applyStyle, targetOf } from '../../timeline/styles.ts'
+import { applyAnimationStyle, presetTargetOf } from '../../timeline/styles.ts'
 
 const propertyField = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
 const canAnimateSelection = (ed: EditorController) => {
@@ -50,11 +50,11 @@ const applyStyleCommand = ({ key, name, textOnly }: AnimationStyle): EditorComma
     canAnimateSelection(ed) &&
     // layers inside instances can't have animations of their own; they are added in the main component
     !ed.selection.every(isIdInsideInstance) &&
-    (!textOnly || chosen(ed).every(({ type }) => type === 'TEXT')),
+    (!textOnly || selectedLayers(ed).every(({ type }) => type === 'TEXT')),
   run(ed) {
     const nodes = ed.selectedNodes()
     showTimeline(ed)
-    applyStyle(ed, key, refsOf(nodes), nodes.map(targetOf))
+    applyAnimationStyle(ed, key, idsOf(nodes), nodes.map(presetTargetOf))
   },
 })
 

@@ -16,8 +16,15 @@ import {
 } from '../../../../shared/plugins/ref.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { perFile } from '../../per-file.ts'
-import { isKept, keepLists, keepPrefs, type PluginPrefs, readLists, readPrefs } from '../../plugins/lists.ts'
+import { perFileService } from '../../per-file.ts'
+import {
+  isPluginStorageKey,
+  type PluginPrefs,
+  readPluginLists,
+  readPluginPreferences,
+  savePluginLists,
+  savePluginPreferences,
+} from '../../plugins/lists.ts'
 import type { PluginRun, RunSpec } from '../../plugins/run/run.ts'
 import type { PluginEntry, PluginLists, PluginService } from '../../plugins/service.ts'
 import { PluginUiStore } from '../../plugins/windows/ui-store.ts'
@@ -76,10 +83,10 @@ export class Plugins implements PluginService {
   constructor(ed: EditorController, desktop = desktopPluginCalls()) {
     this.#ed = ed
     this.#desktop = desktop
-    const lists = { development: [], ...NO_ORGANISATION, ...readLists() }
+    const lists = { development: [], ...NO_ORGANISATION, ...readPluginLists() }
     this.#state = {
       ...lists,
-      ...readPrefs(),
+      ...readPluginPreferences(),
       running: [],
       creating: false,
       managing: false,
@@ -98,7 +105,7 @@ export class Plugins implements PluginService {
 
   /** Adopts changes to the user's lists and settings that were made in the editor of another file. */
   readonly #follow = ({ key }: StorageEvent) => {
-    if (isKept(key)) this.#set({ ...readLists(), ...readPrefs() })
+    if (isPluginStorageKey(key)) this.#set({ ...readPluginLists(), ...readPluginPreferences() })
   }
 
   get = (): PluginsState => this.#state
@@ -143,7 +150,7 @@ export class Plugins implements PluginService {
   }
   #take(lists: PersonalLists) {
     this.#set(lists)
-    keepLists(lists)
+    savePluginLists(lists)
   }
 
   async #developmentEntry({ id, name, path }: DevelopmentPlugin): Promise<PluginEntry> {
@@ -215,12 +222,12 @@ export class Plugins implements PluginService {
 
   async #start(ref: PluginReference, command: string, spec: RunSpec): Promise<PluginRun | null> {
     // loaded on demand, because most users open files without running plugins
-    const [{ pluginEnvironment }, { PluginRun }] = await Promise.all([
+    const [{ createPluginEnvironment }, { PluginRun }] = await Promise.all([
       import('../../plugins/environment.ts'),
       import('../../plugins/run/run.ts'),
     ])
     if (this.#disposed) return null
-    const environment = pluginEnvironment(this.#ed, this.#desktop, this.ui, spec)
+    const environment = createPluginEnvironment(this.#ed, this.#desktop, this.ui, spec)
     const run = new PluginRun(spec, {
       ...environment,
       onEnd: (ended) => {
@@ -236,8 +243,8 @@ export class Plugins implements PluginService {
     else {
       const lists = addRecentPlugin(this.#state, ref)
       this.#set({ running, ...lists, last: { ref, command } })
-      keepLists(lists)
-      keepPrefs(this.#state)
+      savePluginLists(lists)
+      savePluginPreferences(this.#state)
       this.#ed.source.plugins?.ranRecently(ref).catch(() => {})
     }
     try {
@@ -283,7 +290,7 @@ export class Plugins implements PluginService {
   }
   toggle(preference: 'hotReload' | 'developerVm'): void {
     this.#set({ [preference]: !this.#state[preference] })
-    keepPrefs(this.#state)
+    savePluginPreferences(this.#state)
   }
   open(dialog: 'creating' | 'managing' | 'documented', on = true): void {
     this.#set({ [dialog]: on && this.canDevelop })
@@ -367,4 +374,4 @@ function desktopPluginCalls(): PluginCalls | null {
   return bridge?.role === 'editor' ? bridge.plugins : null
 }
 
-export const editorPluginsOf = perFile((ed: EditorController) => new Plugins(ed))
+export const editorPluginsOf = perFileService((ed: EditorController) => new Plugins(ed))

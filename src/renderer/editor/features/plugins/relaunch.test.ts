@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { PluginManifest } from '../../../../shared/plugins/manifest.ts'
-import { plugin } from '../../plugins/fixture.ts'
+import { testPluginRef } from '../../plugins/fixture.ts'
 import { relaunchesOf } from './relaunch.ts'
 
 const relaunchButtons = [
@@ -19,7 +19,10 @@ const layer = (...commands: string[]) =>
       isDeleted: false,
     })),
   }) as unknown as NodeRecord
-const made = { ...plugin('by-path', 'Charts'), source: { type: 'development', path: '/charts' } as const }
+const made = {
+  ...testPluginRef('by-path', 'Charts'),
+  source: { type: 'development', path: '/charts' } as const,
+}
 const names = (...layers: NodeRecord[]) =>
   relaunchesOf(layers, [{ ref: made, disabled: null }], () => manifest).map(
     ({ name, message }) => `${name}: ${message}`,

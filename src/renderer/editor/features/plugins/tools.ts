@@ -1,7 +1,7 @@
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../../shared/json.ts'
 import type { PluginMenuItem } from '../../../../shared/plugins/manifest.ts'
-import { type AgentRuns, refuse, type ToolEnv, textArg } from '../../agents/calls/env.ts'
+import { type AgentToolFunctions, rejectCall, requireText, type ToolEnv } from '../../agents/calls/env.ts'
 import { editorPluginsOf, type Plugins } from './plugins.ts'
 
 type Service = Pick<Plugins, 'entries' | 'manifestOf' | 'run'>
@@ -12,7 +12,7 @@ const menuCommandsIn = (items: readonly PluginMenuItem[]): { command: string; na
     return 'menu' in item ? menuCommandsIn(item.menu) : [{ command: item.command, name: item.name }]
   })
 
-export function pluginTools(serviceOf: (env: ToolEnv) => Service): AgentRuns {
+export function pluginTools(serviceOf: (env: ToolEnv) => Service): AgentToolFunctions {
   const listPlugins = (env: ToolEnv): ToolResult => {
     const service = serviceOf(env)
     const plugins = service.entries().map(({ ref: { id, name }, disabled }) => ({
@@ -25,16 +25,16 @@ export function pluginTools(serviceOf: (env: ToolEnv) => Service): AgentRuns {
   }
   const runPlugin = async (env: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> => {
     const service = serviceOf(env)
-    const id = textArg(args.id, 'id', 200)
+    const id = requireText(args.id, 'id', 200)
     const entries = service.entries()
     const entry = entries.find(({ ref }) => ref.id === id) ?? entries.find(({ ref }) => ref.name === id)
-    if (!entry) return refuse(`No plugin ${id} (list_plugins lists them).`)
+    if (!entry) return rejectCall(`No plugin ${id} (list_plugins lists them).`)
     const { ref, disabled } = entry
-    if (disabled) refuse(`${ref.name} can't run here: ${disabled}`)
+    if (disabled) rejectCall(`${ref.name} can't run here: ${disabled}`)
     const command = typeof args.command === 'string' ? args.command : ''
     const { parameters } = args
     const run = await service.run(ref, command, isObject(parameters) ? { parameters } : {})
-    if (!run) refuse(`${ref.name} didn't start (the app showed why).`)
+    if (!run) rejectCall(`${ref.name} didn't start (the app showed why).`)
     const note =
       'It runs like a plugin run from the menu (its own undo steps); check the canvas with get_screenshot.'
     return createTextResult({ started: ref.name, note })

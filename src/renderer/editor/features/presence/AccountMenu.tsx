@@ -2,7 +2,7 @@ import { useAccount } from '../../../account/use-account.ts'
 import { Avatar, Icon, MenuButton, useT } from '../../../design/index.ts'
 import { runEditorCommand } from '../../commands/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { build } from '../../menus/index.ts'
+import { buildMenu } from '../../menus/index.ts'
 
 const THEMES = ['theme.light', 'theme.dark', 'theme.system']
 
@@ -19,9 +19,9 @@ export function AccountMenu() {
       tooltip={me?.name || me?.email || t('Account')}
       entries={() => [
         { header: t('Theme') },
-        ...build(ed, THEMES, 'account.', true),
+        ...buildMenu(ed, THEMES, 'account.', true),
         '-',
-        ...build(ed, ['help.shortcuts', 'file.back-to-files'], 'account.'),
+        ...buildMenu(ed, ['help.shortcuts', 'file.back-to-files'], 'account.'),
       ]}
       onSelect={(id) => runEditorCommand(ed, id)}
     >

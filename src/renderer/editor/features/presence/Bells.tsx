@@ -1,11 +1,11 @@
 import { type CSSProperties, type ReactNode, useEffect, useState } from 'react'
 import { Button, IconButton, useT } from '../../../design/index.ts'
 import { useCamera, useEditor } from '../../controller/hooks.ts'
-import { type Bell, bellsOf, SPOTLIGHT_WAITING_MS } from '../../presence/bells.ts'
+import { type FollowNotice, followNotices, WAITING_FOR_FOLLOWERS_MS } from '../../presence/bells.ts'
 import { usePresence } from './hooks.ts'
 
 /** A ring that shows how much time is left until the timestamp `until`. `of` is the whole duration in ms. */
-function Countdown({ until, of }: NonNullable<Bell['countdown']>) {
+function Countdown({ until, of }: NonNullable<FollowNotice['countdown']>) {
   const [left] = useState(() => Math.max(0, until - Date.now()))
   const style = { '--from': 1 - left / of, animationDuration: `${left}ms` } as CSSProperties
   return (
@@ -28,11 +28,11 @@ export function Bells() {
     if (spotlightSince === null) return
     const timer = setTimeout(
       () => setNow(Date.now()),
-      spotlightSince + SPOTLIGHT_WAITING_MS - Date.now() + 50,
+      spotlightSince + WAITING_FOR_FOLLOWERS_MS - Date.now() + 50,
     )
     return () => clearTimeout(timer)
   }, [spotlightSince])
-  const bells = bellsOf(state, now)
+  const bells = followNotices(state, now)
   const framed = bells.find(({ kind }) => kind === 'following')
   return (
     <>
@@ -54,7 +54,7 @@ export function Bells() {
   )
 }
 
-function NoticeButtons({ bell: { kind, person } }: { bell: Bell }): ReactNode {
+function NoticeButtons({ bell: { kind, person } }: { bell: FollowNotice }): ReactNode {
   const t = useT()
   const [{ followers }, presence] = usePresence()
   switch (kind) {
@@ -86,7 +86,7 @@ function NoticeButtons({ bell: { kind, person } }: { bell: Bell }): ReactNode {
             icon="24.close.small"
             tooltip={false}
             label={t('Dismiss request to spotlight from {name}', { name: person?.name ?? '' })}
-            onClick={() => presence.dismissAsk()}
+            onClick={() => presence.dismissPresentRequest()}
           />
         </>
       )
@@ -97,8 +97,8 @@ function ResetZoom() {
   const t = useT()
   const [, presence] = usePresence()
   useCamera(useEditor().store)
-  return presence.zoomDiffers() ? (
-    <Button variant="ghost" onClick={() => presence.followNow()}>
+  return presence.hasOtherZoom() ? (
+    <Button variant="ghost" onClick={() => presence.showFollowedView()}>
       {t('Reset zoom')}
     </Button>
   ) : null

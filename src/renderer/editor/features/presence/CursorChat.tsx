@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { type ChatLines, chatText, NEW_CHAT, sendChat, typeChat } from '../../presence/chat.ts'
+import { type CursorChatLines, chatText, NEW_CHAT, sendTypedLine, setTypedLine } from '../../presence/chat.ts'
 import { chatOpacity } from '../../presence/cursors.ts'
 import { presenceOf } from '../../presence/service.ts'
 
@@ -23,7 +23,7 @@ function CursorChatField({ at }: { at: { x: number; y: number } }) {
   const field = useRef<HTMLInputElement>(null)
   const pointer = useRef(at)
   const saidAt = useRef(Date.now())
-  const [chat, setChat] = useState<ChatLines>(NEW_CHAT)
+  const [chat, setChat] = useState<CursorChatLines>(NEW_CHAT)
   const text = chatText(chat)
   const close = () => ed.ui.set({ cursorChat: null })
 
@@ -59,7 +59,7 @@ function CursorChatField({ at }: { at: { x: number; y: number } }) {
       if (!ed.engine.destroyed) ed.engine.setLocalChat(null)
     }
   }, [ed, presence])
-  const change = (next: ChatLines) => {
+  const change = (next: CursorChatLines) => {
     saidAt.current = Date.now()
     setChat(next)
   }
@@ -70,14 +70,14 @@ function CursorChatField({ at }: { at: { x: number; y: number } }) {
       aria-label={t('Cursor chat')}
       placeholder={t('Say something')}
       value={chat.typed}
-      onChange={(event) => change(typeChat(chat, event.target.value))}
+      onChange={(event) => change(setTypedLine(chat, event.target.value))}
       onBlur={close}
       onKeyUp={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
         event.stopPropagation()
         if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
         event.preventDefault()
-        const next = event.key === 'Enter' ? sendChat(chat) : null
+        const next = event.key === 'Enter' ? sendTypedLine(chat) : null
         if (next) return change(next)
         close()
         ed.focusCanvas()

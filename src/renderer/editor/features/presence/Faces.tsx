@@ -1,7 +1,7 @@
 import { useAccount } from '../../../account/use-account.ts'
 import { Avatar, cx, MenuButton, type MenuEntry, tooltipProps, useT } from '../../../design/index.ts'
 import { useCurrentPage, useEditor } from '../../controller/hooks.ts'
-import { sortFaces } from '../../presence/people.ts'
+import { sortAvatars } from '../../presence/people.ts'
 import { AccountMenu } from './AccountMenu.tsx'
 import { useIsGuest, usePeerPictures, usePresence, useRoom } from './hooks.ts'
 import './presence.css'
@@ -25,7 +25,7 @@ function AvatarRow() {
   const { peers, following, spotlightSince, audio } = state
   const pictures = usePeerPictures(peers.map(({ userId }) => userId))
   const { state: account } = useAccount()
-  const people = sortFaces(peers, {
+  const people = sortAvatars(peers, {
     presenter: peers.find((person) => person.presence?.spotlight)?.id ?? null,
     followed: following?.id ?? null,
     speaker: audio.speaking[0] ?? null,
@@ -63,7 +63,7 @@ function AvatarRow() {
     if (what === 'spotlight') presence.spotlight(spotlightSince === null)
     else if (what === 'audio') audio.inCall ? presence.audio.leave() : void presence.joinAudio()
     else if (what === 'follow') toggle(Number(id))
-    else if (what === 'ask') presence.askToSpotlight(Number(id))
+    else if (what === 'ask') presence.askToPresent(Number(id))
   }
   return (
     <div className="people-faces">

@@ -17,11 +17,11 @@ export function attachPresence(ed: EditorController, { area, view }: EditorParts
     (event) => {
       if (!onCanvas(event) || ed.engine.destroyed || !presence.get().shared) return
       const { left = 0, top = 0 } = ed.canvas?.getBoundingClientRect() ?? {}
-      presence.pointAt(ed.engine.screenToWorld(event.clientX - left, event.clientY - top))
+      presence.setPointer(ed.engine.screenToWorld(event.clientX - left, event.clientY - top))
     },
     passive,
   )
-  area.addEventListener('pointerleave', () => presence.pointAt(null), passive)
+  area.addEventListener('pointerleave', () => presence.setPointer(null), passive)
   for (const type of ['pointerdown', 'wheel'] as const)
     area.addEventListener(type, (event) => onCanvas(event) && presence.stopFollowing(), {
       ...passive,
@@ -40,11 +40,11 @@ export function attachPresence(ed: EditorController, { area, view }: EditorParts
   }
   const draw = () => {
     frame = 0
-    const wait = presence.draw()
+    const wait = presence.drawFrame()
     if (wait <= 0) wake()
     else if (wait < Number.POSITIVE_INFINITY) rest = setTimeout(wake, wait)
   }
-  offs.push(presence.moved.on(wake), ed.ui.subscribe(wake), ed.store.subscribe('page', wake))
+  offs.push(presence.needsRedraw.on(wake), ed.ui.subscribe(wake), ed.store.subscribe('page', wake))
 
   // minimise the panels while the user follows someone, so that the canvas has more space
   let before: boolean | null = null
@@ -58,7 +58,7 @@ export function attachPresence(ed: EditorController, { area, view }: EditorParts
     }),
   )
   // the canvas gets another centre when panels appear or disappear, so show the followed user's view again
-  const room = new ResizeObserver(() => requestAnimationFrame(() => presence.followNow()))
+  const room = new ResizeObserver(() => requestAnimationFrame(() => presence.showFollowedView()))
   room.observe(view)
   return () => {
     for (const off of offs) off()

@@ -1,5 +1,5 @@
 import type { EditorController } from '../../controller/controller.ts'
-import { endAll } from '../../ends.ts'
+import { runCleanups } from '../../ends.ts'
 import { presenceOf } from '../../presence/service.ts'
 import type { EditorParts, Feature } from '../../registry.ts'
 import { attachPresence } from './attach.ts'
@@ -50,12 +50,12 @@ export const feature: Feature = {
     window.addEventListener('pointermove', follow, { passive: true })
     // keep the page loaded during an audio conversation, even while the user looks at another file
     const talks = () => presenceOf(ed)?.get().audio.inCall === true
-    ed.atWork.add(talks)
+    ed.backgroundWork.add(talks)
     const offs = [attachPresence(ed, parts), attachNotices(ed)].filter((off) => off !== undefined)
     return () => {
       window.removeEventListener('pointermove', follow)
-      ed.atWork.delete(talks)
-      endAll(offs)
+      ed.backgroundWork.delete(talks)
+      runCleanups(offs)
     }
   },
 }

@@ -5,7 +5,7 @@ import { dismissToast, showToast } from '../../../design/index.ts'
 import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { presenceOf, watchFile } from '../../presence/service.ts'
-import { signalToast } from '../../presence/signals.ts'
+import { connectionMessage } from '../../presence/signals.ts'
 
 /**
  * Tells the user that an editor has granted them the right to edit. If their seat or organisation still prevents
@@ -48,7 +48,7 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
   const presence = presenceOf(ed)
   if (!fileKey || !presence) return
   const showSignal = (signal: string, { unacked }: SharedFileState) => {
-    const toast = signalToast(signal, unacked?.since != null)
+    const toast = connectionMessage(signal, unacked?.since != null)
     const told = joinNotices.get(fileKey)
     const isShut = CANT_JOIN_SIGNALS.includes(signal)
     if (!toast || (isShut && told?.message === toast.message)) return null

@@ -1,7 +1,7 @@
 import { type Engine, OK } from '../../../../../engine/index.ts'
 import { followSource, type PresentationSource } from '../../../present/source.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { perFile } from '../../per-file.ts'
+import { perFileService } from '../../per-file.ts'
 
 interface ParkedEngine {
   page: string
@@ -26,7 +26,7 @@ class EngineHandover {
   }
   dispose = () => this.drop()
 }
-const engineHandoverOf = perFile((_: EditorController) => new EngineHandover())
+const engineHandoverOf = perFileService((_: EditorController) => new EngineHandover())
 
 /** Lets the next player of a page continue its prototype. Call this before the current player closes. */
 export const handOverPresentation = (ed: EditorController, page: string) => {

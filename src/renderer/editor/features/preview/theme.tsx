@@ -1,8 +1,8 @@
 import { IconButton, useT } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { BUT_PLACES, useDocumentVersion, useEditor } from '../../controller/hooks.ts'
-import { useAssets } from '../../panel/variables/pills.tsx'
-import { modesAt, setExplicitMode } from '../../variables/binding.ts'
+import { ALL_BUT_GEOMETRY, useDocumentVersion, useEditor } from '../../controller/hooks.ts'
+import { useLocalAssets } from '../../panel/variables/pills.tsx'
+import { setVariableMode, variableModesOfLayer } from '../../variables/binding.ts'
 import type { EditorCollection, LocalAssets } from '../../variables/variable-index.ts'
 
 /**
@@ -34,14 +34,16 @@ const themeCollectionIn = ({ collections, library }: LocalAssets): ThemeCollecti
 
 /** Returns the mode that a screen currently uses. If the screen no longer exists, this is the page's mode. */
 const currentThemeMode = (ed: EditorController, theme: ThemeCollection, node: string | null) =>
-  modesAt(ed, ed.engine.readNode(node ?? '', { fields: [] }) ? node! : ed.store.page).get(theme.id)?.mode
+  variableModesOfLayer(ed, ed.engine.readNode(node ?? '', { fields: [] }) ? node! : ed.store.page).get(
+    theme.id,
+  )?.mode
 
 /** A button that switches the previewed design between light and dark, if its variables have modes for both. */
 export function ThemeSwitch({ node }: { node: string | null }) {
   const ed = useEditor()
   const t = useT()
-  const theme = themeCollectionIn(useAssets())
-  useDocumentVersion(BUT_PLACES)
+  const theme = themeCollectionIn(useLocalAssets())
+  useDocumentVersion(ALL_BUT_GEOMETRY)
   if (!theme) return null
   const isDark = currentThemeMode(ed, theme, node) === theme.dark
   return (
@@ -50,7 +52,7 @@ export function ThemeSwitch({ node }: { node: string | null }) {
       label={isDark ? t('Show light') : t('Show dark')}
       onClick={() => {
         const exists = node !== null && ed.engine.readNode(node, { fields: [] })
-        setExplicitMode(ed, [exists ? node : ed.store.page], theme.id, isDark ? theme.light : theme.dark)
+        setVariableMode(ed, [exists ? node : ed.store.page], theme.id, isDark ? theme.light : theme.dark)
       }}
     />
   )

@@ -5,7 +5,7 @@ import { keyBetween, type PrototypeStartingPoint } from '../../../../shared/sche
 import { IconButton, PanelSection, Select, TextInput, ToggleIconButton, useT } from '../../../design/index.ts'
 import { copyPrototypeLink } from '../../../present/link.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { ForEditors } from '../../panel/ForEditors.tsx'
+import { EditorOnlyControls } from '../../panel/ForEditors.tsx'
 import { exitToCanvas } from '../../panel/handlers.ts'
 import type { PageFrame } from './layers.ts'
 import { Rows } from './Row.tsx'
@@ -34,9 +34,9 @@ export function FlowSection({ frame, frames }: { frame: NodeRecord; frames: read
         title={t('Flow starting point')}
         empty
         actions={
-          <ForEditors>
+          <EditorOnlyControls>
             <IconButton icon="24.plus.small" label={t('Add starting point')} onClick={add} />
-          </ForEditors>
+          </EditorOnlyControls>
         }
       />
     )
@@ -63,13 +63,13 @@ export function FlowSection({ frame, frames }: { frame: NodeRecord; frames: read
               onClick={() => void copyPrototypeLink(fileKey, frame.guid)}
             />
           )}
-          <ForEditors>
+          <EditorOnlyControls>
             <IconButton
               icon="24.minus.small"
               label={t('Remove flow starting point')}
               onClick={() => write(null, 'Remove starting point')}
             />
-          </ForEditors>
+          </EditorOnlyControls>
         </>
       }
     >

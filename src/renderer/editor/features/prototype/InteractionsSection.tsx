@@ -7,8 +7,8 @@ import {
   withLiveInteractions,
 } from '../../../../shared/prototype/interactions.ts'
 import { Icon, IconButton, type IconName, PanelSection, useT } from '../../../design/index.ts'
-import { ai } from '../../ai/service.ts'
-import { sameData } from '../../controller/canvas-facades.ts'
+import { getAi } from '../../ai/service.ts'
+import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import type { OpenInteraction } from './details/open.ts'
 import type { PageFrame } from './layers.ts'
@@ -24,10 +24,10 @@ export function InteractionsSection({ layers, frames, open, onOpen }: Props) {
   const t = useT()
   const ed = useEditor()
   const only = layers.length === 1 ? layers[0]! : null
-  const LinkScreens = only ? undefined : ai()?.InteractionsButton
+  const LinkScreens = only ? undefined : getAi()?.InteractionsButton
   const live = liveInteractions(layers[0]?.prototypeInteractions)
   const differ = layers.some(
-    ({ prototypeInteractions }) => !sameData(liveInteractions(prototypeInteractions), live),
+    ({ prototypeInteractions }) => !isSameEngineValue(liveInteractions(prototypeInteractions), live),
   )
   const nameOf = (id: string) =>
     frames.find(({ guid }) => guid === id)?.name ?? ed.engine.readNode(id, { fields: ['name'] })?.name ?? null

@@ -13,7 +13,7 @@ import {
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { exitToCanvas, type Fields, readLayers } from '../../panel/handlers.ts'
-import { common, refsOf } from '../../panel/mixed.ts'
+import { commonValue, idsOf } from '../../panel/mixed.ts'
 import { PROTOTYPE_CURSORS, TEXT_INPUT_TYPES } from './options.ts'
 import { Row, Rows } from './Row.tsx'
 
@@ -29,7 +29,7 @@ function useWriteToEachLayer({ layers }: Props) {
   const ed = useEditor()
   return (label: string, fields: (node: NodeRecord) => Fields) =>
     ed.batch(label, () => {
-      for (const node of readLayers(ed, refsOf(layers))) ed.engine.setProps([node.guid], fields(node))
+      for (const node of readLayers(ed, idsOf(layers))) ed.engine.setProps([node.guid], fields(node))
     })
 }
 
@@ -37,7 +37,7 @@ export function VideoSection({ layers }: Props) {
   const t = useT()
   const each = useWriteToEachLayer({ layers })
   const value = (name: 'autoplay' | 'mediaLoop' | 'muted') =>
-    common(layers, ({ videoPlayback }) => videoPlayback?.[name] === true) ?? false
+    commonValue(layers, ({ videoPlayback }) => videoPlayback?.[name] === true) ?? false
   const write = (change: VideoPlayback, label: string) =>
     each(label, ({ videoPlayback }) => ({
       videoPlayback: { autoplay: false, mediaLoop: false, muted: false, ...videoPlayback, ...change },
@@ -79,7 +79,7 @@ export function TextInputSection({ layers }: Props) {
       prototypeTextInput: { type: 'TEXT', ...prototypeTextInput, ...change },
     }))
   const any = layers.some(({ prototypeTextInput }) => prototypeTextInput)
-  const length = common(layers, ({ prototypeTextInput }) => prototypeTextInput?.maxLength ?? 0)
+  const length = commonValue(layers, ({ prototypeTextInput }) => prototypeTextInput?.maxLength ?? 0)
   const setLength = (text: string) => {
     const typed = Math.max(0, Math.trunc(Number(text.trim())))
     if (!Number.isFinite(typed) || typed === length || (isMixed(length) && !text.trim())) return
@@ -110,7 +110,7 @@ export function TextInputSection({ layers }: Props) {
           <Row label={t('Type')}>
             <Select
               label={t('Text input type')}
-              value={common(layers, ({ prototypeTextInput }) => prototypeTextInput?.type ?? 'TEXT')}
+              value={commonValue(layers, ({ prototypeTextInput }) => prototypeTextInput?.type ?? 'TEXT')}
               options={TEXT_INPUT_TYPES.map(({ value, label }) => ({ value, label: t(label) }))}
               onChange={(type) => write({ type }, 'Text input type')}
             />
@@ -138,11 +138,11 @@ export function CursorSection({ layers }: Props) {
       <Rows>
         <Select
           label={t('Cursor')}
-          value={common(layers, ({ prototypeCursor }) => prototypeCursor ?? 'AUTO')}
+          value={commonValue(layers, ({ prototypeCursor }) => prototypeCursor ?? 'AUTO')}
           options={PROTOTYPE_CURSORS.map(({ value, label }) => ({ value, label: t(label) }))}
           onChange={(cursor) =>
             ed.setProps(
-              refsOf(layers),
+              idsOf(layers),
               { prototypeCursor: cursor === 'AUTO' ? null : cursor },
               'Prototype cursor',
             )

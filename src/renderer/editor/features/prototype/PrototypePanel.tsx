@@ -3,7 +3,7 @@ import { isFrame } from '../../../../shared/document/kinds.ts'
 import { liveInteractions } from '../../../../shared/prototype/interactions.ts'
 import { Button, useT } from '../../../design/index.ts'
 import { useCurrentPage, useEditor, useEngineSelection, useNodes } from '../../controller/hooks.ts'
-import { ForEditors } from '../../panel/ForEditors.tsx'
+import { EditorOnlyControls } from '../../panel/ForEditors.tsx'
 import { InteractionDetails } from './details/InteractionDetails.tsx'
 import type { OpenInteraction } from './details/open.ts'
 import { FlowSection } from './FlowSection.tsx'
@@ -30,9 +30,9 @@ export function PrototypePanel() {
 
   if (layers.length === 0)
     return (
-      <ForEditors>
+      <EditorOnlyControls>
         <PageSettings page={page} frames={frames} />
-      </ForEditors>
+      </EditorOnlyControls>
     )
   const only = layers.length === 1 ? layers[0]! : null
   const topLevel = only !== null && isTopLevel(ed, only.guid)
@@ -40,7 +40,7 @@ export function PrototypePanel() {
   return (
     <>
       {only && topLevel && areFrames && <FlowSection key={only.guid} frame={only} frames={frames} />}
-      <ForEditors>
+      <EditorOnlyControls>
         <InteractionsSection layers={layers} frames={frames} open={open} onOpen={setOpen} />
         {layers.every(hasVideoFill) && <VideoSection layers={layers} />}
         {(!topLevel || areFrames) && (
@@ -48,7 +48,7 @@ export function PrototypePanel() {
         )}
         {layers.every(({ type }) => type === 'TEXT') && <TextInputSection layers={layers} />}
         <CursorSection layers={layers} />
-      </ForEditors>
+      </EditorOnlyControls>
       <div className="prototype-end">
         <Button fullWidth onClick={() => ed.engine.setSelection([])}>
           {t('Show prototype settings')}

@@ -8,11 +8,11 @@ import {
   Switch,
   useT,
 } from '../../../design/index.ts'
-import { sameData } from '../../controller/canvas-facades.ts'
+import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { ColorField } from '../../panel/ColorField.tsx'
-import { FINAL, perLayer } from '../../panel/handlers.ts'
-import { common, mixedNumber, refsOf } from '../../panel/mixed.ts'
+import { finalChange, handlersForLayers } from '../../panel/handlers.ts'
+import { commonValue, idsOf, mixedNumber } from '../../panel/mixed.ts'
 import { AUTO_SCROLLBAR, OVERFLOWS, SCROLL_POSITIONS, SCROLLBAR_WIDTH } from './options.ts'
 import { Row, Rows } from './Row.tsx'
 
@@ -29,8 +29,8 @@ interface Props {
 export function ScrollSection({ layers, topLevel, isFrame }: Props) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(layers)
-  const overflow = common(layers, ({ scrollDirection }) => scrollDirection ?? 'NONE')
+  const refs = idsOf(layers)
+  const overflow = commonValue(layers, ({ scrollDirection }) => scrollDirection ?? 'NONE')
   const scrollbar = layers.every(({ prototypeScrollbar }) => prototypeScrollbar === true)
   return (
     <PanelSection title={t('Scroll behavior')}>
@@ -39,7 +39,7 @@ export function ScrollSection({ layers, topLevel, isFrame }: Props) {
           <Row label={t('Position')}>
             <Select
               label={t('Position')}
-              value={common(layers, ({ scrollBehavior }) => scrollBehavior ?? 'SCROLLS')}
+              value={commonValue(layers, ({ scrollBehavior }) => scrollBehavior ?? 'SCROLLS')}
               options={SCROLL_POSITIONS.map(({ value, label }) => ({ value, label: t(label) }))}
               onChange={(value) =>
                 ed.setProps(refs, { scrollBehavior: value === 'SCROLLS' ? null : value }, 'Scroll position')
@@ -79,8 +79,12 @@ const COLOR_UNDO_LABEL = 'Scrollbar color'
 function ScrollbarSettings({ layers }: Pick<Props, 'layers'>) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(layers)
-  const color = common(layers, ({ prototypeScrollbarColor }) => prototypeScrollbarColor ?? null, sameData)
+  const refs = idsOf(layers)
+  const color = commonValue(
+    layers,
+    ({ prototypeScrollbarColor }) => prototypeScrollbarColor ?? null,
+    isSameEngineValue,
+  )
   const own = isMixed(color) ? null : color
   const shown = { ...AUTO_SCROLLBAR, ...own }
   const width = (node: NodeRecord) => node.prototypeScrollbarWidth ?? SCROLLBAR_WIDTH.default
@@ -103,7 +107,7 @@ function ScrollbarSettings({ layers }: Pick<Props, 'layers'>) {
             icon="24.minus.small"
             label={t('Use automatic color')}
             onClick={() =>
-              void ed.edit(COLOR_UNDO_LABEL, FINAL('pick'), () =>
+              void ed.edit(COLOR_UNDO_LABEL, finalChange('pick'), () =>
                 ed.engine.setProps(refs, { prototypeScrollbarColor: null }),
               )
             }
@@ -116,7 +120,7 @@ function ScrollbarSettings({ layers }: Pick<Props, 'layers'>) {
           value={mixedNumber(layers.map(width))}
           min={SCROLLBAR_WIDTH.min}
           max={SCROLLBAR_WIDTH.max}
-          {...perLayer(
+          {...handlersForLayers(
             ed,
             'Scrollbar width',
             refs,

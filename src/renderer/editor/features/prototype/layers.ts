@@ -12,7 +12,7 @@ import { type ActionKind, isVideoAction } from '../../../../shared/prototype/act
 import { variantValuesText } from '../../../../shared/prototype/interactions.ts'
 import type { PrototypeStartingPoint } from '../../../../shared/schema/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { BUT_PLACES, useCurrentPage, useDocumentVersion, useEditor } from '../../controller/hooks.ts'
+import { ALL_BUT_GEOMETRY, useCurrentPage, useDocumentVersion, useEditor } from '../../controller/hooks.ts'
 
 /** A frame, component or instance that is directly on the page or in a section. */
 export interface PageFrame {
@@ -61,7 +61,7 @@ export function pageFrames({ engine }: Pick<EditorController, 'engine'>, page: s
 
 export function usePageFrames(page: string): PageFrame[] {
   const ed = useEditor()
-  const version = useDocumentVersion(BUT_PLACES)
+  const version = useDocumentVersion(ALL_BUT_GEOMETRY)
   return useMemo(() => (version < 0 ? [] : pageFrames(ed, page)), [ed, page, version])
 }
 

@@ -4,7 +4,7 @@ import { encodeClipboardMessage, readClipboard } from '../../../../shared/clipbo
 import { encodeMessage } from '../../../../shared/schema/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Feature } from '../../registry.ts'
-import { whenSharp, whenShown } from '../../session/idle.ts'
+import { whenPageVisible, whenViewPainted } from '../../session/idle.ts'
 import { spareMoments } from './moments.ts'
 import { rehearseFields } from './spare.tsx'
 
@@ -47,7 +47,7 @@ function attachWarmUp(ed: EditorController): () => void {
   const start = () => {
     const stop = compileInWorker(() => {
       warmUp(
-        spareMoments(() => ed.handsBusy, BUDGET_MS, ended),
+        spareMoments(() => ed.isUserDragging, BUDGET_MS, ended),
         signal,
       )
         .catch((reason) => signal.aborted || console.warn('[rehearsal]', reason))
@@ -55,9 +55,9 @@ function attachWarmUp(ed: EditorController): () => void {
     })
     signal.addEventListener('abort', stop)
   }
-  whenShown(() => {
+  whenPageVisible(() => {
     // the delay also avoids this work if the user is only passing through this tab
-    const timer = setTimeout(whenSharp, AFTER_OPEN_MS, ed.engine, start, signal)
+    const timer = setTimeout(whenViewPainted, AFTER_OPEN_MS, ed.engine, start, signal)
     signal.addEventListener('abort', () => clearTimeout(timer))
   }, signal)
   return () => ended.abort()

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { whenShown } from '../../session/idle.ts'
+import { whenPageVisible } from '../../session/idle.ts'
 import { spareMoments } from './moments.ts'
 
 let page: EventTarget & { visibilityState: string }
@@ -22,7 +22,7 @@ const show = (visibilityState: string) => {
 
 test('starts nothing in a hidden tab until the user switches to it', () => {
   const run = vi.fn()
-  whenShown(run, new AbortController().signal)
+  whenPageVisible(run, new AbortController().signal)
   expect(run).not.toHaveBeenCalled()
   show('visible')
   show('hidden')

@@ -1,4 +1,4 @@
-import { isShown, whenIdle, whenShown } from '../../session/idle.ts'
+import { isPageVisible, whenIdle, whenPageVisible } from '../../session/idle.ts'
 
 const SLICE_MS = 6
 /**
@@ -38,7 +38,7 @@ export function spareMoments(isBusy: () => boolean, budgetMs: number, ended: Abo
       if (signal.aborted) return fail(signal.reason)
       const go = () => {
         if (signal.aborted) return fail(signal.reason)
-        if (!isShown()) return whenShown(go, signal)
+        if (!isPageVisible()) return whenPageVisible(go, signal)
         const pause = isBusy() ? INPUT_PAUSE_MS : restsFrom - performance.now()
         if (pause > 0) return void setTimeout(go, pause)
         began = performance.now()

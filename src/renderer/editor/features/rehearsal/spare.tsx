@@ -5,7 +5,7 @@ import { OverlayWindow } from '../../../design/index.ts'
 import { EditorContext, EditorController } from '../../controller/controller.ts'
 import { EngineStore } from '../../controller/engine-store.ts'
 import { DesignPanel } from '../../panel/DesignPanel.tsx'
-import { memoryDocumentSource } from '../../source/memory-source.ts'
+import { createMemorySource } from '../../source/memory-source.ts'
 import { type Act, actsOn } from './hands.ts'
 import { KINDS, PAGE } from './layers.ts'
 
@@ -32,7 +32,7 @@ export async function rehearseFields(rest: () => Promise<void>, signal: AbortSig
   const engine = await createEngine(doc.createElement('canvas'), { wire: 'kiwi', gfx: 'software' })
   if (signal.aborted) return engine.destroy()
   const store = new EngineStore(engine)
-  const ed = new EditorController(engine, store, memoryDocumentSource({ nodeChanges: [] }))
+  const ed = new EditorController(engine, store, createMemorySource({ nodeChanges: [] }))
   const root = createRoot(doc.body)
   signal.addEventListener('abort', () => {
     // React can't unmount a root while another one is being rendered

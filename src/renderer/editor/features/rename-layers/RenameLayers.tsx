@@ -13,7 +13,7 @@ import {
 } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { inPanelOrder } from '../../controller/layer-rows.ts'
+import { sortAsInLayersList } from '../../controller/layer-rows.ts'
 import { renameAll, TOKENS } from './rename.ts'
 import './rename-layers.css'
 
@@ -44,7 +44,7 @@ function RenameLayersDialog({ refs }: { refs: readonly string[] }) {
   const [match, setMatch] = useState('')
   const [renameTo, setRenameTo] = useState('')
   const [start, setStart] = useState(1)
-  const layers = useMemo(() => inPanelOrder(ed.getTree(), refs), [ed, refs])
+  const layers = useMemo(() => sortAsInLayersList(ed.getTree(), refs), [ed, refs])
   const names = useMemo(() => layerNamesOf(ed, layers), [ed, layers])
   const renamed = useMemo(() => renameAll(names, { match, renameTo, start }), [names, match, renameTo, start])
   const field = useRef<HTMLInputElement | null>(null)

@@ -1,4 +1,4 @@
-import { some } from '../../commands/index.ts'
+import { hasSelection } from '../../commands/index.ts'
 import type { Feature } from '../../registry.ts'
 import { RenameDialog } from './RenameLayers.tsx'
 
@@ -15,7 +15,7 @@ export const feature: Feature = {
     {
       id: 'object.rename',
       label: 'Rename',
-      enabled: (ed) => some(ed) && ed.ui.get().mode !== 'dev',
+      enabled: (ed) => hasSelection(ed) && ed.ui.get().mode !== 'dev',
       run(ed) {
         const [ref, ...others] = ed.selection
         if (!ref) return

@@ -3,7 +3,7 @@ import { OK, PointerType } from '../../../../../engine/index.ts'
 import { isPlainFrame } from '../../../../shared/document/kinds.ts'
 import { useTheme } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { pageBounds, topLevelOf, worldTransform } from '../../controller/geometry.ts'
+import { nodeToPageTransform, pageBounds, topLevelLayerOf } from '../../controller/geometry.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { modifiersOf } from '../../input/keys.ts'
 import { drawLeft, drawRuler, palette, prepare, RULER } from './draw.ts'
@@ -17,10 +17,10 @@ const PAGE_ORIGIN = { x: 0, y: 0 }
  */
 function rulerOriginOf(ed: EditorController, refs: readonly string[]): { x: number; y: number } {
   const [first, ...others] = refs
-  const top = first === undefined ? null : topLevelOf(ed, first)
+  const top = first === undefined ? null : topLevelLayerOf(ed, first)
   if (!top || !isPlainFrame(top)) return PAGE_ORIGIN
-  if (others.some((ref) => topLevelOf(ed, ref)?.guid !== top.guid)) return PAGE_ORIGIN
-  const { m02, m12 } = worldTransform(ed, top)
+  if (others.some((ref) => topLevelLayerOf(ed, ref)?.guid !== top.guid)) return PAGE_ORIGIN
+  const { m02, m12 } = nodeToPageTransform(ed, top)
   return { x: m02, y: m12 }
 }
 

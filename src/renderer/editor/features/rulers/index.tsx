@@ -1,4 +1,4 @@
-import { engineCommand, runEngine } from '../../commands/index.ts'
+import { createEngineCommand, runEngineCommand } from '../../commands/index.ts'
 import type { Feature } from '../../registry.ts'
 import { Rulers } from './Rulers.tsx'
 
@@ -10,14 +10,18 @@ export const feature: Feature = {
       label: 'Remove guide',
       run(ed) {
         const guide = ed.ui.get().contextMenu?.guide
-        runEngine(ed, 'REMOVE_GUIDE', guide ? { guide } : {})
+        runEngineCommand(ed, 'REMOVE_GUIDE', guide ? { guide } : {})
       },
     },
-    engineCommand(
+    createEngineCommand(
       'canvas.remove-horizontal-guides',
       'Remove all horizontal guides',
       'REMOVE_HORIZONTAL_GUIDES',
     ),
-    engineCommand('canvas.remove-vertical-guides', 'Remove all vertical guides', 'REMOVE_VERTICAL_GUIDES'),
+    createEngineCommand(
+      'canvas.remove-vertical-guides',
+      'Remove all vertical guides',
+      'REMOVE_VERTICAL_GUIDES',
+    ),
   ],
 }

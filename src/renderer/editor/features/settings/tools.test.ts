@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ToolEnv } from '../../agents/calls/env.ts'
-import { agent } from '../../agents/tools/fixture.ts'
-import { register } from '../../registry.ts'
+import { createTestAgent } from '../../agents/tools/fixture.ts'
+import { registerFeature } from '../../registry.ts'
 import { tools as devMode } from '../dev-mode/tools.ts'
 import { pluginTools } from '../plugins/tools.ts'
 import { tools } from './tools.ts'
@@ -26,9 +26,9 @@ vi.stubGlobal('matchMedia', () => ({ matches: false }))
 const forget: (() => void)[] = []
 beforeAll(() => {
   forget.push(
-    register('settings', { tools: async () => tools }),
-    register('dev-mode', { tools: async () => devMode }),
-    register('plugins', { tools: async () => pluginTools(() => service as never) }),
+    registerFeature('settings', { tools: async () => tools }),
+    registerFeature('dev-mode', { tools: async () => devMode }),
+    registerFeature('plugins', { tools: async () => pluginTools(() => service as never) }),
   )
 })
 afterAll(() => {
@@ -36,7 +36,7 @@ afterAll(() => {
 })
 
 test('changes settings by their names, but not those that protect the user’s data', async () => {
-  const { ed, json, text } = await agent()
+  const { ed, json, text } = await createTestAgent()
   const set = (key: string, value: unknown) => text('set_app_setting', { key, value })
   await set('view.rulers', true)
   await set('view.comments', false)
@@ -54,7 +54,7 @@ test('changes settings by their names, but not those that protect the user’s d
 })
 
 test('marks frames as ready for development, but not layers inside them', async () => {
-  const { ed, json, text } = await agent()
+  const { ed, json, text } = await createTestAgent()
   const { created, nodes } = await json('create_nodes', {
     nodes: [{ type: 'FRAME', name: 'Screen', children: [{ type: 'FRAME', name: 'Inner' }] }],
   })
@@ -68,7 +68,7 @@ test('marks frames as ready for development, but not layers inside them', async 
 })
 
 test('a version saved with a status is part of the agent’s answer, even if the user changes something in the meantime', async () => {
-  const { ed, turns, json } = await agent()
+  const { ed, turns, json } = await createTestAgent()
   const { created } = await json('create_nodes', { nodes: [{ type: 'FRAME' }, { type: 'FRAME' }] })
   const [nodeId, other] = created.map(({ id }: { id: string }) => id)
   ed.source.saveVersion = async () => {
@@ -82,7 +82,7 @@ test('a version saved with a status is part of the agent’s answer, even if the
     write: (_label, fn, refs) => turns.write('answer', 'Agent', fn, { refs }),
   }
   await devMode.set_dev_status!(env, { nodeId, status: 'COMPLETED' })
-  turns.finish('answer')
+  turns.finishTurn('answer')
   expect(turns.get('answer')).toMatchObject({ state: 'applied', overwritten: [] })
   const data = () => JSON.stringify(ed.engine.readNode(nodeId)?.pluginData ?? [])
   ed.engine.undo()
@@ -92,7 +92,7 @@ test('a version saved with a status is part of the agent’s answer, even if the
 })
 
 test('runs a plugin by its name, with parameters', async () => {
-  const { json, text } = await agent()
+  const { json, text } = await createTestAgent()
   const { plugins } = await json('list_plugins')
   expect(plugins[0]).toEqual({ id: 'a1', name: 'Palette', commands: [{ command: 'make', name: 'Make' }] })
   await json('run_plugin', { id: 'Palette', command: 'make', parameters: { colours: 3 } })

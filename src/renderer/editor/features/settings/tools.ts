@@ -4,7 +4,7 @@ import { isObject } from '../../../../shared/json.ts'
 import { setLocalePreference } from '../../../boot/locale.ts'
 import { currentTheme, setThemePreference } from '../../../design/theme.ts'
 import { readWebOptions, writeWebOptions } from '../../../present/kept.ts'
-import { type AgentRuns, refuse, type ToolEnv, textArg } from '../../agents/calls/env.ts'
+import { type AgentToolFunctions, rejectCall, requireText, type ToolEnv } from '../../agents/calls/env.ts'
 import {
   DESIGN_FILE_MODES,
   isSocialFile,
@@ -17,7 +17,7 @@ import {
   ACCESSIBILITY_PREFERENCES,
   PREFERENCES,
   type PreferenceKey,
-  pref,
+  preferenceValue,
   setPreference,
 } from '../../controller/preferences.ts'
 import type { EditorUiState } from '../../controller/ui-state.ts'
@@ -43,7 +43,7 @@ const PROTECTED_SETTINGS =
   /^(?:(?:access|reach|agents?|providers?|connectors?|keys?|tokens?|sessions?|operator)|account\.(?:password|email|delete))/i
 
 const booleanArg = (key: string, value: unknown): boolean =>
-  typeof value === 'boolean' ? value : refuse(`${key}: true or false.`)
+  typeof value === 'boolean' ? value : rejectCall(`${key}: true or false.`)
 
 const isNudgeDistance = (value: unknown): value is number =>
   typeof value === 'number' && value > 0 && value <= 1000
@@ -58,7 +58,7 @@ function setGroupedSetting(ed: Editor, key: string, value: unknown): boolean {
   switch (group) {
     case 'preferences': {
       const known = PREFERENCE_KEYS.find((each) => each === name)
-      if (!known) return refuse(`No preference ${name} (get_app_settings lists them).`)
+      if (!known) return rejectCall(`No preference ${name} (get_app_settings lists them).`)
       setPreference(ed, known, booleanArg(key, value))
       return true
     }
@@ -77,36 +77,37 @@ function setGroupedSetting(ed: Editor, key: string, value: unknown): boolean {
 }
 
 async function setSettingTool({ ed }: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
-  const key = textArg(args.key, 'key', 100).trim()
+  const key = requireText(args.key, 'key', 100).trim()
   const { value } = args
   switch (key) {
     case 'language':
-      if (value !== 'en' && value !== 'tr') refuse('language: "en" (English) or "tr" (Turkish).')
+      if (value !== 'en' && value !== 'tr') rejectCall('language: "en" (English) or "tr" (Turkish).')
       await setLocalePreference(value)
       break
     case 'theme':
       if (value !== 'light' && value !== 'dark' && value !== 'system')
-        return refuse('theme: "light", "dark" or "system".')
+        return rejectCall('theme: "light", "dark" or "system".')
       setThemePreference(value)
       break
     case 'mode': {
       const modes = isSocialFile(ed) ? SOCIAL_FILE_MODES : DESIGN_FILE_MODES
-      setMode(ed, modes.find((mode) => mode === value) ?? refuse(`mode: one of ${modes.join(', ')}.`))
+      setMode(ed, modes.find((mode) => mode === value) ?? rejectCall(`mode: one of ${modes.join(', ')}.`))
       break
     }
     case 'nudge': {
       const { small, big }: Record<string, unknown> = isObject(value) ? value : {}
       if (!isNudgeDistance(small) || !isNudgeDistance(big))
-        return refuse('nudge: {small, big} in px (0 < n ≤ 1000).')
+        return rejectCall('nudge: {small, big} in px (0 < n ≤ 1000).')
       setNudge(ed, { small, big })
       break
     }
     default:
       if (PROTECTED_SETTINGS.test(key))
-        refuse(
+        rejectCall(
           `${key} isn't a setting an agent can change: the person changes it themselves (Settings / Agent settings).`,
         )
-      if (!setGroupedSetting(ed, key, value)) refuse(`No setting ${key} (get_app_settings lists the keys).`)
+      if (!setGroupedSetting(ed, key, value))
+        rejectCall(`No setting ${key} (get_app_settings lists the keys).`)
   }
   return createTextResult({ set: key, value })
 }
@@ -122,7 +123,9 @@ function getSettingsTool({ ed }: ToolEnv): ToolResult {
     language: getLocale(),
     theme: currentTheme().preference,
     mode: modeOf(ed),
-    preferences: Object.fromEntries(PREFERENCE_KEYS.map((key) => [`preferences.${key}`, pref(ui, key)])),
+    preferences: Object.fromEntries(
+      PREFERENCE_KEYS.map((key) => [`preferences.${key}`, preferenceValue(ui, key)]),
+    ),
     nudge: ui.nudge ?? DEFAULT_NUDGE,
     view: {
       ...Object.fromEntries(view),
@@ -135,4 +138,7 @@ function getSettingsTool({ ed }: ToolEnv): ToolResult {
   })
 }
 
-export const tools: AgentRuns = { get_app_settings: getSettingsTool, set_app_setting: setSettingTool }
+export const tools: AgentToolFunctions = {
+  get_app_settings: getSettingsTool,
+  set_app_setting: setSettingTool,
+}

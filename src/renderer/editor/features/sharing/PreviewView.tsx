@@ -6,7 +6,7 @@ import {
 } from '../../../../shared/preview/package.ts'
 import { Banner, Button, Checkbox, Dialog, Select, Switch, showToast, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { tellDone } from '../../controller/lacking.ts'
+import { showExportDone } from '../../controller/lacking.ts'
 import { shareAccess } from './preview.ts'
 
 interface ViewProps {
@@ -66,7 +66,7 @@ export function PreviewView({ onBack, onClose }: ViewProps) {
           () => false,
         )
         const done = isCopied ? t('Preview published. Its address is copied') : t('Preview published')
-        tellDone(done, published.lacking)
+        showExportDone(done, published.lacking)
       } else if (kind === 'stop' && record) {
         await access.stop(record.previewId)
         setRecord(null)
@@ -74,7 +74,10 @@ export function PreviewView({ onBack, onClose }: ViewProps) {
       } else if (kind === 'export') {
         const saved = await access.exportHtml?.run(options)
         if (saved && 'bytes' in saved)
-          tellDone(t('Preview exported ({size} MB)', { size: (saved.bytes / 1e6).toFixed(1) }), saved.lacking)
+          showExportDone(
+            t('Preview exported ({size} MB)', { size: (saved.bytes / 1e6).toFixed(1) }),
+            saved.lacking,
+          )
       }
     } catch (error) {
       showToast({ message: t(ERROR_MESSAGES[kind], { error: (error as Error).message }) })

@@ -4,9 +4,9 @@ import { playerUrl } from '../../../present/link.ts'
 import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { modeOf } from '../../controller/modes.ts'
-import { land } from '../../links/follow.ts'
+import { showLayer } from '../../links/follow.ts'
 import { editorBridge } from '../../route/adoption.ts'
-import { followsAddress, noteFollowed } from '../../route/shared-address.ts'
+import { noteUrlFollowed, shouldFollowUrl } from '../../route/shared-address.ts'
 import { branchingOf } from '../branching/state.ts'
 import { showThread } from '../comments/service.ts'
 
@@ -20,11 +20,11 @@ export async function followIntent(ed: EditorController, fileKey: string): Promi
   const { multiplayer } = getStoreClient()
   const taken = await multiplayer.takeOpenIntent(fileKey).catch(() => null)
   // in a browser, the link is the page's URL, and the layer must be shown here
-  const own = editorBridge() || !followsAddress() ? null : parseOpenIntent(location.href)
+  const own = editorBridge() || !shouldFollowUrl() ? null : parseOpenIntent(location.href)
   const intent = taken ?? own
   if (!intent || ed.engine.destroyed) return
-  if (own?.nodeId) showLayerOnArrival(ed, own.nodeId, noteFollowed)
-  else if (own) noteFollowed()
+  if (own?.nodeId) showLayerOnArrival(ed, own.nodeId, noteUrlFollowed)
+  else if (own) noteUrlFollowed()
   const ready = intent.devMode === 'ready'
   if (ready || intent.mode === 'dev') {
     if (modeOf(ed) !== 'dev') runEditorCommand(ed, 'view.dev-mode')
@@ -46,7 +46,7 @@ function showLayerOnArrival(ed: EditorController, nodeId: string, landed = () =>
   const { engine } = ed
   const go = () => {
     if (!engine.readNode(nodeId)) return false
-    land(ed, nodeId)
+    showLayer(ed, nodeId)
     landed()
     return true
   }

@@ -1,8 +1,8 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import type { SharedFile } from '../../../sharing/people.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { upFrom } from '../../controller/geometry.ts'
-import { captureSnapshot } from '../../session/snapshot.ts'
+import { layerAndAncestors } from '../../controller/geometry.ts'
+import { encodeSnapshot } from '../../session/snapshot.ts'
 
 /**
  * Maximum number of attempts to read the document. An attempt fails while the user is changing something, which usually
@@ -20,7 +20,7 @@ export const openFileOf = (ed: EditorController): SharedFile => ({
     const { source } = ed
     for (let left = MAX_ATTEMPTS; left > 0; left--) {
       await source.flush()
-      const snapshot = source.saveState?.().pendingSince == null ? captureSnapshot(ed) : null
+      const snapshot = source.saveState?.().pendingSince == null ? encodeSnapshot(ed) : null
       if (snapshot) return { snapshot, headSeq: source.knownHeadSeq ?? 0 }
       await new Promise((done) => setTimeout(done, RETRY_MS))
     }
@@ -30,7 +30,7 @@ export const openFileOf = (ed: EditorController): SharedFile => ({
   shownNode() {
     const [ref] = ed.selection
     let frame: string | undefined
-    for (const { type, guid } of upFrom(ed, ref)) {
+    for (const { type, guid } of layerAndAncestors(ed, ref)) {
       if (type === 'CANVAS') break
       frame = guid
     }

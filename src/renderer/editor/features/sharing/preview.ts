@@ -1,7 +1,7 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import type { PreviewOptions, PreviewRecord } from '../../../../shared/preview/package.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { mayExport } from '../../export/access.ts'
+import { checkExportAllowed } from '../../export/access.ts'
 import { fonts } from '../../fonts/index.ts'
 
 /**
@@ -16,7 +16,7 @@ async function encodePreview(
 ): Promise<Uint8Array> {
   const pages = pageIds === 'all' ? engine.pages().map(({ guid }) => guid) : pageIds
   for (const page of pages) engine.layerTree(page)
-  await Promise.race([fonts.settled(), new Promise((done) => setTimeout(done, FONT_WAIT_MS))])
+  await Promise.race([fonts.whenSettled(), new Promise((done) => setTimeout(done, FONT_WAIT_MS))])
   engine.pump()
   return engine.encodeDocumentKiwi({ derived: true })
 }
@@ -42,7 +42,7 @@ export function shareAccess(ed: EditorController) {
     exportHtml: desktopFiles() &&
       previews && {
         run: async (options: PreviewOptions) =>
-          mayExport(ed) &&
+          checkExportAllowed(ed) &&
           desktopFiles()!.exportPreview({
             fileKey: previews.fileKey,
             snapshot: await encodePreview(ed, options.pageIds),

@@ -5,9 +5,9 @@ import { getStoreClient } from '../../../../store/page/index.ts'
 import { showToast } from '../../../design/index.ts'
 import { openFile } from '../../../files/open.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { answerForModes, syncEngine } from '../../controller/modes.ts'
-import { mayManage } from '../../controller/permissions.ts'
-import { perFile } from '../../per-file.ts'
+import { applyModeToEngine, provideForModes } from '../../controller/modes.ts'
+import { mayManageFile } from '../../controller/permissions.ts'
+import { perFileService } from '../../per-file.ts'
 
 /**
  * Adapts the open file to the user's rights, for example when they may only view it from now on. Also tells the user if
@@ -43,10 +43,10 @@ class AccessChanges {
   #take(state: MultiplayerEvent['state']): void {
     const { shared, role } = state
     const isViewer = shared && role === 'viewer'
-    if (mayManage(this.ed) === hasViewerRole(state)) this.ed.ui.set({ onlyViews: hasViewerRole(state) })
+    if (mayManageFile(this.ed) === hasViewerRole(state)) this.ed.ui.set({ onlyViews: hasViewerRole(state) })
     if (isViewer === this.isViewer) return
     this.isViewer = isViewer
-    syncEngine(this.ed)
+    applyModeToEngine(this.ed)
   }
 
   dispose(): void {
@@ -54,8 +54,8 @@ class AccessChanges {
   }
 }
 
-export const togetherOf = perFile((ed: EditorController) => new AccessChanges(ed))
-answerForModes({ viewOnly: (ed) => togetherOf(ed).isViewer })
+export const togetherOf = perFileService((ed: EditorController) => new AccessChanges(ed))
+provideForModes({ viewOnly: (ed) => togetherOf(ed).isViewer })
 
 function showReplacedNotice(fileKey: string, why: MultiplayerEvent['replacedWhy']): void {
   const message =

@@ -3,7 +3,7 @@ import { isObject } from '../../../../shared/json.ts'
 import type { MultiplayerRepository } from '../../../../shared/store/multiplayer.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { emailsNotSent } from '../../../sharing/invited.ts'
-import { type AgentRuns, mustFileKey, refuse, type ToolEnv } from '../../agents/calls/env.ts'
+import { type AgentToolFunctions, rejectCall, requireFileKey, type ToolEnv } from '../../agents/calls/env.ts'
 
 type Sharing = Pick<MultiplayerRepository, 'invite' | 'setLinkAccess' | 'fileInfo' | 'people'>
 type LinkAccess = Parameters<Sharing['setLinkAccess']>[1]
@@ -15,13 +15,13 @@ const LINK_ACCESS_LEVELS: readonly unknown[] = ['none', 'viewer', 'editor'] sati
 export const shareTool =
   (sharing: () => Sharing) =>
   async (env: ToolEnv, { invite, linkAccess }: Readonly<Record<string, unknown>>): Promise<ToolResult> => {
-    const fileKey = mustFileKey(env)
+    const fileKey = requireFileKey(env)
     const { email, role }: Record<string, unknown> = isObject(invite) ? invite : {}
     const address = typeof email === 'string' ? email.trim() : ''
     if (invite != null && (address.length > MAX_EMAIL_LENGTH || !EMAIL.test(address)))
-      refuse('invite.email: an email address.')
+      rejectCall('invite.email: an email address.')
     if (linkAccess != null && !LINK_ACCESS_LEVELS.includes(linkAccess))
-      refuse('linkAccess: none, viewer or editor.')
+      rejectCall('linkAccess: none, viewer or editor.')
     const files = sharing()
     const invited = address
       ? await files.invite(fileKey, address, role === 'editor' ? 'editor' : 'viewer')
@@ -33,4 +33,4 @@ export const shareTool =
     return createTextResult({ file, people, ...(untold.length > 0 && { noEmailWentOutTo: untold }) })
   }
 
-export const tools: AgentRuns = { share_file: shareTool(() => getStoreClient().multiplayer) }
+export const tools: AgentToolFunctions = { share_file: shareTool(() => getStoreClient().multiplayer) }

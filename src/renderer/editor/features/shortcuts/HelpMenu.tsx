@@ -1,7 +1,7 @@
 import { Icon, MenuButton, useT } from '../../../design/index.ts'
 import { runEditorCommand } from '../../commands/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { build } from '../../menus/index.ts'
+import { buildMenu } from '../../menus/index.ts'
 import './shortcuts.css'
 
 const HELP = ['help.shortcuts', 'tool.actions', '-', 'prefs.accessibility']
@@ -22,7 +22,7 @@ export function HelpMenu() {
         placement="top"
         align="end"
         gap={8}
-        entries={() => build(ed, HELP, 'help.')}
+        entries={() => buildMenu(ed, HELP, 'help.')}
         onSelect={(id) => runEditorCommand(ed, id)}
       >
         <Icon name="24.help" />

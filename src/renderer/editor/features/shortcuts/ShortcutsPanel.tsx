@@ -1,8 +1,8 @@
 import { type CSSProperties, Fragment, useEffect, useRef, useState } from 'react'
 import { Button, Icon, IconButton, KeyCap, Popover, ScrollArea, Tabs, useT } from '../../../design/index.ts'
-import { commandName, isCustomBinding, withDefaultKeys } from '../../commands/bindings.ts'
-import { COMMAND_BY_ID, comboText, shortcutPrefs, useShortcutSettings } from '../../commands/index.ts'
-import { keyLegend } from '../../commands/keys.ts'
+import { commandName, isCustomBinding, restoreDefaultShortcuts } from '../../commands/bindings.ts'
+import { COMMANDS_BY_ID, formatShortcut, shortcutPrefs, useShortcutSettings } from '../../commands/index.ts'
+import { printedCharacter } from '../../commands/keys.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { type Cap, fixedCaps, rowCaps } from './caps.ts'
 import { LayoutTab } from './LayoutTab.tsx'
@@ -90,7 +90,7 @@ interface ColumnsProps {
   from: number | null
 }
 
-const hasCommands = (row: Row) => row.kind !== 'keys' || row.commands.some((id) => COMMAND_BY_ID.has(id))
+const hasCommands = (row: Row) => row.kind !== 'keys' || row.commands.some((id) => COMMANDS_BY_ID.has(id))
 
 function ShortcutColumns({ columns, recorder, from }: ColumnsProps) {
   const order = columns.flat()
@@ -151,12 +151,12 @@ function ShortcutRow({ row, number, recorder, delay }: RowLineProps) {
               label={t('Reset shortcut')}
               onClick={() =>
                 shortcutPrefs.update({
-                  bindings: row.commands.reduce(withDefaultKeys, shortcutPrefs.get().bindings),
+                  bindings: row.commands.reduce(restoreDefaultShortcuts, shortcutPrefs.get().bindings),
                 })
               }
             />
           )}
-          {rowCaps(row.commands, bindings, undefined, keyLegend).map(({ command, caps }, i) => (
+          {rowCaps(row.commands, bindings, undefined, printedCharacter).map(({ command, caps }, i) => (
             <Fragment key={command}>
               {i > 0 && <span className="shortcuts-and">{t('and')}</span>}
               <RecordShortcutButton
@@ -242,7 +242,7 @@ function ConflictPopover({ recorder }: { recorder: Recorder }) {
       onClose={closeConflict}
     >
       <div className="shortcuts-conflict">
-        <p>{t(text, { keys: comboText(combo), label: names })}</p>
+        <p>{t(text, { keys: formatShortcut(combo), label: names })}</p>
         <div>
           <Button onClick={closeConflict}>{reserved ? t('OK') : t('Cancel')}</Button>
           {!reserved && (

@@ -2,7 +2,7 @@ import { formatShortcut, IS_MAC } from '../../../../shared/design/keys.ts'
 import { KEY_LABELS } from '../../../../shared/shortcuts/combo-label.ts'
 import { type KeyCombo, withoutDisplayFields } from '../../../../shared/shortcuts/combos.ts'
 import type { IconName } from '../../../design/index.ts'
-import { keysOf } from '../../commands/bindings.ts'
+import { shortcutsOf } from '../../commands/bindings.ts'
 
 export interface Cap {
   text: string
@@ -44,11 +44,11 @@ const modifiersKey = (combo: KeyCombo) => JSON.stringify({ ...withoutDisplayFiel
  */
 export function rowCaps(
   commands: readonly string[],
-  bindings: Parameters<typeof keysOf>[1],
+  bindings: Parameters<typeof shortcutsOf>[1],
   mac = IS_MAC,
   legend?: Legend,
 ): { command: string; caps: Cap[] }[] {
-  const combos = commands.map((command) => keysOf(command, bindings)[0])
+  const combos = commands.map((command) => shortcutsOf(command, bindings)[0])
   const [first, second] = combos
   const alike = combos.length === 2 && first && second && modifiersKey(first) === modifiersKey(second)
   return commands.map((command, i) => {

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { comboOfKeyPress, type KeyCombo } from '../../../../shared/shortcuts/combos.ts'
-import { type Conflict, conflictsOf, withKeyBinding } from '../../commands/bindings.ts'
-import { bindingCode } from '../../commands/keys.ts'
+import { type Conflict, changeShortcut, findShortcutConflicts } from '../../commands/bindings.ts'
+import { toBindingCode } from '../../commands/keys.ts'
 import { shortcutPrefs } from '../../commands/shortcut-prefs.ts'
 import { type Cap, modifierCaps } from './caps.ts'
 
@@ -22,7 +22,7 @@ const MODIFIER = /^(Meta|Control|Alt|Shift)(Left|Right)$/
 
 export function bind(command: string, combo: KeyCombo | null, replaceConflicts = false): void {
   shortcutPrefs.update({
-    bindings: withKeyBinding(shortcutPrefs.get().bindings, command, combo, replaceConflicts),
+    bindings: changeShortcut(shortcutPrefs.get().bindings, command, combo, replaceConflicts),
   })
 }
 
@@ -57,10 +57,10 @@ export function useRecorder() {
         bind(slot.command, null)
         return stop()
       }
-      const code = bindingCode(event.code)
+      const code = toBindingCode(event.code)
       const combo = code && !MODIFIER.test(event.code) ? comboOfKeyPress(event, code) : undefined
       if (!combo) return showHeld(event)
-      const conflicts = conflictsOf(combo, slot.command, shortcutPrefs.get().bindings)
+      const conflicts = findShortcutConflicts(combo, slot.command, shortcutPrefs.get().bindings)
       const anchor = anchors.current.get(slot.key)
       if (conflicts.length > 0 && anchor) setConflict({ command: slot.command, combo, conflicts, anchor })
       else bind(slot.command, combo)

@@ -1,9 +1,9 @@
 import { IS_MAC } from '../../../../shared/design/keys.ts'
-import { bindingCode } from '../../commands/keys.ts'
+import { toBindingCode } from '../../commands/keys.ts'
 import { type DigitPress, OPACITY_KEY_WINDOW_MS } from '../../commands/opacity-keys.ts'
 import { shortcutPrefs } from '../../commands/shortcut-prefs.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { inOverlay, isEditable } from '../../input/targets.ts'
+import { isEditable, isInOverlay } from '../../input/targets.ts'
 import { recording } from './recorder.ts'
 
 /** Distance in px from which on a press counts as a drag. */
@@ -26,7 +26,7 @@ export function canvasKeyUsage(
   { selection, vector }: { selection: number; vector: boolean },
 ): string | undefined {
   if (event.metaKey || event.ctrlKey || event.altKey) return undefined
-  if (vector && !event.shiftKey && bindingCode(event.code) === 'KeyB') return 'paint'
+  if (vector && !event.shiftKey && toBindingCode(event.code) === 'KeyB') return 'paint'
   if (selection === 0) return undefined
   if (event.code === 'Escape' && !event.shiftKey) return 'select-none'
   if (event.code === 'Tab') return event.shiftKey ? 'select-previous-sibling' : 'select-next-sibling'
@@ -81,7 +81,7 @@ export function attachUsageTracking(ed: EditorController): () => void {
       event.isComposing ||
       engine.destroyed ||
       isEditable(event.target) ||
-      inOverlay(event.target)
+      isInOverlay(event.target)
     )
       return
     if (event.code === 'Space') space = true
@@ -100,7 +100,7 @@ export function attachUsageTracking(ed: EditorController): () => void {
       }
     }
     if (event.key === 'Alt' && selection > 0 && !press?.drag && ed.canvas?.matches(':hover')) mark('measure')
-    const digit = /^Digit(\d)$/.exec(bindingCode(event.code) ?? '')?.[1]
+    const digit = /^Digit(\d)$/.exec(toBindingCode(event.code) ?? '')?.[1]
     if (!digit || !free || selection === 0 || vector) return
     const now = event.timeStamp || performance.now()
     mark(opacityUsage(Number(digit), digits, now))

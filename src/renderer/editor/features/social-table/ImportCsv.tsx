@@ -23,7 +23,7 @@ import {
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { useBoardBrandId } from '../../social/board-brand.ts'
-import { editorWriter } from '../../social/records.ts'
+import { newStepWriter } from '../../social/records.ts'
 import { importCsvPosts } from '../../social/table.ts'
 import { slotsOfTemplate } from '../../social/templates/list.ts'
 import { useTemplates } from '../social-templates/TemplatesPanel.tsx'
@@ -92,7 +92,7 @@ export function ImportCsv({ onClose }: { onClose: () => void }) {
     setProblem(null)
     try {
       const options = { key, brands, brandId: brandId || null, name: name.trim(), formats: chosen }
-      const made = await ed.arriving(importCsvPosts(ed, editorWriter(ed), rows, options))
+      const made = await ed.trackLoading(importCsvPosts(ed, newStepWriter(ed), rows, options))
       showToast({ message: tp(made.length, 'Made {n} post', 'Made {n} posts') })
       onClose()
     } catch (error) {

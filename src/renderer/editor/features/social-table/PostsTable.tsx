@@ -11,10 +11,10 @@ import {
 import { errorText } from '../../../brands/repo.ts'
 import { Button, IconButton, showToast, TextArea, useT, VirtualList } from '../../../design/index.ts'
 import { useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
-import { applySelection } from '../../controller/select.ts'
-import { track } from '../../input/track.ts'
+import { selectOnTheirPage } from '../../controller/select.ts'
+import { trackHeldPointer } from '../../input/track.ts'
 import { type BoardPost, postsInOrder, useSocialBoard } from '../../social/board.ts'
-import { editorWriter } from '../../social/records.ts'
+import { newStepWriter } from '../../social/records.ts'
 import { pasteCells } from '../../social/table.ts'
 import { slotsOf } from '../../social/templates/slots.ts'
 import { PostThumb } from '../social/alone/SocialFocus.tsx'
@@ -61,7 +61,7 @@ function PostsTableContent() {
         onPointerDown={(event) => {
           const from = event.clientY + height
           const highest = (event.currentTarget.closest('[data-canvas-view]')?.clientHeight ?? 800) - 120
-          track(({ clientY }) =>
+          trackHeldPointer(({ clientY }) =>
             ed.ui.set({ socialTableHeight: Math.max(LOWEST, Math.min(highest, from - clientY)) }),
           )
         }}
@@ -111,14 +111,14 @@ function PostRow({ post, ids, disabled }: { post: BoardPost; ids: readonly strin
   const slots = slotsOf(ed, post.id)
   const commit = (column: CellColumn, value: string) => {
     try {
-      pasteCells(ed, editorWriter(ed), [{ id: post.id, column, value }])
+      pasteCells(ed, newStepWriter(ed), [{ id: post.id, column, value }])
     } catch (error) {
       showToast({ kind: 'error', message: errorText(error) })
     }
   }
   return (
     <div className="posts-row">
-      <button type="button" onClick={() => applySelection(ed, [post.id], true)}>
+      <button type="button" onClick={() => selectOnTheirPage(ed, [post.id], true)}>
         <span className="posts-thumb">
           <PostThumb post={post.id} />
         </span>

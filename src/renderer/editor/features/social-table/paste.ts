@@ -9,7 +9,7 @@ import { errorText } from '../../../brands/repo.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { canWritePosts } from '../../social/board.ts'
-import { editorWriter } from '../../social/records.ts'
+import { newStepWriter } from '../../social/records.ts'
 import { type PastedCell, pasteCells } from '../../social/table.ts'
 
 /**
@@ -35,7 +35,7 @@ export function pasteGrid(
       else beyond++
     }
   try {
-    const locked = pasteCells(ed, editorWriter(ed), cells)
+    const locked = pasteCells(ed, newStepWriter(ed), cells)
     const said = [
       locked.length > 0 &&
         t('{role} is locked in this template', {

@@ -25,9 +25,9 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { editorWriter, readPost } from '../../social/records.ts'
-import { type SlotChoice, saveAsTemplateNow, saveTemplateError } from '../../social/templates/save.ts'
-import { countPictures, inferSlots, otherTexts } from '../../social/templates/slots.ts'
+import { newStepWriter, readPost } from '../../social/records.ts'
+import { type SlotChoice, saveAsTemplateInStep, whyNotTemplate } from '../../social/templates/save.ts'
+import { countImageLayers, guessSlots, textsWithoutRole } from '../../social/templates/slots.ts'
 
 /** A dialog for saving a post as a template. It asks for a name, the purpose of each layer, and further formats. */
 export function SaveTemplate() {
@@ -43,8 +43,12 @@ function SaveTemplateForm({ post }: { post: string }) {
   const own = readPost(ed, post)?.formatId
   const [name, setName] = useState(() => ed.engine.readNode(post, { fields: ['name'] })?.name ?? '')
   const [slots, setSlots] = useState(() => {
-    const found = inferSlots(ed, post)
-    const others = otherTexts(ed, post, found).map((nodeId) => ({ nodeId, role: 'body' as const, on: false }))
+    const found = guessSlots(ed, post)
+    const others = textsWithoutRole(ed, post, found).map((nodeId) => ({
+      nodeId,
+      role: 'body' as const,
+      on: false,
+    }))
     return [...found.map((slot) => ({ ...slot, on: true })), ...others].map(
       (slot): SlotChoice & { label: string; on: boolean } => {
         const label = ed.engine.readNode(slot.nodeId, { fields: ['name'] })?.name ?? ''
@@ -54,13 +58,13 @@ function SaveTemplateForm({ post }: { post: string }) {
   })
   const [formats, setFormats] = useState<readonly string[]>([])
   const [problem, setProblem] = useState(() =>
-    saveTemplateError(
+    whyNotTemplate(
       ed,
       post,
       slots.filter(({ on }) => on),
     ),
   )
-  const [hasMore] = useState(() => countPictures(ed, post) > 1)
+  const [hasMore] = useState(() => countImageLayers(ed, post) > 1)
   const picture = hasMore ? slots.find(({ on, role }) => on && role === 'picture') : undefined
   const close = () => {
     ed.ui.set({ socialSaveTemplate: null })
@@ -71,8 +75,8 @@ function SaveTemplateForm({ post }: { post: string }) {
   const save = () => {
     const chosen = slots.filter(({ on }) => on)
     try {
-      const saved = editorWriter(ed)('Save as template', () =>
-        saveAsTemplateNow(ed, post, { name: name.trim() || t('Template'), slots: chosen, formats }),
+      const saved = newStepWriter(ed)('Save as template', () =>
+        saveAsTemplateInStep(ed, post, { name: name.trim() || t('Template'), slots: chosen, formats }),
       )
       if ('error' in saved) return setProblem(saved.error)
     } catch (error) {

@@ -12,13 +12,13 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { makeStarterTemplates } from '../../agents/studio/ways-in.ts'
-import { NodeThumb, RemoteThumb } from '../../components/thumbs.tsx'
+import { LibraryAssetPreview, LocalAssetPreview } from '../../components/thumbs.tsx'
 import { useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
 import { BrandPicker } from '../../social/BrandPicker.tsx'
 import { canWritePosts } from '../../social/board.ts'
 import { useBoardBrand } from '../../social/board-brand.ts'
-import { hasAgents } from '../../social/menu.ts'
+import { hasAgentsPanel } from '../../social/menu.ts'
 import { allTemplates, type TemplateEntry, templateVariants } from '../../social/templates/list.ts'
 import { NavStrip } from '../left-panel/NavStrip.tsx'
 import { useGalleryFilter } from './gallery-filter.tsx'
@@ -110,7 +110,7 @@ function TemplateGallery() {
               onClick: () => ed.ui.set({ librariesDialog: { tab: 'libraries' } }),
             }}
           >
-            {hasAgents() && canWritePosts(ed) && (
+            {hasAgentsPanel() && canWritePosts(ed) && (
               <Button variant="ghost" onClick={ignoreDoubleClick(() => void makeStarterTemplates(ed))}>
                 {t('Make starter templates')}
               </Button>
@@ -148,6 +148,6 @@ function TemplateImage({ entry, formatId }: { entry: TemplateEntry; formatId: st
   const ed = useEditor()
   const { node, asset, data } = entry
   const variant = node && chooseVariant(templateVariants(ed, node, data), data, formatId)
-  if (variant) return <NodeThumb node={variant.id} kind="COMPONENT" size={PICTURE} />
-  return asset ? <RemoteThumb asset={asset} size={PICTURE} /> : null
+  if (variant) return <LocalAssetPreview node={variant.id} kind="COMPONENT" size={PICTURE} />
+  return asset ? <LibraryAssetPreview asset={asset} size={PICTURE} /> : null
 }

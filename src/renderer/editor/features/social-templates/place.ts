@@ -6,13 +6,13 @@ import { findFormat, type PostData, type SocialFormat } from '../../../../shared
 import { errorText } from '../../../brands/repo.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { toPage } from '../../controller/placing.ts'
-import { applySelection } from '../../controller/select.ts'
-import { followPointer } from '../../layers/follow-pointer.ts'
+import { canvasToPagePoint } from '../../controller/placing.ts'
+import { selectOnTheirPage } from '../../controller/select.ts'
+import { trackPointer } from '../../layers/follow-pointer.ts'
 import { canWritePosts, selectedPosts } from '../../social/board.ts'
 import { boardBrandId } from '../../social/board-brand.ts'
-import { editorWriter, readPost } from '../../social/records.ts'
-import { insertTemplate } from '../../social/templates/apply.ts'
+import { newStepWriter, readPost } from '../../social/records.ts'
+import { addPostFromTemplate } from '../../social/templates/apply.ts'
 import type { TemplateEntry } from '../../social/templates/list.ts'
 
 interface Placing {
@@ -54,7 +54,7 @@ export async function placeTemplate(
   try {
     const productId = productOfSelectedPost(ed, brand)
     const slide = at ? null : selectedSlide(ed, formatId)
-    const adding = insertTemplate(ed, editorWriter(ed), {
+    const adding = addPostFromTemplate(ed, newStepWriter(ed), {
       key,
       formatId,
       at,
@@ -63,8 +63,8 @@ export async function placeTemplate(
       behind: slide?.group,
       campaignId: slide?.campaignId ?? null,
     })
-    const id = await ed.arriving(adding)
-    if (id) applySelection(ed, [id], true)
+    const id = await ed.trackLoading(adding)
+    if (id) selectOnTheirPage(ed, [id], true)
     ed.focusCanvas()
     return id
   } catch (error) {
@@ -123,7 +123,7 @@ export function dragTemplate(
   const start = { x: press.clientX, y: press.clientY }
   const format = findFormat(options.formatId ?? Object.values(entry.data.formats)[0])
   let dragging = false
-  followPointer(press, {
+  trackPointer(press, {
     takesEscape: () => dragging,
     cancel: () => show(null),
     move({ clientX: x, clientY: y }) {
@@ -135,7 +135,7 @@ export function dragTemplate(
       if (!dragging) return void placeTemplate(ed, entry, options)
       const canvas = ed.canvas?.getBoundingClientRect()
       if (!canvas || !isOverCanvas(x, y)) return
-      const point = toPage(ed, x - canvas.left, y - canvas.top)
+      const point = canvasToPagePoint(ed, x - canvas.left, y - canvas.top)
       const at = {
         x: Math.round(point.x - (format?.width ?? 0) / 2),
         y: Math.round(point.y - (format?.height ?? 0) / 2),

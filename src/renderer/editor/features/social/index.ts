@@ -1,10 +1,10 @@
 import type { EditorController } from '../../controller/controller.ts'
-import { endAll } from '../../ends.ts'
-import { componentIn, type Feature } from '../../registry.ts'
-import { attachArranger } from '../../social/arranger.ts'
-import { keepBoardBrand } from '../../social/board-brand.ts'
+import { runCleanups } from '../../ends.ts'
+import { componentOfSlot, type Feature } from '../../registry.ts'
+import { keepPostsArranged } from '../../social/arranger.ts'
+import { storeChosenBrand } from '../../social/board-brand.ts'
 import { attachAutoCheck } from '../../social/checks/auto.ts'
-import { attachPostNames } from '../../social/names.ts'
+import { renamePostsWithHeadlines } from '../../social/names.ts'
 import { AssetPanel } from './alone/AssetPanel.tsx'
 import { SocialFocus } from './alone/SocialFocus.tsx'
 import { attachTimeline } from './alone/timeline.ts'
@@ -22,7 +22,8 @@ import { keepSafeAreaLook } from './toolbar/safe-area-look.ts'
 function leaveEmptyAgentsTab({ ui }: EditorController): () => void {
   const follow = () => {
     const { mode, railTab } = ui.get()
-    if (mode === 'social' && railTab === 'agents' && !componentIn('tab.agents')) ui.set({ railTab: 'file' })
+    if (mode === 'social' && railTab === 'agents' && !componentOfSlot('tab.agents'))
+      ui.set({ railTab: 'file' })
   }
   follow()
   return ui.subscribe(follow)
@@ -54,13 +55,13 @@ export const feature: Feature = {
   attach: (ed) => {
     const offs = [
       leaveEmptyAgentsTab(ed),
-      attachArranger(ed),
+      keepPostsArranged(ed),
       attachAutoCheck(ed),
-      attachPostNames(ed),
+      renamePostsWithHeadlines(ed),
       attachTimeline(ed),
       keepSafeAreaLook(ed),
-      keepBoardBrand(ed),
+      storeChosenBrand(ed),
     ]
-    return () => endAll(offs)
+    return () => runCleanups(offs)
   },
 }

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { ContextMenu, type MenuEntry, useT } from '../../../design/index.ts'
-import { commandItem, runEditorCommand } from '../../commands/index.ts'
+import { createCommandItem, runEditorCommand } from '../../commands/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { spellChecker, spellingOf } from './spelling.ts'
 
@@ -45,7 +45,7 @@ export function SpellingMenu() {
     '-',
     { id: LEARN, label: t('Add to dictionary') },
     '-',
-    commandItem(ed, TOGGLE),
+    createCommandItem(ed, TOGGLE),
   ]
   return (
     <ContextMenu

@@ -1,4 +1,4 @@
-import { pref, togglePreference } from '../../controller/preferences.ts'
+import { preferenceValue, togglePreference } from '../../controller/preferences.ts'
 import type { Feature } from '../../registry.ts'
 import { SpellingMenu } from './SpellingMenu.tsx'
 import { spellChecker, spellingOf } from './spelling.ts'
@@ -10,7 +10,7 @@ export const feature: Feature = {
       id: 'text.spell-check',
       label: 'Spell check',
       enabled: () => spellChecker() !== undefined,
-      checked: (ed) => pref(ed.ui.get(), 'spellCheck'),
+      checked: (ed) => preferenceValue(ed.ui.get(), 'spellCheck'),
       run: (ed) => togglePreference(ed, 'spellCheck'),
     },
   ],

@@ -1,8 +1,8 @@
 import type { EditorBridge } from '../../../../shared/bridge.ts'
 import { readDeviceObject, writeDeviceObject } from '../../../kept.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { pref } from '../../controller/preferences.ts'
-import { perFile } from '../../per-file.ts'
+import { preferenceValue } from '../../controller/preferences.ts'
+import { perFileService } from '../../per-file.ts'
 import { editorBridge } from '../../route/adoption.ts'
 import { wordsOf } from './words.ts'
 
@@ -53,7 +53,7 @@ class SpellingMarks {
   }
 
   get #isEnabled(): boolean {
-    return pref(this.ed.ui.get(), 'spellCheck')
+    return preferenceValue(this.ed.ui.get(), 'spellCheck')
   }
 
   /** Checks the text after a delay, which starts again with each call. */
@@ -96,4 +96,4 @@ async function findMisspelledRanges(
   return words.filter((_, i) => wrong[i]).map(({ from, to }) => [from, to])
 }
 
-export const spellingOf = perFile((ed: EditorController) => new SpellingMarks(ed))
+export const spellingOf = perFileService((ed: EditorController) => new SpellingMarks(ed))

@@ -1,23 +1,23 @@
 import { useCallback, useEffect, useState, useSyncExternalStore } from 'react'
 import { size } from '../../../../shared/design/tokens.ts'
 import { type EditorModeId, EditorToolbar, type ToolId, toolGroupOf } from '../../../design/index.ts'
-import { allowedTool } from '../../commands/allowed-tools.ts'
+import { isToolAllowed } from '../../commands/allowed-tools.ts'
 import { isCustomBinding } from '../../commands/bindings.ts'
 import {
-  COMMAND_BY_ID,
-  command,
+  COMMANDS_BY_ID,
   onCommandsChanged,
+  requireCommand,
   runEditorCommand,
   shortcutOf,
   useShortcutSettings,
 } from '../../commands/index.ts'
-import { TOOL_IDS, toolIdOf } from '../../commands/tool-ids.ts'
+import { TOOL_IDS, toolbarToolOf } from '../../commands/tool-ids.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useStoreSlice, useTopic, useUi } from '../../controller/hooks.ts'
 import { setMode } from '../../controller/modes.ts'
 import { TOOL_SETTINGS, TOOLBAR_SLOT } from '../../places.ts'
-import { componentIn } from '../../registry.ts'
-import { part, usePlaces } from '../../shell/Frame.tsx'
+import { componentOfSlot } from '../../registry.ts'
+import { slotContent, useFilledSlots } from '../../shell/Frame.tsx'
 import { offeredModes } from './modes.ts'
 import { PathToolbar, usePathTool } from './PathToolbar.tsx'
 import './toolbar.css'
@@ -29,7 +29,7 @@ declare module '../../controller/ui-state.ts' {
   }
 }
 
-const unavailableToolIds = () => TOOL_IDS.filter((id) => !COMMAND_BY_ID.has(`tool.${id}`)).join(' ')
+const unavailableToolIds = () => TOOL_IDS.filter((id) => !COMMANDS_BY_ID.has(`tool.${id}`)).join(' ')
 
 /**
  * If the canvas is narrower than this, the toolbars hide the labels on their buttons and may need several rows. In px.
@@ -85,17 +85,17 @@ function reportToolbarHeight(toolbars: HTMLElement, { engine }: EditorController
 function useCustomShortcuts(): Partial<Record<ToolId | 'actions', string | null>> {
   const { bindings } = useShortcutSettings()
   const own = ([...TOOL_IDS, 'actions'] as const).filter(
-    (id) => isCustomBinding(`tool.${id}`, bindings) && COMMAND_BY_ID.has(`tool.${id}`),
+    (id) => isCustomBinding(`tool.${id}`, bindings) && COMMANDS_BY_ID.has(`tool.${id}`),
   )
-  return Object.fromEntries(own.map((id) => [id, shortcutOf(command(`tool.${id}`)) ?? null]))
+  return Object.fromEntries(own.map((id) => [id, shortcutOf(requireCommand(`tool.${id}`)) ?? null]))
 }
 
 function useSettingsToolbar() {
   const name = useUi(
     (ui) =>
-      TOOL_SETTINGS.find((slot) => (!('when' in slot) || slot.when(ui)) && componentIn(slot.name))?.name,
+      TOOL_SETTINGS.find((slot) => (!('when' in slot) || slot.when(ui)) && componentOfSlot(slot.name))?.name,
   )
-  return name && componentIn(name)
+  return name && componentOfSlot(name)
 }
 
 /**
@@ -139,12 +139,12 @@ function Tools() {
   const shortcuts = useCustomShortcuts()
   const [groupTools, setGroupTools] = useState<Record<string, ToolId>>({})
 
-  const tool = placing ? 'image' : toolIdOf(engineTool)
+  const tool = placing ? 'image' : toolbarToolOf(engineTool)
   const group = toolGroupOf(tool, mode)
   if (group && groupTools[group] !== tool) setGroupTools({ ...groupTools, [group]: tool })
 
   const choose = (id: ToolId) => {
-    if (!allowedTool(id, mode, viewOnly)) return
+    if (!isToolAllowed(id, mode, viewOnly)) return
     const chosenGroup = toolGroupOf(id, mode)
     if (chosenGroup) setGroupTools({ ...groupTools, [chosenGroup]: id })
     runEditorCommand(ed, `tool.${id}`)
@@ -155,21 +155,21 @@ function Tools() {
     else setMode(ed, next)
   }
   const modes = offeredModes(ed)
-  const [slot] = usePlaces(TOOLBAR_SLOT)
+  const [slot] = useFilledSlots(TOOLBAR_SLOT)
   return (
     <EditorToolbar
       tool={tool}
       groupTools={groupTools}
       missingTools={missing}
-      disabledTools={TOOL_IDS.filter((id) => !allowedTool(id, mode, viewOnly))}
+      disabledTools={TOOL_IDS.filter((id) => !isToolAllowed(id, mode, viewOnly))}
       onTool={choose}
-      onActions={COMMAND_BY_ID.has('tool.actions') ? () => runEditorCommand(ed, 'tool.actions') : undefined}
+      onActions={COMMANDS_BY_ID.has('tool.actions') ? () => runEditorCommand(ed, 'tool.actions') : undefined}
       actionsActive={actionsOpen}
       mode={mode}
       modes={modes.length > 1 ? modes : []}
       onMode={switchTo}
       shortcuts={shortcuts}
-      slot={slot && part(...slot)}
+      slot={slot && slotContent(...slot)}
     />
   )
 }

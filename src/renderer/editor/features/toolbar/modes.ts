@@ -8,14 +8,14 @@ import {
   setMode,
 } from '../../controller/modes.ts'
 import type { EditorMode } from '../../controller/ui-state.ts'
-import type { PlaceName } from '../../places.ts'
-import { componentIn } from '../../registry.ts'
+import type { SlotName } from '../../places.ts'
+import { componentOfSlot } from '../../registry.ts'
 
 /**
  * The slot that belongs to each mode. The toolbar offers a mode only if a feature fills its slot. Modes without a slot
  * are always offered.
  */
-const MODE_PLACE: Readonly<Partial<Record<EditorMode, PlaceName>>> = {
+const MODE_PLACE: Readonly<Partial<Record<EditorMode, SlotName>>> = {
   draw: 'tool.draw-settings',
   motion: 'over.motion',
   dev: 'right.dev',
@@ -26,7 +26,7 @@ export function offeredModes(ed: EditorController): readonly EditorMode[] {
   const modes = isSocialFile(ed) ? SOCIAL_FILE_MODES : DESIGN_FILE_MODES
   return modes.filter((mode) => {
     const place = MODE_PLACE[mode]
-    return !place || componentIn(place)
+    return !place || componentOfSlot(place)
   })
 }
 

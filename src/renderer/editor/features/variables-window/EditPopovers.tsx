@@ -3,7 +3,7 @@ import { tp } from '../../../../shared/i18n/index.ts'
 import { SCOPE_OPTIONS, toggleScope } from '../../../../shared/variables/scopes.ts'
 import { Checkbox, MIXED, Popover, TextArea, TextInput, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { useAssets } from '../../panel/variables/pills.tsx'
+import { useLocalAssets } from '../../panel/variables/pills.tsx'
 import {
   joinGroupName,
   renameVariable,
@@ -35,7 +35,7 @@ const PLATFORMS = [
 export function EditVariablePopover({ id, ...place }: PopoverPosition & { id: string }) {
   const t = useT()
   const ed = useEditor()
-  const variable = useAssets().lookup.variable(id)
+  const variable = useLocalAssets().lookup.variable(id)
   if (!variable) return null
   const { name, type, description, scopes, codeSyntax, hidden } = variable
   const { group, leaf } = splitName(name)
@@ -96,7 +96,7 @@ export function EditVariablePopover({ id, ...place }: PopoverPosition & { id: st
 export function EditVariablesPopover({ ids, ...place }: PopoverPosition & { ids: readonly string[] }) {
   const t = useT()
   const ed = useEditor()
-  const { lookup } = useAssets()
+  const { lookup } = useLocalAssets()
   const variables = ids.flatMap((id) => lookup.variable(id) ?? [])
   const [first] = variables
   if (!first) return null

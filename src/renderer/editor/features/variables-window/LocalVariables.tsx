@@ -13,7 +13,13 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { VAR_TYPE_ICON } from '../../panel/variables/glyphs.tsx'
-import { createVariable, importModes, isTokenFile, pickJsonFiles, readFiles } from '../../variables/index.ts'
+import {
+  createVariable,
+  importModes,
+  isTokenFile,
+  pickJsonFiles,
+  readTextFiles,
+} from '../../variables/index.ts'
 import { addCollection } from './add-collection.ts'
 import { useChosen } from './chosen.ts'
 import { EditVariablePopover, EditVariablesPopover } from './EditPopovers.tsx'
@@ -61,7 +67,7 @@ export function LocalVariables() {
     const { ed, collection } = model
     const files = [...event.dataTransfer.files].filter(isTokenFile)
     if (!takesFiles(event) || !collection || files.length === 0) return
-    const texts = await readFiles(files)
+    const texts = await readTextFiles(files)
     if (await ed.whenFree()) importModes(ed, collection.id, texts)
   }
   const closePopover = () => set({ popover: null })

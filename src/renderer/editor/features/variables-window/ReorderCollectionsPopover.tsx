@@ -1,14 +1,14 @@
 import { type PointerEvent, useState } from 'react'
 import { Button, IconButton, Popover, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { useAssets } from '../../panel/variables/pills.tsx'
+import { useLocalAssets } from '../../panel/variables/pills.tsx'
 import { moveCollection, sortCollections } from '../../variables/index.ts'
 import { followDrag } from './drag.ts'
 
 export function ReorderCollectionsPopover({ anchor, onClose }: { anchor: DOMRect; onClose: () => void }) {
   const t = useT()
   const ed = useEditor()
-  const { collections } = useAssets()
+  const { collections } = useLocalAssets()
   const [over, setOver] = useState<number | null>(null)
   const drag = (event: PointerEvent, id: string) => {
     if (event.button !== 0 || (event.target as Element).closest('button')) return

@@ -12,7 +12,7 @@ import {
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
-import { isColor, VariableGlyph } from '../../panel/variables/glyphs.tsx'
+import { isColor, VariableIcon } from '../../panel/variables/glyphs.tsx'
 import {
   type EditorCollection,
   type EditorVariable,
@@ -75,7 +75,7 @@ function AliasValue({ variable, mode, disabled, latest, target }: ValueCellProps
         }}
         {...tooltipProps(found?.name)}
       >
-        <VariableGlyph type={variable.type} value={resolveVariable(target, lookup)} />
+        <VariableIcon type={variable.type} value={resolveVariable(target, lookup)} />
         <span>{name}</span>
       </button>
       {!disabled && found && (

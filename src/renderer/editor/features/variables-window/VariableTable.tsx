@@ -1,7 +1,7 @@
 import { type CSSProperties, type PointerEvent, useCallback, useMemo, useRef, useState } from 'react'
 import { splitName } from '../../../../shared/variables/names.ts'
 import { IconButton, InlineEdit, useT, VirtualList } from '../../../design/index.ts'
-import { VariableGlyph } from '../../panel/variables/glyphs.tsx'
+import { VariableIcon } from '../../panel/variables/glyphs.tsx'
 import {
   addMode,
   type EditorVariable,
@@ -227,7 +227,7 @@ function VariableRow({ variable, selected, renaming, drop, onDrop, values, lates
           if (renaming && event.key === 'Tab' && !event.shiftKey) event.preventDefault()
         }}
       >
-        <VariableGlyph type={type} value={null} />
+        <VariableIcon type={type} value={null} />
         <InlineEdit
           className="variables-entry-name"
           label={t('Rename variable')}

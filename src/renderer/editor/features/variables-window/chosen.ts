@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef } from 'react'
-import { type Choice, choicesOf } from '../../commands/index.ts'
-import { inOverlay } from '../../input/targets.ts'
+import { type OtherSelection, otherSelectionsOf } from '../../commands/index.ts'
+import { isInOverlay } from '../../input/targets.ts'
 import type { WindowModel } from './window-model.ts'
 
 declare module '../../controller/ui-state.ts' {
@@ -27,23 +27,23 @@ export function useChosen(root: RefObject<HTMLElement | null>, model: WindowMode
     if (ids) ed.ui.set({ variablesChosen: true })
   }, [ed, ids])
   useEffect(() => {
-    const choice: Choice = {
-      isChosen: () => ed.ui.get().variablesChosen === true,
+    const choice: OtherSelection = {
+      isSelected: () => ed.ui.get().variablesChosen === true,
       canDelete: () => !latest.current.locked && latest.current.selection.selected.length > 0,
       delete: () => latest.current.remove(latest.current.selection.selected),
-      leave: () => ed.ui.set({ variablesChosen: false }),
+      deselect: () => ed.ui.set({ variablesChosen: false }),
     }
     const press = ({ target }: PointerEvent) => {
       if (!(target instanceof Element)) return
       if (root.current?.contains(target)) ed.ui.set({ variablesChosen: true })
-      else if (!inOverlay(target) && !target.closest('[aria-haspopup=menu]')) choice.leave()
+      else if (!isInOverlay(target) && !target.closest('[aria-haspopup=menu]')) choice.deselect()
     }
-    choicesOf(ed).add(choice)
+    otherSelectionsOf(ed).add(choice)
     window.addEventListener('pointerdown', press, { capture: true })
     return () => {
-      choicesOf(ed).delete(choice)
+      otherSelectionsOf(ed).delete(choice)
       window.removeEventListener('pointerdown', press, { capture: true })
-      choice.leave()
+      choice.deselect()
     }
   }, [ed, root])
 }

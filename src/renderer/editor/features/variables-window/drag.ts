@@ -1,4 +1,4 @@
-import { type EdgeScroll, edgeScrollAround } from '../../layers/edge-scroll.ts'
+import { createEdgeScroll, type EdgeScroll } from '../../layers/edge-scroll.ts'
 
 /** The distance that the pointer must move before a press becomes a drag. In px. */
 const DRAG_THRESHOLD = 4
@@ -48,7 +48,7 @@ export function followDrag(press: Press, { move, end }: DragHandlers): void {
       if (!dragging) {
         if (Math.hypot(x - press.clientX, y - press.clientY) < DRAG_THRESHOLD) return
         dragging = true
-        scroll = edgeScrollAround(press.target as Element, ROW_HEIGHT, show)
+        scroll = createEdgeScroll(press.target as Element, ROW_HEIGHT, show)
       }
       scroll?.follow(y)
       show()

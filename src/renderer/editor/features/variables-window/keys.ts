@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react'
 import { runEditorCommand } from '../../commands/index.ts'
-import { bindingCode } from '../../commands/keys.ts'
+import { toBindingCode } from '../../commands/keys.ts'
 import { isEditable } from '../../input/targets.ts'
 import type { WindowModel } from './window-model.ts'
 
@@ -10,7 +10,7 @@ import type { WindowModel } from './window-model.ts'
  */
 export function onWindowKey(event: KeyboardEvent<HTMLElement>, model: WindowModel, close: () => void): void {
   const { key, shiftKey, altKey } = event
-  const code = bindingCode(event.code)
+  const code = toBindingCode(event.code)
   // Menus and popovers over the window handle their own keys.
   if (!event.currentTarget.contains(event.target as Node) || event.nativeEvent.isComposing) return
   if (isEditable(event.target)) return

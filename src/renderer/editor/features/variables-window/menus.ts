@@ -14,9 +14,9 @@ import {
   extendCollection,
   groupVariables,
   importIntoMode,
+  isOrphanMode,
   moveMode,
   moveVariables,
-  orphanMode,
   pickJsonFiles,
   resetOverride,
   setDefaultMode,
@@ -182,7 +182,7 @@ export function modeChoices(model: WindowModel, collection: EditorCollection, mo
     '-',
     {
       label: t('Delete mode'),
-      disabled: modes.length < 2 || (inherited && !orphanMode(collection, mode)),
+      disabled: modes.length < 2 || (inherited && !isOrphanMode(collection, mode)),
       run: () => deleteMode(ed, id, mode),
     },
   ]

@@ -4,7 +4,7 @@ import {
   type NameGroup,
   sortByGroup,
 } from '../../../../shared/variables/names.ts'
-import { matcherOf } from '../../panel/variables/list-rows.ts'
+import { createNameMatcher } from '../../panel/variables/list-rows.ts'
 import type { EditorVariable } from '../../variables/index.ts'
 
 /** A row of the table that shows a variable. */
@@ -52,7 +52,7 @@ export function groupsIn(all: readonly TableRow[]): NameGroup[] {
  * `shownGroup` limits them to one group; if it is empty, all groups are included.
  */
 export function tableLines(all: readonly TableRow[], shownGroup: string, query: string): TableLines {
-  const matches = query.trim() ? matcherOf(query) : () => true
+  const matches = query.trim() ? createNameMatcher(query) : () => true
   const lines: TableLine[] = []
   const order: string[] = []
   let heading = ''

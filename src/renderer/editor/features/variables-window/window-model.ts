@@ -1,22 +1,22 @@
 import { createContext, type MouseEvent, type RefObject, useContext, useMemo, useRef, useState } from 'react'
 import { formatShortcut, useSelection } from '../../../design/index.ts'
-import { leaveLayers } from '../../commands/index.ts'
+import { protectSelectedLayers } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { isViewOnly } from '../../controller/modes.ts'
-import { mayExport } from '../../export/access.ts'
-import { useAssets } from '../../panel/variables/pills.tsx'
+import { checkExportAllowed } from '../../export/access.ts'
+import { useLocalAssets } from '../../panel/variables/pills.tsx'
 import {
-  clipboardText,
+  copyVariablesTo,
   deleteVariables,
   duplicateVariables,
   type EditorCollection,
   type EditorVariable,
   type LocalAssets,
+  parseCopiedVariables,
   pasteClipboardVariables,
-  pasteVariables,
-  readClipboardText,
-  variablesIn,
+  variablesOfCollection,
+  variablesToClipboardText,
 } from '../../variables/index.ts'
 import { modalSession } from './geometry.ts'
 import { inTable, type TableLines, type TableRow, tableLines } from './table-lines.ts'
@@ -125,14 +125,17 @@ export function useWindow(): WindowModel {
 
 export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel {
   const ed = useEditor()
-  const assets = useAssets()
+  const assets = useLocalAssets()
   const isDev = useUi((ui) => ui.mode === 'dev')
   const [state, setState] = useState(() => ({ ...INITIAL_STATE, collection: modalSession.collection }))
   const set = (patch: Partial<WindowState>) => setState((now) => ({ ...now, ...patch }))
 
   const listed = [...assets.collections, ...assets.library.collections]
   const collection = listed.find(({ id }) => id === state.collection) ?? listed[0] ?? null
-  const variables = useMemo(() => (collection ? variablesIn(assets, collection) : []), [assets, collection])
+  const variables = useMemo(
+    () => (collection ? variablesOfCollection(assets, collection) : []),
+    [assets, collection],
+  )
   // If the shown group no longer exists, show all variables.
   const group = variables.some(({ name }) => name.startsWith(`${state.group}/`)) ? state.group : ''
   const rows = useMemo(() => inTable(variables), [variables])
@@ -193,8 +196,8 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
     choose,
     scrollTo: (id) => setReveal({ id }),
     copy(ids) {
-      if (!mayExport(ed)) return
-      const text = clipboardText(ed, ids)
+      if (!checkExportAllowed(ed)) return
+      const text = variablesToClipboardText(ed, ids)
       lastCopy.current = { ids, text }
       // If the browser refuses access to the clipboard, the user can still paste within this window.
       navigator.clipboard.writeText(text).catch(() => {})
@@ -204,21 +207,21 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
       const text = await navigator.clipboard.readText().catch(() => '')
       if (!(await ed.whenFree())) return
       const last = lastCopy.current
-      const other = text && text !== last?.text ? readClipboardText(text) : null
+      const other = text && text !== last?.text ? parseCopiedVariables(text) : null
       // Variables that were deleted after copying can only be restored from the copied text.
       const isGone = last?.ids.some((id) => !assets.lookup.variable(id))
-      const copied = other ?? (isGone ? readClipboardText(last!.text) : null)
+      const copied = other ?? (isGone ? parseCopiedVariables(last!.text) : null)
       const made = copied
         ? pasteClipboardVariables(ed, copied, collection.id, group)
         : last
-          ? pasteVariables(ed, last.ids, collection.id, group)
+          ? copyVariablesTo(ed, last.ids, collection.id, group)
           : []
       choose(made)
     },
     remove(ids) {
       deleteVariables(ed, ids)
       selection.clear()
-      leaveLayers(ed)
+      protectSelectedLayers(ed)
     },
     duplicate(ids) {
       choose(duplicateVariables(ed, ids))

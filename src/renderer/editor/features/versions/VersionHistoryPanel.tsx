@@ -17,9 +17,9 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { mayManage } from '../../controller/permissions.ts'
-import { mayExport } from '../../export/access.ts'
-import { linkInto } from '../../links/link-into.ts'
+import { mayManageFile } from '../../controller/permissions.ts'
+import { checkExportAllowed } from '../../export/access.ts'
+import { createLinkToPlace } from '../../links/link-into.ts'
 import { openFile } from '../../links/open-file.ts'
 import type { VersionInfo } from '../../source/contract.ts'
 import { closeHistory, restoreVersion, useMerges, useVersions, versionsChanged } from './history.ts'
@@ -43,7 +43,7 @@ export function VersionHistoryPanel() {
   const versions = useVersions(ed)
   const merges = useMerges(ed, versions)
   const selected = useUi((ui) => ui.historyVersion ?? null)
-  const canName = useUi(() => mayManage(ed)) && source.updateVersion !== undefined
+  const canName = useUi(() => mayManageFile(ed)) && source.updateVersion !== undefined
   const canRestore = !useUi((ui) => ui.viewOnly === true) && source.restoreVersion !== undefined
   const [showAutosaves, setShowAutosaves] = useState(true)
   const [onlyYours, setOnlyYours] = useState(false)
@@ -82,7 +82,7 @@ export function VersionHistoryPanel() {
     if (await restoreVersion(ed, version)) select(null)
   }
   const duplicate = async ({ id }: VersionInfo) => {
-    if (!mayExport(ed)) return
+    if (!checkExportAllowed(ed)) return
     try {
       const { fileKey, name } = await source.duplicateVersion!(id)
       showToast({
@@ -99,7 +99,7 @@ export function VersionHistoryPanel() {
     )
   const copyLink = async ({ id }: VersionInfo) => {
     try {
-      await navigator.clipboard.writeText(await linkInto(source.fileKey!, { versionId: id }))
+      await navigator.clipboard.writeText(await createLinkToPlace(source.fileKey!, { versionId: id }))
       showToast({ message: say('Copied link to clipboard') })
     } catch {
       showToast({ kind: 'error', message: say('Failed to copy link') })

@@ -2,15 +2,15 @@ import { useCallback, useMemo, useState, useSyncExternalStore } from 'react'
 import { LayerRow, PageRow, PanelSection, size, useT, VirtualList } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { visibleRows } from '../../controller/layer-rows.ts'
-import { treeOf } from '../../controller/layer-tree.ts'
+import { createLayerTree } from '../../controller/layer-tree.ts'
 import { type ShownVersion, shownVersionOf } from '../../controller/shown-version.ts'
 import {
   editorLayerIcon,
-  isStrongRow,
-  layerColors,
-  layerKind,
+  isBoldRow,
+  layerRowColors,
   layerShape,
-  lookOf,
+  layerTypeName,
+  rowWithDetails,
 } from '../../layers/kinds.ts'
 
 /** Lists the pages and layers of the version that the user is looking at, in place of the document's own. */
@@ -50,7 +50,7 @@ function VersionPages({ shown, onPage }: { shown: ShownVersion; onPage: (page: s
 
 function Layers({ shown: { engine, page } }: { shown: ShownVersion }) {
   const t = useT()
-  const tree = useMemo(() => treeOf(engine, page), [engine, page])
+  const tree = useMemo(() => createLayerTree(engine, page), [engine, page])
   const [open, setOpen] = useState<ReadonlySet<string>>(new Set())
   const [selected, select] = useState<string | null>(null)
   const rows = useMemo(() => visibleRows(tree, open), [tree, open])
@@ -58,20 +58,20 @@ function Layers({ shown: { engine, page } }: { shown: ShownVersion }) {
     (index: number) => {
       const { id, depth, expandable, expanded } = rows[index]!
       const row = tree.nodes.get(id)
-      const look = lookOf(tree, id)
+      const look = rowWithDetails(tree, id)
       if (!row || !look) return null
-      const parent = lookOf(tree, row.parent)
+      const parent = rowWithDetails(tree, row.parent)
       return (
         <LayerRow
           id={id}
           depth={depth}
           name={look.name ?? ''}
           icon={editorLayerIcon(look, parent)}
-          iconLabel={t(layerKind(look, parent))}
+          iconLabel={t(layerTypeName(look, parent))}
           shape={layerShape(look)}
-          {...layerColors(row)}
+          {...layerRowColors(row)}
           expanded={expandable ? expanded : undefined}
-          strong={isStrongRow(row, depth)}
+          strong={isBoldRow(row, depth)}
           hidden={!look.visible}
           selected={id === selected}
           onClick={() => {

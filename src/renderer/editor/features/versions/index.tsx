@@ -1,5 +1,5 @@
 import { useUi } from '../../controller/hooks.ts'
-import { mayManage } from '../../controller/permissions.ts'
+import { mayManageFile } from '../../controller/permissions.ts'
 import type { Feature } from '../../registry.ts'
 import type { VersionInfo } from '../../source/contract.ts'
 import { closeHistory } from './history.ts'
@@ -50,7 +50,7 @@ export const feature: Feature = {
     {
       id: 'file.save-version',
       label: 'Save to version history…',
-      enabled: (ed) => ed.source.saveVersion !== undefined && mayManage(ed),
+      enabled: (ed) => ed.source.saveVersion !== undefined && mayManageFile(ed),
       run: (ed) => ed.ui.set({ savepoint: { version: null } }),
     },
   ],

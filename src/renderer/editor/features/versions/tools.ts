@@ -1,6 +1,12 @@
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
-import { type AgentRuns, limited, refuse, type ToolEnv, textArg } from '../../agents/calls/env.ts'
-import { exportAllowed, NO_EXPORT } from '../../controller/permissions.ts'
+import {
+  type AgentToolFunctions,
+  numberInRange,
+  rejectCall,
+  requireText,
+  type ToolEnv,
+} from '../../agents/calls/env.ts'
+import { EXPORT_FORBIDDEN_ERROR, isExportAllowed } from '../../controller/permissions.ts'
 import type { VersionInfo, VersionInput } from '../../source/contract.ts'
 import { restoreVersion, versionsChanged } from './history.ts'
 
@@ -16,14 +22,16 @@ const toolOutputOf = ({ id, kind, title, description, createdAt }: VersionInfo) 
 
 function loadVersions({ ed }: ToolEnv): Promise<VersionInfo[]> {
   const { source } = ed
-  return source.listVersions?.() ?? refuse('This file has no version history (a playground or a preview).')
+  return (
+    source.listVersions?.() ?? rejectCall('This file has no version history (a playground or a preview).')
+  )
 }
 
 async function listVersions(env: ToolEnv, { limit, named }: Args): Promise<ToolResult> {
   const versions = await loadVersions(env)
   const shown = versions.filter(({ kind }) => named !== true || kind !== 'autosave')
   return createTextResult({
-    versions: shown.slice(0, Math.round(limited(limit, 1, 200, 50))).map(toolOutputOf),
+    versions: shown.slice(0, Math.round(numberInRange(limit, 1, 200, 50))).map(toolOutputOf),
   })
 }
 
@@ -36,12 +44,12 @@ async function saveVersion(env: ToolEnv, { id, title, description }: Args): Prom
     ...(typeof description === 'string' && { description: description.slice(0, 5000) }),
   }
   if (id != null) {
-    if (!source.updateVersion) return refuse("Versions can't be renamed here.")
-    const updated = await source.updateVersion(textArg(id, 'id', 200), input)
+    if (!source.updateVersion) return rejectCall("Versions can't be renamed here.")
+    const updated = await source.updateVersion(requireText(id, 'id', 200), input)
     versionsChanged()
     return createTextResult({ updated: toolOutputOf(updated) })
   }
-  if (!source.saveVersion) return refuse("Versions can't be saved here.")
+  if (!source.saveVersion) return rejectCall("Versions can't be saved here.")
   // Save all pending edits first, so that the version includes them.
   await ed.flush()
   const saved = await source.saveVersion(input)
@@ -51,25 +59,25 @@ async function saveVersion(env: ToolEnv, { id, title, description }: Args): Prom
 
 async function restoreVersionTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const { ed } = env
-  const id = textArg(args.id, 'id', 200)
+  const id = requireText(args.id, 'id', 200)
   const version = (await loadVersions(env)).find((each) => each.id === id)
-  if (!version) return refuse(`No version ${id} (list_versions lists them).`)
+  if (!version) return rejectCall(`No version ${id} (list_versions lists them).`)
   if (args.duplicate === true) {
-    if (!exportAllowed(ed)) refuse(NO_EXPORT)
-    if (!ed.source.duplicateVersion) return refuse("Versions can't be duplicated here.")
+    if (!isExportAllowed(ed)) rejectCall(EXPORT_FORBIDDEN_ERROR)
+    if (!ed.source.duplicateVersion) return rejectCall("Versions can't be duplicated here.")
     const { fileKey, name } = await ed.source.duplicateVersion(id)
     return createTextResult({ duplicated: { fileKey, name }, note: 'A new file in Drafts.' })
   }
-  if (!ed.source.restoreVersion) return refuse("Versions can't be restored here.")
+  if (!ed.source.restoreVersion) return rejectCall("Versions can't be restored here.")
   if (!(await restoreVersion(ed, version, version.title ?? undefined)))
-    return refuse("The version couldn't be restored.")
+    return rejectCall("The version couldn't be restored.")
   return createTextResult({
     restored: toolOutputOf(version),
     note: "A step of the user's own history: their undo takes it back.",
   })
 }
 
-export const tools: AgentRuns = {
+export const tools: AgentToolFunctions = {
   list_versions: listVersions,
   save_version: saveVersion,
   restore_version: restoreVersionTool,

@@ -27,12 +27,12 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { editorBridge } from '../../route/adoption.ts'
-import { indexNow } from '../../search/attach.ts'
-import { readyEmbedder } from '../../search/embedder.ts'
+import { indexNextPart } from '../../search/attach.ts'
+import { getEmbedder } from '../../search/embedder.ts'
 import type { SearchModelsState } from '../../search/models.ts'
-import { decodeImage } from '../../search/pictures.ts'
-import { insertHit, openHitFile } from '../../search/placing.ts'
-import { StoredThumb } from '../../search/StoredThumb.tsx'
+import { decodeSearchImage } from '../../search/pictures.ts'
+import { insertSearchResult, openFileOfResult } from '../../search/placing.ts'
+import { StoredThumbnail } from '../../search/StoredThumb.tsx'
 import { editorSearchSource } from '../../search/source.ts'
 import { VisualSearch } from './search.ts'
 import './visual-search.css'
@@ -58,11 +58,11 @@ export function VisualSearchHost() {
 const createSearch = (ed: EditorController) =>
   new VisualSearch({
     repo: getStoreClient().search,
-    embedder: readyEmbedder,
+    embedder: getEmbedder,
     models: editorBridge()?.ai ?? null,
     source: ed.source.fileKey ? editorSearchSource(ed, ed.source.fileKey) : null,
-    decode: decodeImage,
-    indexNow,
+    decode: decodeSearchImage,
+    indexNow: indexNextPart,
   })
 
 function SearchWindow({ layer }: { layer?: { nodeId: string; name: string } | null }) {
@@ -239,7 +239,7 @@ function PixelCanvas({ image: { width, height, pixels } }: { image: EnginePixels
 
 async function insertResult(ed: EditorController, hit: SearchHit) {
   try {
-    if (await insertHit(ed, hit)) return ed.focusCanvas()
+    if (await insertSearchResult(ed, hit)) return ed.focusCanvas()
     showToast({ message: text("The design couldn't be inserted") })
   } catch (error) {
     showToast({ kind: 'error', message: (error as Error).message })
@@ -252,7 +252,7 @@ function ResultTile({ ed, hit }: { ed: EditorController; hit: SearchHit }) {
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null)
   const { name, fileName, pageName } = hit.doc
   const show = () =>
-    void openHitFile(hit).catch((error: Error) => showToast({ kind: 'error', message: error.message }))
+    void openFileOfResult(hit).catch((error: Error) => showToast({ kind: 'error', message: error.message }))
   const place = () => void insertResult(ed, hit)
   const openMenu = (event: MouseEvent) => {
     event.preventDefault()
@@ -268,7 +268,7 @@ function ResultTile({ ed, hit }: { ed: EditorController; hit: SearchHit }) {
         onContextMenu={openMenu}
       >
         <span className="visual-search-thumb">
-          <StoredThumb hit={hit} />
+          <StoredThumbnail hit={hit} />
         </span>
         <strong>{name}</strong>
         <small>{fileName}</small>

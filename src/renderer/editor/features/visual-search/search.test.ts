@@ -6,7 +6,7 @@ import { VisualSearch, type VisualSearchParts } from './search.ts'
 const hit = (nodeId: string) => ({ doc: { fileKey: 'f', nodeId, name: nodeId }, score: 1 }) as SearchHit
 const image = { width: 1, height: 1, pixels: new Uint8ClampedArray(4) }
 const vector = async () => new Float32Array(1)
-const embedder: Embedder = { image: vector, clipText: vector, text: vector }
+const embedder: Embedder = { image: vector, embedTextForImages: vector, text: vector }
 
 function open(parts: Partial<VisualSearchParts> = {}) {
   const query = vi.fn(async (_query: SearchQuery) => [hit('a'), hit('b')])

@@ -8,7 +8,7 @@ import {
   type ModelCalls,
   SEARCH_MODELS,
   type SearchModelsState,
-  searchModels,
+  searchModelsState,
 } from '../../search/models.ts'
 import { runSearch, type SearchInput } from '../../search/queries.ts'
 import { DRAWING_SIZE, type SearchSource } from '../../search/source.ts'
@@ -73,7 +73,7 @@ export class VisualSearch {
   }
 
   async readModels(): Promise<void> {
-    this.state.set({ models: await searchModels(this.#parts.models) })
+    this.state.set({ models: await searchModelsState(this.#parts.models) })
   }
 
   /**

@@ -4,7 +4,7 @@ import { decodeMessage } from '../../../../shared/schema/index.ts'
 import { currentToast, dismissToast } from '../../../design/index.ts'
 import { createWebVuzirClient } from '../../../vuzir/client.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { memoryImageStore } from '../../source/image-store.ts'
+import { createMemoryImageStore } from '../../source/image-store.ts'
 import { bringPastedVuzirImages, type ConnectPrompt } from './bring.ts'
 
 const [found, lost] = ['a'.repeat(40), 'b'.repeat(40)]
@@ -54,7 +54,7 @@ function editor() {
   const ed = {
     engine,
     whenFree: async () => true,
-    images: { store: memoryImageStore(), arrived: (hashes: string[]) => void arrived.push(...hashes) },
+    images: { store: createMemoryImageStore(), arrived: (hashes: string[]) => void arrived.push(...hashes) },
     ui: { set: (patch: object) => Object.assign(state, patch) },
   } as unknown as EditorController
   return { ed, engine, state, arrived }

@@ -1,17 +1,17 @@
-import { blendMasked, feather, maskBounds } from './mask.ts'
+import { blendMasked, maskBounds, softenMask } from './mask.ts'
 import {
-  blank,
+  blankImage,
   clamp,
-  copy,
-  crop,
+  copyImage,
+  cropImage,
   cropMask,
-  grow,
+  growRect,
   type Mask,
   type PixelImage,
   type Rect,
   round,
 } from './picture.ts'
-import { resize } from './resize.ts'
+import { resizeImage } from './resize.ts'
 
 const BLUR_BLOCK = 4
 /** How far the edge of a blurred area is softened, in px. */
@@ -29,7 +29,7 @@ function premultiply({ data }: PixelImage): Float32Array {
 }
 
 function unpremultiply(values: Float32Array, width: number, height: number): PixelImage {
-  const out = blank(width, height)
+  const out = blankImage(width, height)
   for (let i = 0; i < values.length; i += 4) {
     const alpha = values[i + 3]!
     const k = alpha > 0 ? 255 / alpha : 0
@@ -108,26 +108,26 @@ const MAX_DIRECT_SIGMA = 8
 function blurReduced(image: PixelImage, sigma: number): PixelImage {
   if (sigma <= MAX_DIRECT_SIGMA) return gaussianBlur(image, sigma)
   const k = MAX_DIRECT_SIGMA / 2 / sigma
-  const small = resize(image, image.width * k, image.height * k)
-  return resize(gaussianBlur(small, MAX_DIRECT_SIGMA / 2), image.width, image.height)
+  const small = resizeImage(image, image.width * k, image.height * k)
+  return resizeImage(gaussianBlur(small, MAX_DIRECT_SIGMA / 2), image.width, image.height)
 }
 
 /**
  * Blurs an area of an image beyond recognition. Pixels outside the mask don't change: the blur fades in from the mask's
  * edge inwards.
  */
-export function blurArea(image: PixelImage, mask: Mask): PixelImage {
+export function blurMaskedArea(image: PixelImage, mask: Mask): PixelImage {
   const { width, height } = image
   const bounds = maskBounds(mask, width, height)
-  if (!bounds) return copy(image)
+  if (!bounds) return copyImage(image)
   const sigma = blurSigma(bounds)
-  const region = grow(bounds, Math.ceil(3 * sigma) + BLUR_BLOCK, width, height)
-  const blurred = blurReduced(crop(image, region), sigma)
+  const region = growRect(bounds, Math.ceil(3 * sigma) + BLUR_BLOCK, width, height)
+  const blurred = blurReduced(cropImage(image, region), sigma)
   const blocky = pixelate(blurred, BLUR_BLOCK)
   for (const i of blurred.data.keys()) blurred.data[i] = round((blurred.data[i]! + blocky.data[i]!) / 2)
   const inside = cropMask(mask, width, region)
   // Fade only along the outermost pixels, so that everything further inside is fully blurred.
-  const soft = feather(inside, region.width, region.height, EDGE_RADIUS)
+  const soft = softenMask(inside, region.width, region.height, EDGE_RADIUS)
   const share = soft.map((value, i) => (inside[i] ? Math.max(1, Math.min(value, inside[i]!)) : 0))
   return blendMasked(image, blurred, share, region.x, region.y)
 }

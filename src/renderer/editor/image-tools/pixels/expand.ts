@@ -1,5 +1,5 @@
-import { blank, clamp, type Insets, type PixelImage, paste, round } from './picture.ts'
-import { resize } from './resize.ts'
+import { blankImage, clamp, type Insets, type PixelImage, pasteImage, round } from './picture.ts'
+import { resizeImage } from './resize.ts'
 
 export interface ExpandedCanvas {
   canvas: PixelImage
@@ -9,9 +9,9 @@ export interface ExpandedCanvas {
 }
 
 export function expandCanvas(image: PixelImage, { left, top, right, bottom }: Insets): ExpandedCanvas {
-  const canvas = blank(image.width + left + right, image.height + top + bottom)
-  paste(canvas, image, left, top)
-  const mask = blank(canvas.width, canvas.height)
+  const canvas = blankImage(image.width + left + right, image.height + top + bottom)
+  pasteImage(canvas, image, left, top)
+  const mask = blankImage(canvas.width, canvas.height)
   for (let y = 0; y < image.height; y++)
     for (let x = 0; x < image.width; x++) mask.data[((top + y) * mask.width + left + x) * 4 + 3] = 255
   return { canvas, mask, at: { x: left, y: top } }
@@ -30,17 +30,17 @@ export function insetsForAspect(width: number, height: number, aspect: number): 
 }
 
 /** Puts the original image into the larger, generated one. All pixels of the original stay exactly the same. */
-export function recomposite(
+export function insertOriginal(
   generated: PixelImage,
   source: PixelImage,
   canvasWidth: number,
   canvasHeight: number,
   at: { x: number; y: number },
 ): PixelImage {
-  const result = resize(generated, canvasWidth, canvasHeight)
+  const result = resizeImage(generated, canvasWidth, canvasHeight)
   for (let i = 3; i < result.data.length; i += 4) result.data[i] = 255
   hideSeam(result, source, at)
-  paste(result, source, at.x, at.y)
+  pasteImage(result, source, at.x, at.y)
   return result
 }
 

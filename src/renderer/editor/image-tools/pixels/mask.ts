@@ -1,4 +1,4 @@
-import { copy, type Mask, type PixelImage, type Rect, round } from './picture.ts'
+import { copyImage, type Mask, type PixelImage, type Rect, round } from './picture.ts'
 
 interface Point {
   x: number
@@ -47,7 +47,7 @@ function forEachRowAndColumn(
 }
 
 /** Grows a mask by `radius` pixels in every direction, corners included. */
-export function dilate(mask: Mask, width: number, height: number, radius: number): Mask {
+export function growMask(mask: Mask, width: number, height: number, radius: number): Mask {
   if (radius <= 0) return mask.slice()
   const steps = [mask, new Uint8Array(mask.length), new Uint8Array(mask.length)] as const
   forEachRowAndColumn(width, height, (pass, at, step, length) => {
@@ -67,7 +67,7 @@ export function dilate(mask: Mask, width: number, height: number, radius: number
 }
 
 /** Softens the edge of a mask, which then fades over 2 `radius` pixels to both sides. */
-export function feather(mask: Mask, width: number, height: number, radius: number): Mask {
+export function softenMask(mask: Mask, width: number, height: number, radius: number): Mask {
   if (radius <= 0) return mask.slice()
   const size = 2 * radius + 1
   let values = Float32Array.from(mask)
@@ -116,7 +116,7 @@ export function blendMasked(
   x: number,
   y: number,
 ): PixelImage {
-  const out = copy(base)
+  const out = copyImage(base)
   for (let row = Math.max(0, -y); row < Math.min(over.height, base.height - y); row++) {
     for (let column = Math.max(0, -x); column < Math.min(over.width, base.width - x); column++) {
       const share = mask[row * over.width + column]! / 255

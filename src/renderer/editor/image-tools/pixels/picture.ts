@@ -27,20 +27,20 @@ export type Mask = Uint8Array<ArrayBuffer>
 export const round = (value: number) => Math.floor(value + 0.5)
 export const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value))
 
-export const blank = (width: number, height: number): PixelImage => ({
+export const blankImage = (width: number, height: number): PixelImage => ({
   width,
   height,
   data: new Uint8ClampedArray(width * height * 4),
 })
-export const copy = ({ width, height, data }: PixelImage): PixelImage => ({
+export const copyImage = ({ width, height, data }: PixelImage): PixelImage => ({
   width,
   height,
   data: data.slice(),
 })
 
 /** Returns a part of an image. The rectangle must be inside the image. */
-export function crop(image: PixelImage, rect: Rect): PixelImage {
-  const part = blank(rect.width, rect.height)
+export function cropImage(image: PixelImage, rect: Rect): PixelImage {
+  const part = blankImage(rect.width, rect.height)
   for (let y = 0; y < rect.height; y++) {
     const from = ((rect.y + y) * image.width + rect.x) * 4
     part.data.set(image.data.subarray(from, from + rect.width * 4), y * rect.width * 4)
@@ -58,7 +58,7 @@ export function cropMask(mask: Mask, width: number, rect: Rect): Mask {
 }
 
 /** Copies an image into another one at (x, y). Parts outside the target are left out. */
-export function paste(target: PixelImage, source: PixelImage, x: number, y: number): void {
+export function pasteImage(target: PixelImage, source: PixelImage, x: number, y: number): void {
   const left = Math.max(0, -x)
   const right = Math.min(source.width, target.width - x)
   if (right <= left) return
@@ -72,7 +72,7 @@ export function paste(target: PixelImage, source: PixelImage, x: number, y: numb
 }
 
 /** Extends a rectangle by a margin on all sides, but not beyond the image. */
-export function grow(rect: Rect, margin: number, width: number, height: number): Rect {
+export function growRect(rect: Rect, margin: number, width: number, height: number): Rect {
   const x = Math.max(0, rect.x - margin)
   const y = Math.max(0, rect.y - margin)
   return {

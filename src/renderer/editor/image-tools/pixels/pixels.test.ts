@@ -1,14 +1,14 @@
 import { describe, expect, test } from 'vitest'
-import { blurArea, gaussianBlur, pixelate } from './blur.ts'
-import { expandCanvas, insetsForAspect, recomposite } from './expand.ts'
-import { blendMasked, dilate, feather, maskBounds, rasterizePolygon } from './mask.ts'
-import { blank, crop, grow, type PixelImage, paste } from './picture.ts'
-import { drawPaint, layerPicture, pictureMask } from './placed.ts'
-import { resize, resizeMap } from './resize.ts'
+import { blurMaskedArea, gaussianBlur, pixelate } from './blur.ts'
+import { expandCanvas, insertOriginal, insetsForAspect } from './expand.ts'
+import { blendMasked, growMask, maskBounds, rasterizePolygon, softenMask } from './mask.ts'
+import { blankImage, cropImage, growRect, type PixelImage, pasteImage } from './picture.ts'
+import { drawAtImageResolution, drawImageInLayer, maskInImage } from './placed.ts'
+import { resizeImage, resizeMask } from './resize.ts'
 
 type Pixel = [number, number, number, number]
 function picture(width: number, height: number, at: (x: number, y: number) => Pixel): PixelImage {
-  const image = blank(width, height)
+  const image = blankImage(width, height)
   for (let y = 0; y < height; y++)
     for (let x = 0; x < width; x++) image.data.set(at(x, y), (y * width + x) * 4)
   return image
@@ -27,17 +27,17 @@ const shown = (mask: ArrayLike<number>, width: number) =>
 describe('resizing', () => {
   test('keeps a red pixel pure red among transparent ones', () => {
     const image = picture(2, 2, (x, y) => (x + y === 0 ? [255, 0, 0, 255] : [0, 0, 0, 0]))
-    expect(pixel(resize(image, 1, 1), 0, 0)).toEqual([255, 0, 0, 64])
-    expect(pixel(resize(image, 3, 3), 1, 1).slice(0, 3)).toEqual([255, 0, 0])
+    expect(pixel(resizeImage(image, 1, 1), 0, 0)).toEqual([255, 0, 0, 64])
+    expect(pixel(resizeImage(image, 3, 3), 1, 1).slice(0, 3)).toEqual([255, 0, 0])
   })
   test('copies an image of the same size, and never returns less than one pixel', () => {
     const image = photo(5, 4)
-    const same = resize(image, 5, 4)
+    const same = resizeImage(image, 5, 4)
     expect(same).toEqual(image)
     expect(same.data).not.toBe(image.data)
-    const least = resize(image, 0.4, 0)
+    const least = resizeImage(image, 0.4, 0)
     expect([least.width, least.height]).toEqual([1, 1])
-    expect([...resizeMap(Uint8Array.of(0, 255), 2, 1, 4, 1)]).toEqual([0, 64, 191, 255])
+    expect([...resizeMask(Uint8Array.of(0, 255), 2, 1, 4, 1)]).toEqual([0, 64, 191, 255])
   })
 })
 
@@ -56,10 +56,10 @@ describe('masks', () => {
   })
   test('grow into corners, and fade twice as far when softened', () => {
     const dot = maskOf(['.....', '.....', '..#..', '.....', '.....'])
-    expect(shown(dilate(dot, 5, 5, 1), 5)).toEqual(['.....', '.###.', '.###.', '.###.', '.....'])
-    expect(feather(dot, 5, 5, 1).every((value) => value > 0)).toBe(true)
-    expect(feather(new Uint8Array(25).fill(255), 5, 5, 2).every((value) => value === 255)).toBe(true)
-    for (const change of [dilate, feather]) {
+    expect(shown(growMask(dot, 5, 5, 1), 5)).toEqual(['.....', '.###.', '.###.', '.###.', '.....'])
+    expect(softenMask(dot, 5, 5, 1).every((value) => value > 0)).toBe(true)
+    expect(softenMask(new Uint8Array(25).fill(255), 5, 5, 2).every((value) => value === 255)).toBe(true)
+    for (const change of [growMask, softenMask]) {
       expect(change(dot, 5, 5, 0)).toEqual(dot)
       expect(change(dot, 5, 5, 0)).not.toBe(dot)
     }
@@ -84,7 +84,7 @@ describe('blurring', () => {
         picture(4, 4, () => [9, 9, 9, 0]),
         1,
       ),
-    ).toEqual(blank(4, 4))
+    ).toEqual(blankImage(4, 4))
     expect(
       pixel(
         pixelate(
@@ -107,7 +107,7 @@ describe('blurring', () => {
       { x: 180, y: 50 },
       { x: 20, y: 50 },
     ]
-    const out = blurArea(label, rasterizePolygon(corners, 200, 60))
+    const out = blurMaskedArea(label, rasterizePolygon(corners, 200, 60))
     const row = Array.from({ length: 100 }, (_, i) => pixel(out, 50 + i, 30)[0]!)
     expect(Math.max(...row) - Math.min(...row)).toBeLessThan(12)
   })
@@ -122,13 +122,13 @@ describe('blurring', () => {
       60,
       40,
     )
-    const out = blurArea(image, mask)
+    const out = blurMaskedArea(image, mask)
     const changed = mask.map((_, i) =>
       Number(image.data.subarray(i * 4, i * 4 + 4).some((v, k) => v !== out.data[i * 4 + k])),
     )
     expect(changed.every((value, i) => !value || mask[i])).toBe(true)
     expect(changed.reduce((a, b) => a + b, 0)).toBeGreaterThan(400)
-    expect(blurArea(image, new Uint8Array(2400))).toEqual(image)
+    expect(blurMaskedArea(image, new Uint8Array(2400))).toEqual(image)
   })
 })
 
@@ -149,15 +149,20 @@ describe('expanding', () => {
     expect([canvas.width, canvas.height, at]).toEqual([85, 33, { x: 40, y: 0 }])
     expect([pixel(mask, 39, 0)[3], pixel(mask, 40, 0)[3]]).toEqual([0, 255])
     const answer = picture(170, 66, () => [60, 60, 60, 255])
-    const out = recomposite(answer, source, 85, 33, at)
-    expect(crop(out, { ...at, width: 40, height: 30 })).toEqual(source)
+    const out = insertOriginal(answer, source, 85, 33, at)
+    expect(cropImage(out, { ...at, width: 40, height: 30 })).toEqual(source)
     expect(Math.abs(pixel(out, 39, 15)[0]! - pixel(out, 40, 15)[0]!)).toBeLessThan(5)
     expect(pixel(out, 2, 15)).toEqual([60, 60, 60, 255])
   })
   test('clips rectangles and pasted images at the edges', () => {
-    expect(grow({ x: 1, y: 5, width: 3, height: 3 }, 4, 10, 10)).toEqual({ x: 0, y: 1, width: 8, height: 9 })
-    const target = blank(2, 2)
-    paste(target, photo(3, 3), -1, 1)
+    expect(growRect({ x: 1, y: 5, width: 3, height: 3 }, 4, 10, 10)).toEqual({
+      x: 0,
+      y: 1,
+      width: 8,
+      height: 9,
+    })
+    const target = blankImage(2, 2)
+    pasteImage(target, photo(3, 3), -1, 1)
     expect([pixel(target, 0, 1), pixel(target, 0, 0)]).toEqual([pixel(photo(3, 3), 1, 0), [0, 0, 0, 0]])
   })
 })
@@ -166,15 +171,25 @@ describe('an image in its layer', () => {
   const arrow = picture(4, 2, (x, y) => [x * 50, y * 200, 0, 255])
   test('is rotated as on the canvas', () => {
     const paint = { imageScaleMode: 'FILL', rotation: 90 }
-    const { image, k } = layerPicture(arrow, { paint, size: { width: 20, height: 40 } })
+    const { image, k } = drawAtImageResolution(arrow, { paint, size: { width: 20, height: 40 } })
     expect([image.width, image.height, k]).toEqual([2, 4, 0.1])
     // The left side of the image is now at the top.
     expect([pixel(image, 0, 0)[0], pixel(image, 0, 3)[0]]).toEqual([0, 150])
   })
   test('has transparent bars with "Fit", and is repeated as tiles', () => {
-    const fit = drawPaint(arrow, { paint: { imageScaleMode: 'FIT' }, size: { width: 4, height: 4 } }, 4, 4)
+    const fit = drawImageInLayer(
+      arrow,
+      { paint: { imageScaleMode: 'FIT' }, size: { width: 4, height: 4 } },
+      4,
+      4,
+    )
     expect([0, 1, 2, 3].map((y) => pixel(fit, 0, y)[3])).toEqual([0, 255, 255, 0])
-    const tiles = drawPaint(arrow, { paint: { imageScaleMode: 'TILE' }, size: { width: 8, height: 4 } }, 8, 4)
+    const tiles = drawImageInLayer(
+      arrow,
+      { paint: { imageScaleMode: 'TILE' }, size: { width: 8, height: 4 } },
+      8,
+      4,
+    )
     expect(pixel(tiles, 5, 2)).toEqual(pixel(arrow, 1, 0))
   })
   test('can be changed within an area of its cropped layer', () => {
@@ -182,6 +197,6 @@ describe('an image in its layer', () => {
     const transform = { m00: 0.5, m01: 0, m02: 0.5, m10: 0, m11: 1, m12: 0 }
     const placement = { paint: { imageScaleMode: 'STRETCH', transform }, size: { width: 100, height: 100 } }
     const all = [0, 100].flatMap((x) => (x ? [100, 0] : [0, 100]).map((y) => ({ x, y })))
-    expect(shown(pictureMask(all, placement, { width: 4, height: 2 }), 4)).toEqual(['..##', '..##'])
+    expect(shown(maskInImage(all, placement, { width: 4, height: 2 }), 4)).toEqual(['..##', '..##'])
   })
 })

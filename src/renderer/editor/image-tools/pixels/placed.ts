@@ -2,7 +2,7 @@
 import { transformPoint } from '../../../../shared/geometry/matrix.ts'
 import { type PlacedImage, placeImage } from '../../../../shared/look/image-map.ts'
 import { rasterizePolygon } from './mask.ts'
-import { blank, clamp, type Mask, type PixelImage, round } from './picture.ts'
+import { blankImage, clamp, type Mask, type PixelImage, round } from './picture.ts'
 
 export interface Size {
   width: number
@@ -31,14 +31,14 @@ const imageMapOf = ({ paint, size }: Placement, image: Size) => {
  * Draws an image into the box of its layer, as the canvas shows it. The parts of the box that it doesn't cover are
  * transparent.
  */
-export function drawPaint(
+export function drawImageInLayer(
   image: PixelImage,
   placement: Placement,
   width: number,
   height: number,
 ): PixelImage {
   const { toPicture, tiled } = imageMapOf(placement, image)
-  const out = blank(width, height)
+  const out = blankImage(width, height)
   const [sx, sy] = [placement.size.width / width, placement.size.height / height]
   const { data } = image
   // Tolerance for rounding errors. Without it, pixels at the very edge of the image could be missing.
@@ -80,15 +80,23 @@ export function drawPaint(
 /**
  * Draws an image as its layer shows it, without losing resolution. `k` is the number of pixels per unit of the layer.
  */
-export function layerPicture(image: PixelImage, placement: Placement): { image: PixelImage; k: number } {
+export function drawAtImageResolution(
+  image: PixelImage,
+  placement: Placement,
+): { image: PixelImage; k: number } {
   const { width, height } = placement.size
   const k = Math.min(imageMapOf(placement, image).density, MAX_DRAWN_SIDE / Math.max(width, height))
-  const drawn = drawPaint(image, placement, Math.max(1, round(width * k)), Math.max(1, round(height * k)))
+  const drawn = drawImageInLayer(
+    image,
+    placement,
+    Math.max(1, round(width * k)),
+    Math.max(1, round(height * k)),
+  )
   return { image: drawn, k }
 }
 
 /** Returns the mask of an area in a drawing of its layer. The area is in the layer's units. */
-export function lassoMask(area: readonly Point[], { size }: Placement, { width, height }: Size): Mask {
+export function maskInLayer(area: readonly Point[], { size }: Placement, { width, height }: Size): Mask {
   const points = area.map(({ x, y }) => ({ x: (x * width) / size.width, y: (y * height) / size.height }))
   return rasterizePolygon(points, width, height)
 }
@@ -97,7 +105,7 @@ export function lassoMask(area: readonly Point[], { size }: Placement, { width, 
  * Returns the mask of an area in the layer's image itself, which may be cropped or rotated in the layer but not tiled.
  * The area is in the layer's units.
  */
-export function pictureMask(area: readonly Point[], placement: Placement, image: Size): Mask {
+export function maskInImage(area: readonly Point[], placement: Placement, image: Size): Mask {
   const { toPicture } = imageMapOf(placement, image)
   const points = area.map((point) => {
     const { x, y } = transformPoint(toPicture, point.x, point.y)

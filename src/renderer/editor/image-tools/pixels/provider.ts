@@ -2,9 +2,9 @@
  * AI providers return images only in a few aspect ratios. To avoid distortion, an image is sent on a canvas with one of
  * these ratios, and is cut out of the result again.
  */
-import { blank, crop, type PixelImage, paste, round } from './picture.ts'
+import { blankImage, cropImage, type PixelImage, pasteImage, round } from './picture.ts'
 import type { Size } from './placed.ts'
-import { resize } from './resize.ts'
+import { resizeImage } from './resize.ts'
 
 /**
  * The longest side of an image that is sent to a provider, in px. Providers ignore further detail, and it would take
@@ -12,7 +12,7 @@ import { resize } from './resize.ts'
  */
 const MAX_PROVIDER_SIDE = 2048
 
-export interface Framing {
+export interface ProviderCanvas {
   /** The size of the canvas that is sent to the provider. */
   canvas: Size
   /** The position and size of the original image on the canvas. */
@@ -23,7 +23,7 @@ export interface Framing {
 }
 
 /** Returns the smallest canvas with an aspect ratio (width divided by height) that contains the whole image. */
-export function framing({ width, height }: Size, ratio: number): Framing {
+export function providerCanvasFor({ width, height }: Size, ratio: number): ProviderCanvas {
   const whole = width / height < ratio ? { width: height * ratio, height } : { width, height: width / ratio }
   const k = Math.min(1, MAX_PROVIDER_SIDE / Math.max(whole.width, whole.height))
   const size = { width: Math.max(1, round(width * k)), height: Math.max(1, round(height * k)) }
@@ -43,10 +43,10 @@ export function framing({ width, height }: Size, ratio: number): Framing {
  * Draws an image on its canvas for the provider. The pixels around it are transparent; in a mask, `surroundingAlpha` sets their
  * alpha.
  */
-export function framed(image: PixelImage, frame: Framing, surroundingAlpha = 0): PixelImage {
-  const out = blank(frame.canvas.width, frame.canvas.height)
+export function drawOnCanvas(image: PixelImage, frame: ProviderCanvas, surroundingAlpha = 0): PixelImage {
+  const out = blankImage(frame.canvas.width, frame.canvas.height)
   if (surroundingAlpha) for (let i = 3; i < out.data.length; i += 4) out.data[i] = surroundingAlpha
-  paste(out, resize(image, frame.width, frame.height), frame.x, frame.y)
+  pasteImage(out, resizeImage(image, frame.width, frame.height), frame.x, frame.y)
   return out
 }
 
@@ -54,18 +54,18 @@ export function framed(image: PixelImage, frame: Framing, surroundingAlpha = 0):
  * Cuts the original image's part out of a provider's result, and scales it to `size`. If the result doesn't have the
  * requested aspect ratio, its edges are cropped.
  */
-export function unframed(result: PixelImage, frame: Framing, size: Size): PixelImage {
+export function cutFromResult(result: PixelImage, frame: ProviderCanvas, size: Size): PixelImage {
   const { canvas } = frame
   const k = Math.min(result.width / canvas.width, result.height / canvas.height)
   const left = (result.width - canvas.width * k) / 2
   const top = (result.height - canvas.height * k) / 2
   const x = Math.min(result.width - 1, round(left + frame.x * k))
   const y = Math.min(result.height - 1, round(top + frame.y * k))
-  const part = crop(result, {
+  const part = cropImage(result, {
     x,
     y,
     width: Math.max(1, Math.min(result.width - x, round(frame.width * k))),
     height: Math.max(1, Math.min(result.height - y, round(frame.height * k))),
   })
-  return resize(part, size.width, size.height)
+  return resizeImage(part, size.width, size.height)
 }

@@ -1,17 +1,17 @@
-import { blank, clamp, copy, type Mask, type PixelImage, round } from './picture.ts'
+import { blankImage, clamp, copyImage, type Mask, type PixelImage, round } from './picture.ts'
 
 /** Scales an image. The colours of transparent pixels don't affect their neighbours. */
-export function resize(image: PixelImage, width: number, height: number): PixelImage {
+export function resizeImage(image: PixelImage, width: number, height: number): PixelImage {
   const w = Math.max(1, round(width))
   const h = Math.max(1, round(height))
-  if (w === image.width && h === image.height) return copy(image)
+  if (w === image.width && h === image.height) return copyImage(image)
   return image.width / w >= 2 || image.height / h >= 2
     ? resizeByAveraging(image, w, h)
     : resizeBySampling(image, w, h)
 }
 
 function resizeByAveraging({ data, ...from }: PixelImage, width: number, height: number): PixelImage {
-  const out = blank(width, height)
+  const out = blankImage(width, height)
   const [sx, sy] = [from.width / width, from.height / height]
   for (let y = 0, at = 0; y < height; y++) {
     const y0 = Math.floor(y * sy)
@@ -44,7 +44,7 @@ function resizeByAveraging({ data, ...from }: PixelImage, width: number, height:
  * Prepares to scale a row or column of `from` pixels to `to` pixels. Each new pixel is a mixture of the original pixels
  * `low` and `high`, and `part` is the share of the second one.
  */
-export function samples(from: number, to: number) {
+export function samplePositions(from: number, to: number) {
   const low = new Int32Array(to)
   const high = new Int32Array(to)
   const part = new Float64Array(to)
@@ -58,9 +58,9 @@ export function samples(from: number, to: number) {
 }
 
 function resizeBySampling({ data, ...from }: PixelImage, width: number, height: number): PixelImage {
-  const out = blank(width, height)
-  const across = samples(from.width, width)
-  const down = samples(from.height, height)
+  const out = blankImage(width, height)
+  const across = samplePositions(from.width, width)
+  const down = samplePositions(from.height, height)
   for (let y = 0, at = 0; y < height; y++) {
     const ty = down.part[y]!
     const above = down.low[y]! * from.width
@@ -87,10 +87,10 @@ function resizeBySampling({ data, ...from }: PixelImage, width: number, height: 
   return out
 }
 
-export function resizeMap(mask: Mask, sw: number, sh: number, width: number, height: number): Mask {
+export function resizeMask(mask: Mask, sw: number, sh: number, width: number, height: number): Mask {
   const out = new Uint8Array(width * height)
-  const across = samples(sw, width)
-  const down = samples(sh, height)
+  const across = samplePositions(sw, width)
+  const down = samplePositions(sh, height)
   for (let y = 0, at = 0; y < height; y++) {
     const ty = down.part[y]!
     const above = down.low[y]! * sw

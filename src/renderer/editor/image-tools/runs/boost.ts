@@ -1,6 +1,6 @@
-import { blank, copy, crop, type PixelImage, type Rect } from '../pixels/picture.ts'
-import { resize, samples } from '../pixels/resize.ts'
-import { fromChw, type RunModel, toChw } from './tensors.ts'
+import { blankImage, copyImage, cropImage, type PixelImage, type Rect } from '../pixels/picture.ts'
+import { resizeImage, samplePositions } from '../pixels/resize.ts'
+import { imageFromTensor, imageToTensor, type RunModel } from './tensors.ts'
 
 const BOOST_SCALE = 4
 const TILE_SIZE = 128
@@ -48,7 +48,7 @@ function extendByMirroring(tile: PixelImage): PixelImage {
   const width = Math.ceil(tile.width / INPUT_MULTIPLE) * INPUT_MULTIPLE
   const height = Math.ceil(tile.height / INPUT_MULTIPLE) * INPUT_MULTIPLE
   if (width === tile.width && height === tile.height) return tile
-  const out = blank(width, height)
+  const out = blankImage(width, height)
   const back = (at: number, length: number) => (at < length ? at : Math.max(0, 2 * length - 1 - at))
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
@@ -65,12 +65,12 @@ function extendByMirroring(tile: PixelImage): PixelImage {
  */
 async function upscaleTile(tile: PixelImage, model: string, run: RunModel): Promise<PixelImage> {
   const whole = extendByMirroring(tile)
-  const [output] = await run(model, [{ data: toChw(whole), dims: [1, 3, whole.height, whole.width] }])
+  const [output] = await run(model, [{ data: imageToTensor(whole), dims: [1, 3, whole.height, whole.width] }])
   const [width, height] = [whole.width * BOOST_SCALE, whole.height * BOOST_SCALE]
   if (output?.dims.at(-1) !== width || output.dims.at(-2) !== height)
     throw new Error('The resolution model answered an unexpected shape.')
-  const large = fromChw(output.data, width, height, 255)
-  return crop(large, { x: 0, y: 0, width: tile.width * BOOST_SCALE, height: tile.height * BOOST_SCALE })
+  const large = imageFromTensor(output.data, width, height, 255)
+  return cropImage(large, { x: 0, y: 0, width: tile.width * BOOST_SCALE, height: tile.height * BOOST_SCALE })
 }
 
 /**
@@ -115,10 +115,10 @@ function fillTransparentEdges(image: PixelImage): PixelImage {
 /** Gives each transparent pixel the average colour of its surroundings, however far the next visible pixel is. */
 function fillTransparentPixels(image: PixelImage): PixelImage {
   const { width, height, data } = image
-  if (width === 1 && height === 1) return copy(image)
-  const small = fillTransparentPixels(resize(image, Math.ceil(width / 2), Math.ceil(height / 2)))
-  const around = { x: samples(small.width, width), y: samples(small.height, height) }
-  const out = copy(image)
+  if (width === 1 && height === 1) return copyImage(image)
+  const small = fillTransparentPixels(resizeImage(image, Math.ceil(width / 2), Math.ceil(height / 2)))
+  const around = { x: samplePositions(small.width, width), y: samplePositions(small.height, height) }
+  const out = copyImage(image)
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
       const at = (y * width + x) * 4
@@ -135,7 +135,7 @@ function fillTransparentPixels(image: PixelImage): PixelImage {
  * as those of the colours.
  */
 function alphaAsGrey({ width, height, data }: PixelImage): PixelImage {
-  const grey = blank(width, height)
+  const grey = blankImage(width, height)
   for (let i = 0; i < data.length; i += 4) grey.data.set([data[i + 3]!, data[i + 3]!, data[i + 3]!, 255], i)
   return grey
 }
@@ -167,7 +167,7 @@ function isPlainTile({ data }: PixelImage): boolean {
 
 /** Makes all pixels opaque, as in the results of the model. The real alpha values are added later. */
 function makeOpaque(image: PixelImage): PixelImage {
-  const out = copy(image)
+  const out = copyImage(image)
   for (let i = 3; i < out.data.length; i += 4) out.data[i] = 255
   return out
 }
@@ -183,7 +183,7 @@ export interface BoostOptions {
  * Enlarges an image four times, or to `size` if that is smaller. This is done tile by tile. Each tile is reduced to the
  * final size at once, because a large photo would otherwise take gigabytes of memory.
  */
-export async function boost(
+export async function upscaleImage(
   image: PixelImage,
   options: BoostOptions,
   size = { width: Number.POSITIVE_INFINITY, height: Number.POSITIVE_INFINITY },
@@ -202,10 +202,10 @@ export async function boost(
   const sums = new Uint16Array(W * H * channels)
   for (const [done, rect] of tiles.entries()) {
     options.signal.throwIfAborted()
-    const [tile, own] = [crop(seen, rect), crop(image, rect)]
+    const [tile, own] = [cropImage(seen, rect), cropImage(image, rect)]
     // On a plain tile, the model would take seconds without adding any detail.
     const large = isPlainTile(own)
-      ? resize(makeOpaque(tile), tile.width * BOOST_SCALE, tile.height * BOOST_SCALE)
+      ? resizeImage(makeOpaque(tile), tile.width * BOOST_SCALE, tile.height * BOOST_SCALE)
       : await upscaleTile(tile, options.model, options.run)
     const alpha = clear ? await upscaleAlpha(own, options.model, options.run) : 255
     const [wx, wy] = [across.get(rect.x)!, down.get(rect.y)!]
@@ -233,7 +233,7 @@ export async function boost(
     options.onTile(done + 1, tiles.length)
   }
   options.signal.throwIfAborted()
-  const out = blank(W, H)
+  const out = blankImage(W, H)
   for (let i = 0; i < W * H; i++) {
     for (let k = 0; k < channels; k++) out.data[i * 4 + k] = (sums[i * channels + k]! + 127) >> 8
     if (!clear) out.data[i * 4 + 3] = 255

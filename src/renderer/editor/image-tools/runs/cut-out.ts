@@ -1,7 +1,7 @@
-import { feather, maskBounds } from '../pixels/mask.ts'
-import { crop, cropMask, grow, type Mask, type PixelImage, type Rect } from '../pixels/picture.ts'
-import { resize, resizeMap } from '../pixels/resize.ts'
-import { applyMatte, matteFromProbabilities, type RunModel, toChw } from './tensors.ts'
+import { maskBounds, softenMask } from '../pixels/mask.ts'
+import { cropImage, cropMask, growRect, type Mask, type PixelImage, type Rect } from '../pixels/picture.ts'
+import { resizeImage, resizeMask } from '../pixels/resize.ts'
+import { imageToTensor, maskFromProbabilities, multiplyAlpha, type RunModel } from './tensors.ts'
 
 /** The image size, mean and deviation with which the ISNet model was trained. */
 const ISNET_SIZE = 1024
@@ -11,11 +11,11 @@ const ISNET_DEVIATION = 1
 /** Returns a mask of the image's main subject, with soft edges. */
 async function findSubject(image: PixelImage, run: RunModel): Promise<Mask> {
   const size = ISNET_SIZE
-  const data = toChw(resize(image, size, size), ISNET_MEAN, ISNET_DEVIATION)
+  const data = imageToTensor(resizeImage(image, size, size), ISNET_MEAN, ISNET_DEVIATION)
   const outputs = await run('isnet', [{ data, dims: [1, 3, size, size] }])
   const matte = outputs.find((output) => output.data.length === size * size)
   if (!matte) throw new Error('The background model answered an unexpected shape.')
-  return resizeMap(matteFromProbabilities(matte.data), size, size, image.width, image.height)
+  return resizeMask(maskFromProbabilities(matte.data), size, size, image.width, image.height)
 }
 
 /** The least mask value at which the model is sure that a pixel belongs to the subject. */
@@ -39,11 +39,11 @@ function hasSubject(matte: Mask, within?: Mask): boolean {
  */
 export async function removeBackground(image: PixelImage, run: RunModel): Promise<PixelImage | null> {
   const matte = await findSubject(image, run)
-  return hasSubject(matte) ? applyMatte(image, matte) : null
+  return hasSubject(matte) ? multiplyAlpha(image, matte) : null
 }
 
 /** Cuts out the subject within a lasso. Returns it with its position in the image, or null if the lasso is empty. */
-export async function isolate(
+export async function cutOutSubject(
   image: PixelImage,
   mask: Mask,
   run: RunModel,
@@ -51,13 +51,13 @@ export async function isolate(
   const { width, height } = image
   const bounds = maskBounds(mask, width, height)
   if (!bounds) return null
-  const rect = grow(bounds, 2, width, height)
-  const part = crop(image, rect)
+  const rect = growRect(bounds, 2, width, height)
+  const part = cropImage(image, rect)
   const matte = await findSubject(part, run)
   const drawn = cropMask(mask, width, rect)
-  const lasso = feather(drawn, rect.width, rect.height, 1)
+  const lasso = softenMask(drawn, rect.width, rect.height, 1)
   // If the lasso closely follows an object, the model sees no background from which to tell it apart, and finds no
   // subject. Use everything within the lasso then.
   const shape = hasSubject(matte, drawn) ? matte.map((value, i) => Math.min(value, lasso[i]!)) : lasso
-  return { image: applyMatte(part, shape), rect }
+  return { image: multiplyAlpha(part, shape), rect }
 }

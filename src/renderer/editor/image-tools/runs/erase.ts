@@ -1,7 +1,15 @@
-import { blendMasked, dilate, feather, maskBounds } from '../pixels/mask.ts'
-import { clamp, crop, cropMask, type Mask, type PixelImage, type Rect, round } from '../pixels/picture.ts'
-import { resize, resizeMap } from '../pixels/resize.ts'
-import { fromChw, type RunModel, toChw } from './tensors.ts'
+import { blendMasked, growMask, maskBounds, softenMask } from '../pixels/mask.ts'
+import {
+  clamp,
+  cropImage,
+  cropMask,
+  type Mask,
+  type PixelImage,
+  type Rect,
+  round,
+} from '../pixels/picture.ts'
+import { resizeImage, resizeMask } from '../pixels/resize.ts'
+import { imageFromTensor, imageToTensor, type RunModel } from './tensors.ts'
 
 const LAMA_SIZE = 512
 
@@ -21,23 +29,23 @@ export function inpaintRegion(bounds: Rect, width: number, height: number): Rect
 }
 
 /** Removes what the mask covers, and fills the gap so that it matches its surroundings. */
-export async function erase(image: PixelImage, mask: Mask, run: RunModel): Promise<PixelImage> {
+export async function eraseMasked(image: PixelImage, mask: Mask, run: RunModel): Promise<PixelImage> {
   const { width, height } = image
   const bounds = maskBounds(mask, width, height)
   if (!bounds) return image
   const region = inpaintRegion(bounds, width, height)
-  const part = crop(image, region)
+  const part = cropImage(image, region)
   const hole = cropMask(mask, width, region)
   const size = LAMA_SIZE
-  const wide = resizeMap(
-    dilate(hole, region.width, region.height, 4),
+  const wide = resizeMask(
+    growMask(hole, region.width, region.height, 4),
     region.width,
     region.height,
     size,
     size,
   )
   const [output] = await run('lama', [
-    { data: toChw(resize(part, size, size)), dims: [1, 3, size, size] },
+    { data: imageToTensor(resizeImage(part, size, size)), dims: [1, 3, size, size] },
     { data: Float32Array.from(wide, (value) => (value > 0 ? 1 : 0)), dims: [1, 1, size, size] },
   ])
   if (output?.data.length !== 3 * size * size)
@@ -45,9 +53,13 @@ export async function erase(image: PixelImage, mask: Mask, run: RunModel): Promi
   // Some versions of the model return colours from 0 to 1, others from 0 to 255.
   let most = 0
   for (let i = 0; i < output.data.length; i += 97) most = Math.max(most, output.data[i]!)
-  const filled = resize(fromChw(output.data, size, size, most <= 1.5 ? 255 : 1), region.width, region.height)
+  const filled = resizeImage(
+    imageFromTensor(output.data, size, size, most <= 1.5 ? 255 : 1),
+    region.width,
+    region.height,
+  )
   // Erasing doesn't change the transparency of the image.
   for (let i = 3; i < filled.data.length; i += 4) filled.data[i] = part.data[i]!
-  const soft = feather(dilate(hole, region.width, region.height, 2), region.width, region.height, 3)
+  const soft = softenMask(growMask(hole, region.width, region.height, 2), region.width, region.height, 3)
   return blendMasked(image, filled, soft, region.x, region.y)
 }

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { blank, type PixelImage } from '../pixels/picture.ts'
-import { boost, boostInputSize, tilePlan } from './boost.ts'
-import { isolate, removeBackground } from './cut-out.ts'
-import { erase, inpaintRegion } from './erase.ts'
+import { blankImage, type PixelImage } from '../pixels/picture.ts'
+import { boostInputSize, tilePlan, upscaleImage } from './boost.ts'
+import { cutOutSubject, removeBackground } from './cut-out.ts'
+import { eraseMasked, inpaintRegion } from './erase.ts'
 import type { RunModel } from './tensors.ts'
 
 const ramp = (width: number, height: number, alpha = (_x: number, _y: number) => 255): PixelImage => {
-  const image = blank(width, height)
+  const image = blankImage(width, height)
   for (let y = 0; y < height; y++)
     for (let x = 0; x < width; x++) image.data.set([x, y, 90, alpha(x, y)], (y * width + x) * 4)
   return image
@@ -29,7 +29,7 @@ test('joins tiles without a seam, and keeps transparent parts transparent', asyn
   for (let i = 0; i < image.data.length; i += 4) if (!image.data[i + 3]) image.data[i + 2] = 255
   const told: number[] = []
   const options = { model: 'upscaler', run: enlarge, signal: new AbortController().signal }
-  const out = await boost(image, { ...options, onTile: (done, total) => told.push(done / total) })
+  const out = await upscaleImage(image, { ...options, onTile: (done, total) => told.push(done / total) })
   expect([out.width, out.height, told]).toEqual([800, 600, [0.25, 0.5, 0.75, 1]])
   let worst = 0
   for (let y = 0; y < 600; y++) {
@@ -46,7 +46,7 @@ test('joins tiles without a seam, and keeps transparent parts transparent', asyn
 
 test('reduces a boosted photo to its final size tile by tile, without visible steps', async () => {
   const options = { model: 'upscaler', run: enlarge, signal: new AbortController().signal, onTile() {} }
-  const out = await boost(ramp(200, 150), options, { width: 500, height: 375 })
+  const out = await upscaleImage(ramp(200, 150), options, { width: 500, height: 375 })
   expect([out.width, out.height]).toEqual([500, 375])
   let worst = 0
   for (let y = 0; y < 375; y++)
@@ -70,7 +70,7 @@ test('doesn’t run the model for plain tiles', async () => {
     return enlarge(...given)
   }
   const options = { model: 'upscaler', run, signal: new AbortController().signal, onTile() {} }
-  const { data } = await boost(image, options)
+  const { data } = await upscaleImage(image, options)
   // The model runs once for the shape. For the tile with the transparent edge it runs twice: for the colours and for
   // alpha.
   expect(runs).toBe(3)
@@ -88,7 +88,7 @@ test('stops after the current tile when the user cancels a boost', async () => {
     return enlarge(...given)
   }
   const options = { model: 'upscaler', run, signal: stop.signal, onTile() {} }
-  await expect(boost(ramp(300, 20), options)).rejects.toThrow('Cancelled.')
+  await expect(upscaleImage(ramp(300, 20), options)).rejects.toThrow('Cancelled.')
   expect(runs).toBe(1)
 })
 
@@ -113,7 +113,7 @@ test('erases nothing further than 8 px from the lasso, whatever range of colour 
   const mask = new Uint8Array(200 * 200)
   for (let y = 90; y < 110; y++) mask.fill(255, y * 200 + 90, y * 200 + 110)
   for (const full of [1, 255]) {
-    const out = await erase(image, mask, async () => [
+    const out = await eraseMasked(image, mask, async () => [
       { data: new Float32Array(3 * 512 * 512).fill(full), dims: [1, 3, 512, 512] },
     ])
     for (let y = 0; y < 200; y++)
@@ -125,8 +125,8 @@ test('erases nothing further than 8 px from the lasso, whatever range of colour 
     ])
   }
   const empty = new Uint8Array(200 * 200)
-  expect(await erase(image, empty, enlarge)).toBe(image)
-  expect(await isolate(image, empty, enlarge)).toBeNull()
+  expect(await eraseMasked(image, empty, enlarge)).toBe(image)
+  expect(await cutOutSubject(image, empty, enlarge)).toBeNull()
 })
 
 test('if the model finds no subject, cuts out the whole lasso, and removes no background', async () => {
@@ -138,7 +138,7 @@ test('if the model finds no subject, cuts out the whole lasso, and removes no ba
     return async () => [{ data, dims: [1, 1, 1024, 1024] }]
   }
   const alphas = async (share: number) => {
-    const { image: cut, rect } = (await isolate(image, lasso, sure(share)))!
+    const { image: cut, rect } = (await cutOutSubject(image, lasso, sure(share)))!
     const alpha = (x: number, y: number) => cut.data[((y - rect.y) * rect.width + x - rect.x) * 4 + 3]
     return [alpha(50, 35), alpha(50, 65)]
   }

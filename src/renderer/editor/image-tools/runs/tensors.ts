@@ -1,5 +1,5 @@
 import type { FloatTensor, Tensor } from '../../../models/onnx.ts'
-import { blank, clamp, copy, type Mask, type PixelImage, round } from '../pixels/picture.ts'
+import { blankImage, clamp, copyImage, type Mask, type PixelImage, round } from '../pixels/picture.ts'
 
 /** Runs a model. The data of `inputs` is transferred to another thread and can't be used afterwards. */
 export type RunModel = (model: string, inputs: Tensor[]) => Promise<FloatTensor[]>
@@ -7,7 +7,7 @@ export type RunModel = (model: string, inputs: Tensor[]) => Promise<FloatTensor[
 /**
  * Converts an image to the format that models expect: all red values, then all green and all blue ones, without alpha.
  */
-export function toChw(
+export function imageToTensor(
   { width, height, data }: PixelImage,
   mean = 0,
   deviation = 1,
@@ -19,9 +19,14 @@ export function toChw(
   return values
 }
 
-export function fromChw(values: Float32Array, width: number, height: number, scale: number): PixelImage {
+export function imageFromTensor(
+  values: Float32Array,
+  width: number,
+  height: number,
+  scale: number,
+): PixelImage {
   const count = width * height
-  const image = blank(width, height)
+  const image = blankImage(width, height)
   for (let i = 0; i < count; i++) {
     for (let c = 0; c < 3; c++) image.data[i * 4 + c] = clamp(round(values[c * count + i]! * scale), 0, 255)
     image.data[i * 4 + 3] = 255
@@ -29,11 +34,11 @@ export function fromChw(values: Float32Array, width: number, height: number, sca
   return image
 }
 
-export const matteFromProbabilities = (values: Float32Array): Mask =>
+export const maskFromProbabilities = (values: Float32Array): Mask =>
   Uint8Array.from(values, (value) => round(clamp(value, 0, 1) * 255))
 
-export function applyMatte(image: PixelImage, matte: Mask): PixelImage {
-  const out = copy(image)
+export function multiplyAlpha(image: PixelImage, matte: Mask): PixelImage {
+  const out = copyImage(image)
   for (const [i, share] of matte.entries()) out.data[i * 4 + 3] = round((out.data[i * 4 + 3]! * share) / 255)
   return out
 }

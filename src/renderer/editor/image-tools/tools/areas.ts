@@ -3,59 +3,70 @@
 import { AiRunError, createCancelledError } from '../../../../shared/ai/errors.ts'
 import type { AiRoute } from '../../../../shared/ai/settings.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { placedFile, type Run, type ToolEnv, writeStep } from '../env.ts'
-import { ensureModel, isReady, local, recorded } from '../local.ts'
+import { type ImageToolEnv, readPlacedFile, type ToolRun, writeInOneStep } from '../env.ts'
+import { ensureModel, isModelInstalled, runWithLocalModel, withUsageRecord } from '../local.ts'
 import type { Point } from '../pixels/placed.ts'
-import { apiImage, routeFor } from '../provider-run.ts'
-import { type ImageTarget, targetName } from '../target.ts'
-import type { Changed } from '../worker/tasks.ts'
-import { fillPicture, insertAbove, isBound, mustTake, type Repaint, setFill, withPicture } from '../writes.ts'
+import { chooseProvider, requestProviderImage } from '../provider-run.ts'
+import { type ImageTarget, imageNameOf } from '../target.ts'
+import type { ChangedImage } from '../worker/tasks.ts'
+import {
+  assertCanChange,
+  type ChangePaint,
+  coverWithImage,
+  insertImageAbove,
+  isInInstance,
+  replaceFill,
+  replaceImage,
+} from '../writes.ts'
 
 /** Stores a changed image, and returns a function that puts it into the layer's fill. */
 async function storeChangedImage(
-  { io }: Pick<ToolEnv, 'io'>,
+  { io }: Pick<ImageToolEnv, 'io'>,
   target: ImageTarget,
-  { picture, covers }: Changed,
-): Promise<Repaint> {
-  const made = await io.put(picture, targetName(target))
-  return (paint) => (covers ? fillPicture(paint, made) : withPicture(paint, made))
+  { picture, covers }: ChangedImage,
+): Promise<ChangePaint> {
+  const made = await io.put(picture, imageNameOf(target))
+  return (paint) => (covers ? coverWithImage(paint, made) : replaceImage(paint, made))
 }
 
 const noAreaError = () => new AiRunError('unsupported', t('Select an area on the image first.'))
 
 export async function eraseArea(
-  env: ToolEnv,
+  env: ImageToolEnv,
   target: ImageTarget,
   area: Point[],
-  run: Run & { route?: AiRoute },
+  run: ToolRun & { route?: AiRoute },
 ): Promise<void> {
   const { hooks, pictures, ed } = env
   const { signal } = run
-  await mustTake(ed, target)
-  const placed = await placedFile(env, target)
+  await assertCanChange(ed, target)
+  const placed = await readPlacedFile(env, target)
   const covers = await pictures('covers', { ...placed, area }, { signal })
   if (!covers) throw noAreaError()
   await hooks.checkCredits('erase-object')
 
   const routes = (await hooks.api?.imageRoutes().catch(() => [])) ?? []
-  const { route, ratios } = await routeFor(hooks, 'erase-object', run.route)
+  const { route, ratios } = await chooseProvider(hooks, 'erase-object', run.route)
   const provider = routes.find(({ providerId, available }) => available && providerId === route.providerId)
   const who = await ensureModel(hooks, 'lama', signal, provider?.label)
   if (who === 'declined') throw createCancelledError()
-  let erased: Changed | null
+  let erased: ChangedImage | null
   if (who === 'ready') {
     const step = { action: 'erase-object', model: 'lama', megapixels: covers.megapixels } as const
-    erased = await recorded(hooks, step, () => pictures('erase', { ...placed, area }, { signal }))
+    erased = await withUsageRecord(hooks, step, () => pictures('erase', { ...placed, area }, { signal }))
   } else {
     const asked = await pictures('askErase', { ...placed, area, ratios }, { signal })
     if (!asked) throw noAreaError()
-    erased = await apiImage(hooks, { action: 'erase-object', route, ...asked }, signal, (answer) =>
-      pictures('takeErase', { ...placed, area, ratios, answer }, { signal }),
+    erased = await requestProviderImage(
+      hooks,
+      { action: 'erase-object', route, ...asked },
+      signal,
+      (answer) => pictures('takeErase', { ...placed, area, ratios, answer }, { signal }),
     )
   }
   if (!erased) throw noAreaError()
   const repaint = await storeChangedImage(env, target, erased)
-  await writeStep(env, 'Erase', run, () => setFill(ed, target, repaint))
+  await writeInOneStep(env, 'Erase', run, () => replaceFill(ed, target, repaint))
 }
 
 /**
@@ -63,36 +74,36 @@ export async function eraseArea(
  * the gap in the original image is filled.
  */
 export async function isolateArea(
-  env: ToolEnv,
+  env: ImageToolEnv,
   target: ImageTarget,
   area: Point[],
-  run: Run,
+  run: ToolRun,
 ): Promise<string> {
   const { hooks, io, pictures, ed } = env
   const { signal } = run
-  if (isBound(target))
+  if (isInInstance(target))
     throw new AiRunError('unsupported', t("Isolate doesn't work on instances. Detach the instance first."))
   const chosen = ed.selection.join()
-  await mustTake(ed, target)
-  const placed = await placedFile(env, target)
+  await assertCanChange(ed, target)
+  const placed = await readPlacedFile(env, target)
   const covers = await pictures('covers', { ...placed, area }, { signal })
   if (!covers) throw noAreaError()
   const step = { action: 'isolate-object', model: 'isnet', megapixels: covers.megapixels } as const
-  const found = await local(hooks, step, signal, async () =>
-    pictures('isolate', { ...placed, area, fill: await isReady(hooks, 'lama') }, { signal }),
+  const found = await runWithLocalModel(hooks, step, signal, async () =>
+    pictures('isolate', { ...placed, area, fill: await isModelInstalled(hooks, 'lama') }, { signal }),
   )
   if (!found) throw noAreaError()
-  const name = targetName(target)
+  const name = imageNameOf(target)
   const background = found.background && (await storeChangedImage(env, target, found.background))
   const subject = await io.put(found.subject, t('{name} (isolated)', { name }))
-  const layer = await writeStep(env, 'Isolate', run, () => {
-    setFill(ed, target, background ?? ((paint) => paint), {
+  const layer = await writeInOneStep(env, 'Isolate', run, () => {
+    replaceFill(ed, target, background ?? ((paint) => paint), {
       name: t('Background'),
       proportionsConstrained: true,
       horizontalConstraint: 'SCALE',
       verticalConstraint: 'SCALE',
     })
-    return insertAbove(ed, target.id, subject, found.rect)
+    return insertImageAbove(ed, target.id, subject, found.rect)
   })
   // If the user has selected something else in the meantime, keep that selection, because the next key press is meant
   // for it.
@@ -102,19 +113,19 @@ export async function isolateArea(
 
 /** Blurs areas of an image. This costs no credits, because it uses no AI. */
 export async function blurAreas(
-  env: Pick<ToolEnv, 'ed' | 'io' | 'pictures'>,
+  env: Pick<ImageToolEnv, 'ed' | 'io' | 'pictures'>,
   target: ImageTarget,
   areas: Point[][],
-  run: Pick<Run, 'signal'>,
+  run: Pick<ToolRun, 'signal'>,
 ): Promise<void> {
   const { pictures, ed } = env
-  await mustTake(ed, target)
+  await assertCanChange(ed, target)
   const blurred = await pictures(
     'blur',
-    { ...(await placedFile(env, target)), areas },
+    { ...(await readPlacedFile(env, target)), areas },
     { signal: run.signal },
   )
   if (!blurred) throw noAreaError()
   const repaint = await storeChangedImage(env, target, blurred)
-  await writeStep(env, 'Blur', run, () => setFill(ed, target, repaint))
+  await writeInOneStep(env, 'Blur', run, () => replaceFill(ed, target, repaint))
 }

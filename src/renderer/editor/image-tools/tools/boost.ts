@@ -1,10 +1,10 @@
 import { AiRunError } from '../../../../shared/ai/errors.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import type { Run, ToolEnv } from '../env.ts'
-import { isReady, recorded } from '../local.ts'
+import type { ImageToolEnv, ToolRun } from '../env.ts'
+import { isModelInstalled, withUsageRecord } from '../local.ts'
 import type { Size } from '../pixels/placed.ts'
-import { type ImageTarget, targetName } from '../target.ts'
-import { mustTake, repaintEach } from '../writes.ts'
+import { type ImageTarget, imageNameOf } from '../target.ts'
+import { assertCanChange, changeImagesInTurn } from '../writes.ts'
 
 const MAX_SIDE = 2048
 const MIN_SIDE = 16
@@ -26,7 +26,7 @@ export class BoostAlreadyMaxError extends Error {
  * Returns the size of a boosted image, which depends on the size of its layer. With `force`, the image is doubled even
  * if the layer can't show more detail.
  */
-export function boostSize(
+export function boostedSizeOf(
   { paint, node }: Pick<ImageTarget, 'paint' | 'node'>,
   { width: w, height: h }: Size,
   force = false,
@@ -59,7 +59,7 @@ export function boostSize(
 
 interface PlannedBoost {
   target: ImageTarget
-  file: Awaited<ReturnType<ToolEnv['io']['read']>>
+  file: Awaited<ReturnType<ImageToolEnv['io']['read']>>
   to: Size
 }
 
@@ -68,36 +68,36 @@ interface PlannedBoost {
  * this applies to all of them, the first reason is thrown.
  */
 export async function boostResolution(
-  env: ToolEnv,
+  env: ImageToolEnv,
   targets: readonly ImageTarget[],
-  run: Run & { anyway?: boolean },
+  run: ToolRun & { anyway?: boolean },
 ): Promise<number> {
   const { hooks, io, pictures } = env
   if (!hooks.api) throw new AiRunError('unsupported', t('Local AI models run in the desktop app.'))
   const planned: PlannedBoost[] = []
   let refusal: unknown
   for (const target of targets) {
-    await mustTake(env.ed, target)
+    await assertCanChange(env.ed, target)
     const file = await io.read(target.hash)
     try {
       const size = await pictures('measure', { file }, run)
-      planned.push({ target, file, to: boostSize(target, size, run.anyway) })
+      planned.push({ target, file, to: boostedSizeOf(target, size, run.anyway) })
     } catch (error) {
       run.signal.throwIfAborted()
       refusal ??= error
     }
   }
   if (planned.length === 0 && refusal) throw refusal
-  const model = (await isReady(hooks, DOWNLOADABLE_MODEL)) ? DOWNLOADABLE_MODEL : BUILT_IN_MODEL
+  const model = (await isModelInstalled(hooks, DOWNLOADABLE_MODEL)) ? DOWNLOADABLE_MODEL : BUILT_IN_MODEL
   // Show the progress at once, because the first step takes seconds.
   run.onProgress(0)
-  return repaintEach(env, 'Boost resolution', run, planned, async ({ target, file, to }, i) => {
+  return changeImagesInTurn(env, 'Boost resolution', run, planned, async ({ target, file, to }, i) => {
     await hooks.checkCredits('boost-resolution')
     const step = { action: 'boost-resolution', model, megapixels: (to.width * to.height) / 1e6 } as const
     const onProgress = (share: number) => run.onProgress((i + share) / planned.length)
-    const picture = await recorded(hooks, step, () =>
+    const picture = await withUsageRecord(hooks, step, () =>
       pictures('boost', { file, to, model }, { signal: run.signal, onProgress }),
     )
-    return io.put(picture, targetName(target))
+    return io.put(picture, imageNameOf(target))
   })
 }

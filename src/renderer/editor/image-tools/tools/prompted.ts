@@ -7,31 +7,31 @@ import { multiply, translation } from '../../../../shared/geometry/matrix.ts'
 import { fixedSizingIfFilling } from '../../../../shared/geometry/sizing.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { truncateText } from '../../../../shared/text/clip.ts'
-import { IDENTITY_MATRIX, imagePaint } from '../../images/paints.ts'
-import { placedFile, type Run, type ToolEnv, writeStep } from '../env.ts'
+import { createImagePaint, IDENTITY_MATRIX } from '../../images/paints.ts'
+import { type ImageToolEnv, readPlacedFile, type ToolRun, writeInOneStep } from '../env.ts'
 import type { Insets } from '../pixels/picture.ts'
-import { apiImage, routeFor } from '../provider-run.ts'
-import { type ImageTarget, targetName } from '../target.ts'
+import { chooseProvider, requestProviderImage } from '../provider-run.ts'
+import { type ImageTarget, imageNameOf } from '../target.ts'
 import type { FileBytes } from '../worker/files.ts'
 import {
-  appendFill,
-  fillPicture,
-  gone,
-  insertInView,
-  isBound,
-  moveInside,
-  mustTake,
-  setFill,
-  withPicture,
+  addChangedFill,
+  assertCanChange,
+  coverWithImage,
+  insertImageInView,
+  isInInstance,
+  layerMissingError,
+  moveChildren,
+  replaceFill,
+  replaceImage,
 } from '../writes.ts'
 
-export interface PromptOptions extends Run {
+export interface PromptOptions extends ToolRun {
   /** An image file that the provider should use as a reference. */
   reference?: FileBytes
   route?: AiRoute
 }
 
-const readReference = async ({ pictures }: ToolEnv, { reference, signal }: PromptOptions) =>
+const readReference = async ({ pictures }: ImageToolEnv, { reference, signal }: PromptOptions) =>
   reference ? { reference: await pictures('reference', { file: reference.slice() }, { signal }) } : {}
 
 /**
@@ -46,36 +46,36 @@ const expandedPadding = (node: ImageTarget['node'], { left, top, right, bottom }
 })
 
 export async function expandImage(
-  env: ToolEnv,
+  env: ImageToolEnv,
   target: ImageTarget,
   insets: Insets,
-  run: Run & { prompt?: string; route?: AiRoute },
+  run: ToolRun & { prompt?: string; route?: AiRoute },
 ): Promise<void> {
   const { left, top, right, bottom } = insets
   if (left + top + right + bottom <= 0) return
   const { hooks, io, pictures, ed } = env
   const { signal, prompt } = run
-  if (isBound(target))
+  if (isInInstance(target))
     throw new AiRunError('unsupported', t("Expand doesn't work on instances. Detach the instance first."))
-  await mustTake(ed, target)
+  await assertCanChange(ed, target)
   await hooks.checkCredits('expand-image')
-  const { route, ratios } = await routeFor(hooks, 'expand-image', run.route)
-  const placed = await placedFile(env, target)
+  const { route, ratios } = await chooseProvider(hooks, 'expand-image', run.route)
+  const placed = await readPlacedFile(env, target)
   const asked = await pictures('askExpand', { ...placed, insets, ratios }, { signal })
   if (!asked) throw new AiRunError('unsupported', t("Expand doesn't work on images with transparent pixels."))
   const question = { action: 'expand-image', route, ...asked, ...(prompt && { prompt }) } as const
-  const picture = await apiImage(hooks, question, signal, (answer) =>
+  const picture = await requestProviderImage(hooks, question, signal, (answer) =>
     pictures('takeExpand', { ...placed, insets, ratios, answer }, { signal }),
   )
-  const made = await io.put(picture, targetName(target))
-  await writeStep(env, 'Expand', run, () => {
+  const made = await io.put(picture, imageNameOf(target))
+  await writeInOneStep(env, 'Expand', run, () => {
     const node = ed.engine.readNode(target.id) ?? target.node
     const parent = node.parentIndex?.guid ? ed.engine.readNode(node.parentIndex.guid) : null
     const size = node.size ?? { x: placed.placement.size.width, y: placed.placement.size.height }
-    setFill(
+    replaceFill(
       ed,
       target,
-      (paint) => fillPicture(paint, made, 'STRETCH'),
+      (paint) => coverWithImage(paint, made, 'STRETCH'),
       {
         size: { x: size.x + left + right, y: size.y + top + bottom },
         // Move the layer back by the new margins, so that the original part of the image stays in place.
@@ -86,21 +86,21 @@ export async function expandImage(
       },
       { keepChildren: true },
     )
-    moveInside(ed, target.id, left, top)
+    moveChildren(ed, target.id, left, top)
   })
 }
 
-export async function editWithPrompt(
-  env: ToolEnv,
+export async function editImage(
+  env: ImageToolEnv,
   target: ImageTarget,
   prompt: string,
   run: PromptOptions,
 ): Promise<void> {
   const { hooks, io, pictures, ed } = env
   const { signal } = run
-  await mustTake(ed, target)
+  await assertCanChange(ed, target)
   await hooks.checkCredits('edit-image')
-  const { route, ratios } = await routeFor(hooks, 'edit-image', run.route)
+  const { route, ratios } = await chooseProvider(hooks, 'edit-image', run.route)
   const file = await io.read(target.hash)
   const asked = await pictures('askEdit', { file, ratios }, { signal })
   const question = {
@@ -110,11 +110,13 @@ export async function editWithPrompt(
     ...asked,
     ...(await readReference(env, run)),
   } as const
-  const picture = await apiImage(hooks, question, signal, (answer) =>
+  const picture = await requestProviderImage(hooks, question, signal, (answer) =>
     pictures('takeEdit', { file, ratios, answer }, { signal }),
   )
-  const made = await io.put(picture, targetName(target))
-  await writeStep(env, 'Edit image', run, () => appendFill(ed, target, (paint) => withPicture(paint, made)))
+  const made = await io.put(picture, imageNameOf(target))
+  await writeInOneStep(env, 'Edit image', run, () =>
+    addChangedFill(ed, target, (paint) => replaceImage(paint, made)),
+  )
 }
 
 const DEFAULT_IMAGE_SIDE = 1024
@@ -125,7 +127,7 @@ const NAME_LENGTH = 60
  * selected layer. With `target` null, the image gets a new layer.
  */
 export async function makeImage(
-  env: ToolEnv,
+  env: ImageToolEnv,
   prompt: string,
   run: PromptOptions & { target?: string | null },
 ): Promise<string> {
@@ -135,21 +137,21 @@ export async function makeImage(
   const ids = run.target === undefined ? ed.selection : run.target === null ? [] : [run.target]
   const only = ids.length === 1 ? ed.store.readNode(ids[0]!) : null
   const layer = only && canHaveImageFill(only) ? only : null
-  await mustTake(ed, layer && { id: layer.guid, node: layer })
+  await assertCanChange(ed, layer && { id: layer.guid, node: layer })
   await hooks.checkCredits('make-image')
-  const { route } = await routeFor(hooks, 'make-image', run.route)
+  const { route } = await chooseProvider(hooks, 'make-image', run.route)
   const side = (length: number | undefined) => Math.max(1, Math.round(length ?? DEFAULT_IMAGE_SIDE))
   const size = { width: side(layer?.size?.x), height: side(layer?.size?.y) }
   const question = { action: 'make-image', route, prompt, size, ...(await readReference(env, run)) } as const
-  const picture = await apiImage(hooks, question, signal, (answer) =>
+  const picture = await requestProviderImage(hooks, question, signal, (answer) =>
     pictures('takeMade', { answer }, { signal }),
   )
   const name = truncateText(prompt.trim().replace(/\s+/g, ' '), NAME_LENGTH).trim() || t('Image')
   const made = await io.put(picture, name)
-  const id = await writeStep(env, 'Make an image', run, () => {
-    if (!layer) return insertInView(ed, made)
-    if (!ed.store.readNode(layer.guid)) throw gone()
-    const status = ed.engine.setProps([layer.guid], { fillPaints: [imagePaint(made.hash, made, name)] })
+  const id = await writeInOneStep(env, 'Make an image', run, () => {
+    if (!layer) return insertImageInView(ed, made)
+    if (!ed.store.readNode(layer.guid)) throw layerMissingError()
+    const status = ed.engine.setProps([layer.guid], { fillPaints: [createImagePaint(made.hash, made, name)] })
     if (status !== 0)
       throw new AiRunError(
         'unsupported',

@@ -1,29 +1,29 @@
 import { AiRunError } from '../../../../shared/ai/errors.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import type { Run, ToolEnv } from '../env.ts'
-import { local } from '../local.ts'
-import { type ImageTarget, targetName } from '../target.ts'
-import { mustTake, repaintEach } from '../writes.ts'
+import type { ImageToolEnv, ToolRun } from '../env.ts'
+import { runWithLocalModel } from '../local.ts'
+import { type ImageTarget, imageNameOf } from '../target.ts'
+import { assertCanChange, changeImagesInTurn } from '../writes.ts'
 
 /** Removes the background of images, and returns how many were changed. */
 export async function removeBackground(
-  env: ToolEnv,
+  env: ImageToolEnv,
   targets: readonly ImageTarget[],
-  run: Run,
+  run: ToolRun,
 ): Promise<number> {
   const { hooks, io, pictures } = env
-  for (const target of targets) await mustTake(env.ed, target)
+  for (const target of targets) await assertCanChange(env.ed, target)
   const list = targets.map((target) => ({ target }))
-  return repaintEach(env, 'Remove background', run, list, async ({ target }, i) => {
+  return changeImagesInTurn(env, 'Remove background', run, list, async ({ target }, i) => {
     const file = await io.read(target.hash)
     const { width, height } = await pictures('measure', { file }, run)
     const step = { action: 'remove-background', model: 'isnet', megapixels: (width * height) / 1e6 } as const
-    const picture = await local(hooks, step, run.signal, async () => {
+    const picture = await runWithLocalModel(hooks, step, run.signal, async () => {
       const cut = await pictures('removeBackground', { file }, { signal: run.signal })
       if (!cut) throw new AiRunError('unsupported', t('No subject stands out in this image.'))
       return cut
     })
-    const made = await io.put(picture, targetName(target))
+    const made = await io.put(picture, imageNameOf(target))
     run.onProgress((i + 1) / targets.length)
     return made
   })

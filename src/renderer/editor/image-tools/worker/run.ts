@@ -1,25 +1,25 @@
 import { readImageInfo } from '../../../../shared/media/image-info.ts'
 import { decodeBase64 } from '../../../../shared/media/sniff.ts'
 import type { Work } from '../../../models/line.ts'
-import { blurArea } from '../pixels/blur.ts'
-import { expandCanvas, recomposite } from '../pixels/expand.ts'
+import { blurMaskedArea } from '../pixels/blur.ts'
+import { expandCanvas, insertOriginal } from '../pixels/expand.ts'
 import { maskBounds } from '../pixels/mask.ts'
-import { blank, type Mask, type PixelImage, round } from '../pixels/picture.ts'
-import { lassoMask, layerPicture, type Point, pictureMask } from '../pixels/placed.ts'
-import { framed, framing, unframed } from '../pixels/provider.ts'
-import { resize } from '../pixels/resize.ts'
-import { boost, boostInputSize } from '../runs/boost.ts'
-import { isolate, removeBackground } from '../runs/cut-out.ts'
-import { erase } from '../runs/erase.ts'
+import { blankImage, type Mask, type PixelImage, round } from '../pixels/picture.ts'
+import { drawAtImageResolution, maskInImage, maskInLayer, type Point } from '../pixels/placed.ts'
+import { cutFromResult, drawOnCanvas, providerCanvasFor } from '../pixels/provider.ts'
+import { resizeImage } from '../pixels/resize.ts'
+import { boostInputSize, upscaleImage } from '../runs/boost.ts'
+import { cutOutSubject, removeBackground } from '../runs/cut-out.ts'
+import { eraseMasked } from '../runs/erase.ts'
 import type { RunModel } from '../runs/tensors.ts'
-import { inProfile, readPicture, writePicture, writeText } from './files.ts'
-import type { PlacedFile, Tasks } from './tasks.ts'
+import { convertProfile, decodeImageFile, encodeAsBase64, encodeWithPreviews } from './files.ts'
+import type { ImageTasks, PlacedFile } from './tasks.ts'
 
 type Does = {
-  [Name in Exclude<keyof Tasks, 'trace'>]: (
-    task: Parameters<Tasks[Name]>[0],
+  [Name in Exclude<keyof ImageTasks, 'trace'>]: (
+    task: Parameters<ImageTasks[Name]>[0],
     work: Work & { run: RunModel },
-  ) => Promise<ReturnType<Tasks[Name]>>
+  ) => Promise<ReturnType<ImageTasks[Name]>>
 }
 
 const REFERENCE_SIDE = 1024
@@ -28,8 +28,8 @@ const ERASED = 0
 const MAX_RESULT_SIDE = 8192
 
 async function drawLayerImage({ file, placement }: PlacedFile) {
-  const { image, profile } = await readPicture(file)
-  return { ...layerPicture(image, placement), profile }
+  const { image, profile } = await decodeImageFile(file)
+  return { ...drawAtImageResolution(image, placement), profile }
 }
 
 /**
@@ -37,10 +37,10 @@ async function drawLayerImage({ file, placement }: PlacedFile) {
  * its exact bytes. Single tiles can't be changed, so a tiled image is first drawn as one image that covers the layer.
  */
 async function readChangeableImage({ file, placement }: PlacedFile) {
-  const { image, profile } = await readPicture(file)
+  const { image, profile } = await decodeImageFile(file)
   const covers = placement.paint.imageScaleMode === 'TILE'
-  const picture = covers ? layerPicture(image, placement).image : image
-  const maskOf = (area: readonly Point[]) => (covers ? lassoMask : pictureMask)(area, placement, picture)
+  const picture = covers ? drawAtImageResolution(image, placement).image : image
+  const maskOf = (area: readonly Point[]) => (covers ? maskInLayer : maskInImage)(area, placement, picture)
   return { image: picture, profile, covers, maskOf }
 }
 
@@ -60,8 +60,8 @@ async function decodeResult(answer: string, profile: 'SRGB' | 'DISPLAY_P3') {
   // Check the size before decoding: a file can claim dimensions that would take gigabytes of memory.
   if (size && Math.max(size.width, size.height) > MAX_RESULT_SIDE)
     throw new Error(`The answer is too large: ${size.width} × ${size.height} px.`)
-  const read = await readPicture(bytes)
-  return inProfile(read.image, read.profile, profile)
+  const read = await decodeImageFile(bytes)
+  return convertProfile(read.image, read.profile, profile)
 }
 
 /** Converts margins from the layer's units to pixels. `k` is the number of pixels per unit. */
@@ -72,7 +72,7 @@ const scaleInsets = (insets: { left: number; top: number; right: number; bottom:
   bottom: round(insets.bottom * k),
 })
 
-export const tasks: Does = {
+export const imageTasks: Does = {
   async measure({ file }) {
     const bitmap = await createImageBitmap(new Blob([file]))
     const { width, height } = bitmap
@@ -81,13 +81,13 @@ export const tasks: Does = {
   },
 
   async removeBackground({ file }, { run }) {
-    const { image, profile } = await readPicture(file)
+    const { image, profile } = await decodeImageFile(file)
     const cut = await removeBackground(image, run)
-    return cut && writePicture(cut, profile)
+    return cut && encodeWithPreviews(cut, profile)
   },
 
   async boost({ file, to, model }, { run, signal, onProgress }) {
-    const { image, profile } = await readPicture(file)
+    const { image, profile } = await decodeImageFile(file)
     const ratio = Math.max(to.width / image.width, to.height / image.height)
     const passes = Math.max(1, Math.ceil(Math.log(ratio) / Math.log(4) - 1e-9))
     let large = image
@@ -97,14 +97,14 @@ export const tasks: Does = {
       // without showing more detail.
       const { width, height } = pass > 0 ? boostInputSize(large.width, large.height) : large
       const size = pass === passes - 1 ? to : undefined
-      large = await boost(resize(large, width, height), { model, run, signal, onTile }, size)
+      large = await upscaleImage(resizeImage(large, width, height), { model, run, signal, onTile }, size)
     }
-    return writePicture(resize(large, to.width, to.height), profile)
+    return encodeWithPreviews(resizeImage(large, to.width, to.height), profile)
   },
 
   async covers(task) {
     const { image } = await drawLayerImage(task)
-    const mask = lassoMask(task.area, task.placement, image)
+    const mask = maskInLayer(task.area, task.placement, image)
     return isEmpty(mask, image) ? null : { megapixels: (image.width * image.height) / 1e6 }
   },
 
@@ -112,20 +112,20 @@ export const tasks: Does = {
     const { image, profile, covers, maskOf } = await readChangeableImage(task)
     const mask = maskOf(task.area)
     if (isEmpty(mask, image)) return null
-    return { picture: await writePicture(await erase(image, mask, run), profile), covers }
+    return { picture: await encodeWithPreviews(await eraseMasked(image, mask, run), profile), covers }
   },
 
   async isolate(task, { run }) {
     const { image, profile } = await drawLayerImage(task)
     const { size } = task.placement
-    const found = await isolate(image, lassoMask(task.area, task.placement, image), run)
+    const found = await cutOutSubject(image, maskInLayer(task.area, task.placement, image), run)
     if (!found) return null
     const { rect } = found
     const [kx, ky] = [image.width / size.width, image.height / size.height]
     return {
-      subject: await writePicture(found.image, profile),
+      subject: await encodeWithPreviews(found.image, profile),
       rect: { x: rect.x / kx, y: rect.y / ky, width: rect.width / kx, height: rect.height / ky },
-      background: task.fill ? await tasks.erase(task, { run } as never) : null,
+      background: task.fill ? await imageTasks.erase(task, { run } as never) : null,
     }
   },
 
@@ -133,41 +133,41 @@ export const tasks: Does = {
     const { image, profile, covers, maskOf } = await readChangeableImage(task)
     const masks = task.areas.map(maskOf).filter((mask) => !isEmpty(mask, image))
     if (masks.length === 0) return null
-    const picture = masks.reduce(blurArea, image)
-    return { picture: await writePicture(picture, profile), covers }
+    const picture = masks.reduce(blurMaskedArea, image)
+    return { picture: await encodeWithPreviews(picture, profile), covers }
   },
 
   async askErase(task) {
     const { image, profile, maskOf } = await readChangeableImage(task)
     const area = maskOf(task.area)
     if (isEmpty(area, image)) return null
-    const mask = blank(image.width, image.height)
+    const mask = blankImage(image.width, image.height)
     for (const [i, inside] of area.entries()) mask.data[i * 4 + 3] = inside ? ERASED : 255
-    const frame = framing(image, nearestRatio(image, task.ratios))
+    const frame = providerCanvasFor(image, nearestRatio(image, task.ratios))
     return {
-      image: await writeText(framed(inProfile(image, profile, 'SRGB'), frame)),
-      mask: await writeText(framed(mask, frame, 255)),
+      image: await encodeAsBase64(drawOnCanvas(convertProfile(image, profile, 'SRGB'), frame)),
+      mask: await encodeAsBase64(drawOnCanvas(mask, frame, 255)),
     }
   },
 
   async takeErase(task) {
     const { image, profile, covers, maskOf } = await readChangeableImage(task)
     const area = maskOf(task.area)
-    const frame = framing(image, nearestRatio(image, task.ratios))
-    const made = unframed(await decodeResult(task.answer, profile), frame, image)
+    const frame = providerCanvasFor(image, nearestRatio(image, task.ratios))
+    const made = cutFromResult(await decodeResult(task.answer, profile), frame, image)
     for (const [i, inside] of area.entries())
       if (!inside) made.data.set(image.data.subarray(i * 4, i * 4 + 4), i * 4)
-    return { picture: await writePicture(made, profile), covers }
+    return { picture: await encodeWithPreviews(made, profile), covers }
   },
 
   async askExpand(task) {
     const { image, k, profile } = await drawLayerImage(task)
     if (image.data.some((value, i) => i % 4 === 3 && value < 255)) return null
-    const { canvas, mask } = expandCanvas(inProfile(image, profile, 'SRGB'), scaleInsets(task.insets, k))
-    const frame = framing(canvas, nearestRatio(canvas, task.ratios))
+    const { canvas, mask } = expandCanvas(convertProfile(image, profile, 'SRGB'), scaleInsets(task.insets, k))
+    const frame = providerCanvasFor(canvas, nearestRatio(canvas, task.ratios))
     return {
-      image: await writeText(framed(canvas, frame)),
-      mask: await writeText(framed(mask, frame)),
+      image: await encodeAsBase64(drawOnCanvas(canvas, frame)),
+      mask: await encodeAsBase64(drawOnCanvas(mask, frame)),
     }
   },
 
@@ -178,31 +178,33 @@ export const tasks: Does = {
       width: image.width + insets.left + insets.right,
       height: image.height + insets.top + insets.bottom,
     }
-    const frame = framing(canvas, nearestRatio(canvas, task.ratios))
-    const made = unframed(await decodeResult(task.answer, profile), frame, canvas)
+    const frame = providerCanvasFor(canvas, nearestRatio(canvas, task.ratios))
+    const made = cutFromResult(await decodeResult(task.answer, profile), frame, canvas)
     const at = { x: insets.left, y: insets.top }
-    return writePicture(recomposite(made, image, canvas.width, canvas.height, at), profile)
+    return encodeWithPreviews(insertOriginal(made, image, canvas.width, canvas.height, at), profile)
   },
 
   async askEdit({ file, ratios }) {
-    const { image, profile } = await readPicture(file)
-    const frame = framing(image, nearestRatio(image, ratios))
-    return { image: await writeText(framed(inProfile(image, profile, 'SRGB'), frame)) }
+    const { image, profile } = await decodeImageFile(file)
+    const frame = providerCanvasFor(image, nearestRatio(image, ratios))
+    return { image: await encodeAsBase64(drawOnCanvas(convertProfile(image, profile, 'SRGB'), frame)) }
   },
 
   async takeEdit({ file, ratios, answer }) {
-    const { image, profile } = await readPicture(file)
-    const frame = framing(image, nearestRatio(image, ratios))
-    return writePicture(unframed(await decodeResult(answer, profile), frame, image), profile)
+    const { image, profile } = await decodeImageFile(file)
+    const frame = providerCanvasFor(image, nearestRatio(image, ratios))
+    return encodeWithPreviews(cutFromResult(await decodeResult(answer, profile), frame, image), profile)
   },
 
   async takeMade({ answer }) {
-    return writePicture(await decodeResult(answer, 'SRGB'))
+    return encodeWithPreviews(await decodeResult(answer, 'SRGB'))
   },
 
   async reference({ file }) {
-    const { image, profile } = await readPicture(file)
+    const { image, profile } = await decodeImageFile(file)
     const k = Math.min(1, REFERENCE_SIDE / Math.max(image.width, image.height))
-    return writeText(inProfile(resize(image, image.width * k, image.height * k), profile, 'SRGB'))
+    return encodeAsBase64(
+      convertProfile(resizeImage(image, image.width * k, image.height * k), profile, 'SRGB'),
+    )
   },
 }

@@ -1,10 +1,10 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import { engineInfo, type PropertyError, propertyPublishErrors } from '../../components/index.ts'
+import { componentInfoOf, type PropertyError, propertyPublishErrors } from '../../components/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { sliced } from '../../session/idle.ts'
+import { pauseEvery } from '../../session/idle.ts'
 import { isMainKind } from '../held.ts'
-import { type LimitError, type PublishDraft, publishLimitErrors } from './draft.ts'
-import { isChange } from './plan.ts'
+import { findLimitErrors, type LimitError, type PublishDraft } from './draft.ts'
+import { isChangedItem } from './plan.ts'
 
 export interface ComponentError {
   kind: PropertyError
@@ -17,12 +17,12 @@ export interface PublishChecks {
   errors: ReadonlyMap<string, ComponentError[]>
 }
 
-export async function checksOf(ed: EditorController, draft: PublishDraft): Promise<PublishChecks> {
+export async function checkDraft(ed: EditorController, draft: PublishDraft): Promise<PublishChecks> {
   const errors = new Map<string, ComponentError[]>()
-  const turn = sliced()
+  const turn = pauseEvery()
   for (const item of draft.items) {
-    if (!isChange(item) || !isMainKind(item.kind) || ed.engine.destroyed) continue
-    const found = propertyPublishErrors(engineInfo(ed, item.guid)?.properties ?? [])
+    if (!isChangedItem(item) || !isMainKind(item.kind) || ed.engine.destroyed) continue
+    const found = propertyPublishErrors(componentInfoOf(ed, item.guid)?.properties ?? [])
     if (found.length > 0)
       errors.set(
         item.key,
@@ -30,12 +30,12 @@ export async function checksOf(ed: EditorController, draft: PublishDraft): Promi
       )
     await turn()
   }
-  return { limits: publishLimitErrors(ed, draft), errors }
+  return { limits: findLimitErrors(ed, draft), errors }
 }
 
 const ERROR_TEXTS: Partial<Record<PropertyError, string>> = {
   UNUSED_DEF_ERROR: 'Unused property: {name}',
   CONFLICTING_NAMES_WITH_VARIANT_ERROR: 'Property has the name of a variant property: {name}',
 }
-export const publishErrorLine = ({ kind, property: name }: ComponentError): string =>
+export const componentErrorText = ({ kind, property: name }: ComponentError): string =>
   t(ERROR_TEXTS[kind] ?? 'Conflicting property names: {name}', { name })

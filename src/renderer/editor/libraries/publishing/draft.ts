@@ -11,8 +11,8 @@ import {
 import { VARIABLE_LIMITS } from '../../../../shared/variables/values.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { nextTask } from '../../session/idle.ts'
-import { isMainKind, type OwnAsset, ownAssets } from '../held.ts'
-import { type MoveInfo, moveInfoOf, writeSystem } from '../reconcile.ts'
+import { isMainKind, listOwnAssets, type OwnAsset } from '../held.ts'
+import { type MoveInfo, pastedFrom, writeWithoutUndo } from '../reconcile.ts'
 
 /** The number of assets that are encoded without a pause. */
 const ASSETS_PER_CHUNK = 40
@@ -42,7 +42,7 @@ export interface PublishDraft {
   hidden: OwnAsset[]
 }
 
-export const unavailable = () => new Error(t("Libraries aren't available here"))
+export const librariesUnavailable = () => new Error(t("Libraries aren't available here"))
 
 type EncodedAsset = Omit<DraftItem, 'payload' | 'status' | 'guid'> & { id: string; bytes: Uint8Array }
 
@@ -59,7 +59,7 @@ async function encodeAssets(
   const needed = new Map<string, EncodedAsset>()
   for (let at = 0; at < keys.length; at += ASSETS_PER_CHUNK) {
     if (at > 0) await nextTask()
-    if (engine.destroyed) throw unavailable()
+    if (engine.destroyed) throw librariesUnavailable()
     const { assets } = engine.encodeAssetsKiwi(keys.slice(at, at + ASSETS_PER_CHUNK))
     for (const asset of assets as unknown as EncodedAsset[]) {
       if (!asset.dependencyOnly) listed.push(asset)
@@ -81,10 +81,10 @@ function socialTemplateOf({ engine }: EditorController, id: string): Pick<AssetD
 async function createDraftItems(ed: EditorController): Promise<{ items: DraftItem[]; hidden: OwnAsset[] }> {
   const { engine } = ed
   // Assigning keys changes the document, so wait until the user has finished the current edit.
-  if (!(await ed.whenFree())) throw unavailable()
+  if (!(await ed.whenFree())) throw librariesUnavailable()
   engine.ensureAssetKeys()
-  namePreferredByKey(engine)
-  const own = ownAssets(engine).filter(({ softDeleted }) => !softDeleted)
+  storePreferredKeys(engine)
+  const own = listOwnAssets(engine).filter(({ softDeleted }) => !softDeleted)
   const top = own.filter(({ componentSetId }) => !componentSetId)
   const variants = new Map<string, { key: string; name: string }[]>()
   for (const { componentSetId: set, key, name } of own)
@@ -125,8 +125,8 @@ async function createDraftItems(ed: EditorController): Promise<{ items: DraftIte
  * Stores the preferred instances of properties by asset key. If they were chosen before their components had keys, they
  * are stored by id, which other files don't know.
  */
-export function namePreferredByKey(engine: Engine) {
-  const own = ownAssets(engine)
+export function storePreferredKeys(engine: Engine) {
+  const own = listOwnAssets(engine)
   const keys = new Map(own.map(({ id, key }) => [id, key]))
   const mains = own.flatMap(({ id, kind, componentSetId }) =>
     isMainKind(kind) && !componentSetId ? [id] : [],
@@ -145,7 +145,7 @@ export function namePreferredByKey(engine: Engine) {
     })
     return isNew ? [{ guid: node.guid, componentPropDefs }] : []
   })
-  if (changed.length > 0) writeSystem(engine, changed)
+  if (changed.length > 0) writeWithoutUndo(engine, changed)
 }
 
 export const withoutPayload = ({ payload: _, status: __, ...asset }: DraftItem): AssetDescription => asset
@@ -155,16 +155,16 @@ const nullIfMissing = (error: unknown): null => {
   throw error
 }
 
-export async function draftPublish(ed: EditorController): Promise<PublishDraft> {
+export async function createPublishDraft(ed: EditorController): Promise<PublishDraft> {
   const access = ed.source.libraries
-  if (!access) throw unavailable()
+  if (!access) throw librariesUnavailable()
   const { items, hidden } = await createDraftItems(ed)
   const record = await access.record(access.libraryKey)
   const live = record && record.status !== 'deleted' && record.latestVersion > 0
   // A lost version must not prevent the next one from being published.
   const previous = live ? await access.version(access.libraryKey).catch(nullIfMissing) : null
   const preview = await access.previewPublish(items.map(withoutPayload))
-  if (ed.engine.destroyed) throw unavailable()
+  if (ed.engine.destroyed) throw librariesUnavailable()
   const created = new Set(preview.created.map(({ key }) => key))
   const modified = new Set(preview.modified.map(({ key }) => key))
   for (const item of items) {
@@ -188,7 +188,7 @@ export async function draftPublish(ed: EditorController): Promise<PublishDraft> 
     removed: preview.removed,
     moves: await Promise.all(
       nodes.flatMap((node) => {
-        const from = moveInfoOf(node)
+        const from = pastedFrom(node)
         const item = mains.get(node.guid)
         return from && item ? [nameOf(from.pasteFileKey).then((fromName) => ({ item, from, fromName }))] : []
       }),
@@ -206,10 +206,7 @@ export async function draftPublish(ed: EditorController): Promise<PublishDraft> 
 export type LimitError = 'TOO_MANY_MODES_ERROR' | 'TOO_MANY_VARIABLES_ERROR'
 
 /** Returns the collections that are too large to be published, by asset key. */
-export function publishLimitErrors(
-  { engine }: EditorController,
-  draft: PublishDraft,
-): Map<string, LimitError> {
+export function findLimitErrors({ engine }: EditorController, draft: PublishDraft): Map<string, LimitError> {
   const errors = new Map<string, LimitError>()
   const collections = draft.items.filter(
     ({ kind, status }) => kind === 'VARIABLE_COLLECTION' && status !== 'dependency',
@@ -217,7 +214,7 @@ export function publishLimitErrors(
   if (collections.length === 0 || engine.destroyed) return errors
   const modes = new Map(engine.variableCollections().map((each) => [each.id, each.modes.length]))
   const variables = new Map<string, number>()
-  for (const { collectionId = '', kind, softDeleted } of ownAssets(engine))
+  for (const { collectionId = '', kind, softDeleted } of listOwnAssets(engine))
     if (kind === 'VARIABLE' && !softDeleted)
       variables.set(collectionId, (variables.get(collectionId) ?? 0) + 1)
   for (const { key, guid } of collections) {

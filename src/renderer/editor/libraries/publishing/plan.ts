@@ -7,20 +7,20 @@ export interface PublishPlan {
   usedBy: ReadonlyMap<string, string[]>
 }
 
-export const isChange = ({ status }: Pick<DraftItem, 'status'>) =>
+export const isChangedItem = ({ status }: Pick<DraftItem, 'status'>) =>
   status === 'created' || status === 'modified'
 
 /** Adds everything that the selected assets need to the user's selection. */
-export function publishPlan(
+export function planPublication(
   { items, previous, removed }: Pick<PublishDraft, 'items' | 'previous' | 'removed'>,
   selected: ReadonlySet<string>,
 ): PublishPlan {
   const byKey = new Map(items.map((item) => [item.key, item]))
   const before = new Map(previous?.assets.map((asset) => [asset.key, asset]))
   const chosen = new Set(
-    items.flatMap((item) => (isChange(item) && selected.has(item.key) ? [item.key] : [])),
+    items.flatMap((item) => (isChangedItem(item) && selected.has(item.key) ? [item.key] : [])),
   )
-  const ships = (item: DraftItem) => !isChange(item) || chosen.has(item.key)
+  const ships = (item: DraftItem) => !isChangedItem(item) || chosen.has(item.key)
   const writes = (item: DraftItem) =>
     chosen.has(item.key) ||
     (item.status === 'dependency' && before.get(item.key)?.versionHash !== item.versionHash)
@@ -36,7 +36,7 @@ export function publishPlan(
       const needed = byKey.get(key)
       if (!needed || needed === item) continue
       note(key, item.name)
-      if (isChange(needed)) chosen.add(key)
+      if (isChangedItem(needed)) chosen.add(key)
       if (writes(needed)) queue.add(needed)
     }
   const gone = new Set(removed.map(({ key }) => key))

@@ -7,13 +7,13 @@ import {
   type PublishAsset,
   type PublishedVersion,
 } from '../../../../shared/store/index.ts'
-import { componentsOf } from '../../components/index.ts'
+import { componentIndexOf } from '../../components/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { sliced } from '../../session/idle.ts'
+import { pauseEvery } from '../../session/idle.ts'
 import { isMainKind } from '../held.ts'
 import { librariesOf } from '../library-index.ts'
-import { type DraftItem, type PublishDraft, unavailable, withoutPayload } from './draft.ts'
-import { isChange, publishPlan } from './plan.ts'
+import { type DraftItem, librariesUnavailable, type PublishDraft, withoutPayload } from './draft.ts'
+import { isChangedItem, planPublication } from './plan.ts'
 
 /** The longer side of a published thumbnail, in px. */
 const THUMBNAIL_SIDE = 256
@@ -41,20 +41,20 @@ export async function publishLibrary(
   onUpload: (sent: number, total: number) => void = () => {},
 ): Promise<Published> {
   const access = ed.source.libraries
-  if (!access) throw unavailable()
+  if (!access) throw librariesUnavailable()
   const { items, previous, base, removed, moves, movedOut } = draft
-  const { chosen } = publishPlan(draft, selected)
+  const { chosen } = planPublication(draft, selected)
   const before = new Map(previous?.assets.map((asset) => [asset.key, asset]))
   const gone = new Set(removed.map(({ key }) => key))
   const looksNew = keysWithNewAppearance(items, chosen)
   const shipped = new Set<string>()
   const assets: PublishAsset[] = []
   const pictures = new Set<Promise<void>>()
-  const turn = sliced()
+  const turn = pauseEvery()
   for (const [i, item] of items.entries()) {
     onProgress(i, items.length)
     await turn()
-    if (isChange(item) && !chosen.has(item.key)) {
+    if (isChangedItem(item) && !chosen.has(item.key)) {
       const old = before.get(item.key)
       if (old) assets.push(old)
       continue
@@ -110,7 +110,7 @@ export async function publishLibrary(
     })
     .finally(endUpload)
   const libraries = librariesOf(ed)
-  libraries.notePublished(version.version)
+  libraries.setPublishedVersion(version.version)
   const listed = new Set(version.assets.map(({ key }) => key))
   const marks = [
     ...version.assets.map(({ key, versionHash }) => ({ key, versionHash })),
@@ -145,7 +145,7 @@ function keysWithNewAppearance(
 function drawThumbnail(ed: EditorController, id: string): Pixels | null {
   if (ed.engine.destroyed) return null
   const node =
-    componentsOf(ed)
+    componentIndexOf(ed)
       .assets()
       .find((asset) => asset.id === id)?.target ?? id
   try {

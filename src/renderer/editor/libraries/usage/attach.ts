@@ -6,7 +6,7 @@ import { isLocalLibraryKey } from '../../../../shared/store/index.ts'
 import { STYLE_SLOT } from '../../../../shared/styles/styles.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { UsageCopy } from './counting.ts'
-import { LibraryUsageRecorder, type UsageWorld } from './recorder.ts'
+import { LibraryUsageRecorder, type UsageSource } from './recorder.ts'
 
 const TYPES: Readonly<Record<string, AssetType>> = {
   COMPONENT: 'component',
@@ -38,7 +38,7 @@ function readCopies(engine: Engine): Map<string, UsageCopy> {
   return copies
 }
 
-function createUsageSource({ engine }: Pick<File, 'engine'>): UsageWorld {
+function createUsageSource({ engine }: Pick<File, 'engine'>): UsageSource {
   let copies: Map<string, UsageCopy> | null = null
   /** Whether the copies have been read again after an id wasn't found. If it is still missing, it isn't a copy. */
   let reread = false
@@ -134,10 +134,10 @@ export function attachLibraryUsage(
     () => beforeFlush.delete(flush),
     () => globalThis.removeEventListener?.('pagehide', flush),
     source.onOwnChanges(({ kind, changes, label }) => {
-      if (analytics.reports()) recorder.onBatch(kind, changes, label)
+      if (analytics.reports()) recorder.countBatch(kind, changes, label)
     }),
     engine.on('SELECTION_CHANGED', ({ refs }) => {
-      if (analytics.reports()) recorder.prime(refs)
+      if (analytics.reports()) recorder.rememberReferences(refs)
     }),
   ]
   return () => {

@@ -30,7 +30,7 @@ export interface UsageCount {
 }
 
 /** Finds the nodes that are copies from organisations' libraries. */
-export interface Copies {
+export interface CopyLookup {
   copy(id: string): UsageCopy | null
   copyByKey(key: string, type: AssetType): UsageCopy | null
   /** Whether a node is a copy or inside one. Uses in there aren't counted, because no user has inserted them. */
@@ -63,7 +63,7 @@ export function countUsage(
   changes: readonly NodeChange[],
   label: string,
   known: ReadonlyMap<string, LayerReferences>,
-  copies: Copies,
+  copies: CopyLookup,
 ): UsageCount[] {
   const byId = new Map<string, NodeChange>()
   for (const change of changes) if (change.guid) byId.set(guidKey(change.guid), change)
@@ -102,7 +102,7 @@ export function countUsage(
   return [...counts.values()]
 }
 
-function copyOf(copies: Copies, id: string | null | undefined, type: AssetType): UsageCopy | null {
+function copyOf(copies: CopyLookup, id: string | null | undefined, type: AssetType): UsageCopy | null {
   const copy = id ? copies.copy(id) : null
   return copy?.type === type ? copy : null
 }
@@ -111,7 +111,7 @@ function copyOf(copies: Copies, id: string | null | undefined, type: AssetType):
  * Returns a function that says whether a layer is a newly inserted instance, was created inside something else, or
  * neither.
  */
-function findInserted(byId: ReadonlyMap<string, NodeChange>, copies: Copies) {
+function findInserted(byId: ReadonlyMap<string, NodeChange>, copies: CopyLookup) {
   const isInstance = (change: NodeChange) =>
     isNew(change) &&
     change.type === 'INSTANCE' &&
@@ -139,7 +139,7 @@ const isDetached = (change: NodeChange) =>
   change.type !== undefined &&
   change.type !== 'INSTANCE'
 
-function countSwap({ refs, before }: Changed, label: string, copies: Copies, tell: CountAsset) {
+function countSwap({ refs, before }: Changed, label: string, copies: CopyLookup, tell: CountAsset) {
   const main = copyOf(copies, refs.symbol, 'component')
   if (!main || refs.symbol === before?.symbol) return
   if (before?.symbol === undefined) {
@@ -152,7 +152,7 @@ function countSwap({ refs, before }: Changed, label: string, copies: Copies, tel
   if (!isSame && !isVariant) tell(main, 'insert')
 }
 
-function countDetach({ change, before }: Changed, copies: Copies, tell: CountAsset) {
+function countDetach({ change, before }: Changed, copies: CopyLookup, tell: CountAsset) {
   if (!isDetached(change)) return
   const { guid, assetRef } = change.detachedSymbolId!
   const main =
@@ -170,7 +170,7 @@ function countDetach({ change, before }: Changed, copies: Copies, tell: CountAss
 function countStyles(
   { change, refs, isNew, before }: Changed,
   label: string,
-  copies: Copies,
+  copies: CopyLookup,
   tell: CountAsset,
 ): ReadonlySet<string> {
   const styled = new Set<string>()
@@ -201,7 +201,7 @@ function countVariables(
   { change, refs, isNew, before }: Changed,
   styled: ReadonlySet<string>,
   label: string,
-  copies: Copies,
+  copies: CopyLookup,
   tell: CountAsset,
 ) {
   const isFreed = (source: VariableSource) =>

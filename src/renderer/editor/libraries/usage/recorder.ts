@@ -1,8 +1,8 @@
 import { type LayerReferences, layerReferencesOf } from '../../../../shared/library-usage/references.ts'
 import { guidKey, type NodeChange } from '../../../../shared/schema/index.ts'
-import { type Copies, countKey, countUsage, type UsageCount } from './counting.ts'
+import { type CopyLookup, countKey, countUsage, type UsageCount } from './counting.ts'
 
-export interface UsageWorld extends Copies {
+export interface UsageSource extends CopyLookup {
   /** Call this when the file's copies of library assets have changed. */
   invalidate(): void
   /** Returns the styles, variables and components to which some layers currently refer. */
@@ -21,19 +21,19 @@ export class LibraryUsageRecorder {
   #timer: ReturnType<typeof setTimeout> | undefined
 
   constructor(
-    private readonly world: UsageWorld,
+    private readonly world: UsageSource,
     private readonly sink: (rows: UsageCount[]) => void,
     private readonly debounceMs = DEBOUNCE_MS,
   ) {}
 
   /** Notes what the selected layers refer to, because they are likely to be changed next. */
-  prime(ids: readonly string[]): void {
+  rememberReferences(ids: readonly string[]): void {
     const own = ids.filter((id) => !id.startsWith('I')).slice(0, MAX_PRIMED_LAYERS)
     if (own.length > 0) for (const { id, refs } of this.world.read(own)) this.#known.set(id, refs)
   }
 
   /** Counts the library assets in a group of changes, and returns the figures. */
-  onBatch(kind: string, changes: readonly NodeChange[], label = ''): UsageCount[] {
+  countBatch(kind: string, changes: readonly NodeChange[], label = ''): UsageCount[] {
     if (changes.some((change) => change.sourceLibraryKey !== undefined)) this.world.invalidate()
     const counted = kind === 'edit' ? countUsage(changes, label, this.#known, this.world) : []
     this.#follow(changes)

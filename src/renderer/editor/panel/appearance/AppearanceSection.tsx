@@ -19,38 +19,38 @@ import {
   useT,
 } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { keyOf, useEditor } from '../../controller/hooks.ts'
-import { BindOffer, BoundPropertyRow } from '../components/BindButton.tsx'
-import { layersTogether } from '../components/bind-data.ts'
+import { idsKey, useEditor } from '../../controller/hooks.ts'
+import { BoundPropertyRow, UnboundFieldButton } from '../components/BindButton.tsx'
+import { toBindTarget } from '../components/bind-data.ts'
 import {
   cancelScrub,
-  editEach,
+  editLayers,
   exitToCanvas,
-  FINAL,
   type FieldHandlers,
   type Fields,
-  perLayer,
+  finalChange,
+  handlersForLayers,
 } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
-import { EACH_CHANGE, type Look, numberLook, type Shows } from '../looks.ts'
-import { common, commonNumber, refsOf } from '../mixed.ts'
-import { ApplyModeButton, ModeRows } from '../modes/modes.tsx'
+import { ALWAYS_CHANGED, type DisplayedValue, displayedNumber, type ShownFields } from '../looks.ts'
+import { commonNumber, commonValue, idsOf } from '../mixed.ts'
+import { VariableModeButton, VariableModeRows } from '../modes/modes.tsx'
 import { MotionField } from '../motion/MotionField.tsx'
-import { pickProps, previewProps } from '../preview.ts'
-import { NUMBERS } from '../tab-order.ts'
+import { applyPickedFields, previewFields } from '../preview.ts'
+import { NUMBERS_ATTRIBUTE } from '../tab-order.ts'
 import { VariableField } from '../VariableField.tsx'
 import { VisibilityVariableButton, VisibilityVariableRow } from '../variables/Visibility.tsx'
 import {
   CORNERS,
   type Corner,
+  changeEachCorner,
   commonRadius,
-  cornerFields,
-  cornerOf,
-  cornersDiffer,
-  eachCorner,
+  cornerRadiusOf,
+  fieldsForCorner,
+  hasIndividualCorners,
   hasRadius,
+  keepSign,
   RADIUS_FIELDS,
-  sameSide,
 } from './corners.ts'
 import { ArcRow, CornerSmoothingButton, CountRow } from './ShapeRows.tsx'
 
@@ -68,26 +68,26 @@ export function AppearanceSection({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
   const labels = usePropertyLabels()
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   const [asked, setAsked] = useState<{ open: boolean; layers: string } | null>(null)
-  const visible = common(nodes, (node) => node.visible !== false)
-  const bound = layersTogether(refs)
+  const visible = commonValue(nodes, (node) => node.visible !== false)
+  const bound = toBindTarget(refs)
   const corners = nodes.every(hasCorners)
   const round = nodes.every(hasRadius)
-  const differ = corners && cornersDiffer(nodes)
+  const differ = corners && hasIndividualCorners(nodes)
   // If the corners have different radii, show a field for each. The user can hide these fields for the current
   // selection.
-  const individual = asked?.open === true || (differ && asked?.layers !== keyOf(refs))
+  const individual = asked?.open === true || (differ && asked?.layers !== idsKey(refs))
   const all = (type: string) => nodes.every((node) => node.type === type)
   return (
     <PanelSection
-      {...NUMBERS}
+      {...NUMBERS_ATTRIBUTE}
       title={t('Appearance')}
       actions={
         <>
-          <ApplyModeButton refs={refs} />
+          <VariableModeButton refs={refs} />
           <VisibilityVariableButton nodes={nodes} />
-          {bound && <BindOffer {...bound} {...VISIBILITY} />}
+          {bound && <UnboundFieldButton {...bound} {...VISIBILITY} />}
           <ToggleIconButton
             icon={visible === false ? '24.hidden.small' : '24.eye.small'}
             label={visible === false ? t('Show') : t('Hide')}
@@ -108,7 +108,7 @@ export function AppearanceSection({ nodes }: Props) {
                 icon="24.corners"
                 label={t('Individual corners')}
                 pressed={individual}
-                onPressedChange={(open) => setAsked({ open, layers: keyOf(refs) })}
+                onPressedChange={(open) => setAsked({ open, layers: idsKey(refs) })}
               />
             )
           }
@@ -122,7 +122,7 @@ export function AppearanceSection({ nodes }: Props) {
                 min={0}
                 max={100}
                 value={commonNumber(nodes, percentOf)}
-                {...perLayer(
+                {...handlersForLayers(
                   ed,
                   'Opacity',
                   refs,
@@ -140,21 +140,23 @@ export function AppearanceSection({ nodes }: Props) {
         {all('ELLIPSE') && <ArcRow nodes={nodes} />}
         <VisibilityVariableRow nodes={nodes} />
         {bound && <BoundPropertyRow {...bound} {...VISIBILITY} />}
-        {nodes.every((node) => node.variableModeBySetMap?.entries?.length) && <ModeRows refs={refs} />}
+        {nodes.every((node) => node.variableModeBySetMap?.entries?.length) && (
+          <VariableModeRows refs={refs} />
+        )}
       </PropertyGrid>
     </PanelSection>
   )
 }
-const RADIUS_VALUES: readonly Look[] = [
+const RADIUS_VALUES: readonly DisplayedValue[] = [
   commonRadius,
-  cornersDiffer,
-  ...CORNERS.map((corner) => numberLook((node) => cornerOf(node, corner))),
+  hasIndividualCorners,
+  ...CORNERS.map((corner) => displayedNumber((node) => cornerRadiusOf(node, corner))),
 ]
 AppearanceSection.shows = {
-  visible: EACH_CHANGE,
-  opacity: [numberLook(percentOf)],
-  ...(Object.fromEntries(RADIUS_FIELDS.map((field) => [field, RADIUS_VALUES])) as Shows),
-} satisfies Shows
+  visible: ALWAYS_CHANGED,
+  opacity: [displayedNumber(percentOf)],
+  ...(Object.fromEntries(RADIUS_FIELDS.map((field) => [field, RADIUS_VALUES])) as ShownFields),
+} satisfies ShownFields
 
 /**
  * Returns the handlers of a field for corner radii. `write` applies `next` to each radius that the field stands for, as
@@ -167,12 +169,12 @@ function radiusHandlers(
   write: (node: NodeRecord, start: NodeRecord, next: (radius: number) => number) => Fields,
 ): FieldHandlers {
   const each = (info: ChangeInfo, next: (radius: number) => number) =>
-    void editEach(ed, label, info, refs, (node, start) => write(node, start, next))
+    void editLayers(ed, label, info, refs, (node, start) => write(node, start, next))
   return {
-    onChange: (value, info) => each(info, (radius) => sameSide(value, radius, info)),
-    onStep: (delta) => each(FINAL('step'), (radius) => sameSide(radius + delta, radius)),
+    onChange: (value, info) => each(info, (radius) => keepSign(value, radius, info)),
+    onStep: (delta) => each(finalChange('step'), (radius) => keepSign(radius + delta, radius)),
     onExpression: (rule, info) => each(info, rule),
-    onScrubBy: (offset, info) => each(info, (radius) => sameSide(applyScrubOffset(radius, offset), radius)),
+    onScrubBy: (offset, info) => each(info, (radius) => keepSign(applyScrubOffset(radius, offset), radius)),
     onCancel: () => cancelScrub(ed),
     onExit: exitToCanvas(ed),
   }
@@ -188,7 +190,7 @@ function RadiusField({ nodes }: Props) {
           label={t('Corner radius')}
           prefix="24.corner"
           value={commonRadius(nodes)}
-          {...radiusHandlers(ed, 'Corner radius', refsOf(nodes), eachCorner)}
+          {...radiusHandlers(ed, 'Corner radius', idsOf(nodes), changeEachCorner)}
         />
       </VariableField>
     </MotionField>
@@ -222,7 +224,7 @@ const CORNER_LABEL: Record<Corner, { label: string; icon: IconName; bound: Field
 function CornerRows({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   const field = (corner: Corner) => {
     const { label, icon, bound } = CORNER_LABEL[corner]
     return (
@@ -231,9 +233,9 @@ function CornerRows({ nodes }: Props) {
           <NumericInput
             label={t(label)}
             prefix={icon}
-            value={commonNumber(nodes, (node) => cornerOf(node, corner))}
+            value={commonNumber(nodes, (node) => cornerRadiusOf(node, corner))}
             {...radiusHandlers(ed, label, refs, (node, start, next) =>
-              cornerFields(node, corner, next(cornerOf(start, corner))),
+              fieldsForCorner(node, corner, next(cornerRadiusOf(start, corner))),
             )}
           />
         </VariableField>
@@ -262,8 +264,8 @@ const blendModeOf = (node: NodeRecord): BlendMode => node.blendMode ?? 'PASS_THR
 function BlendModeButton({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
-  const value = common(nodes, blendModeOf)
+  const refs = idsOf(nodes)
+  const value = commonValue(nodes, blendModeOf)
   const plain = value === 'NORMAL' || value === 'PASS_THROUGH'
   const fields = (mode: string) => ({ blendMode: mode as BlendMode })
   const [opened, setOpened] = useState<typeof value | undefined>()
@@ -286,10 +288,10 @@ function BlendModeButton({ nodes }: Props) {
       }
       onHighlight={(id) => {
         setOpened(id === null ? undefined : (opened ?? value))
-        previewProps(ed, refs, UNDO_LABEL, fields)(id)
+        previewFields(ed, refs, UNDO_LABEL, fields)(id)
       }}
       onSelect={(id) =>
-        id === (opened ?? value) ? ed.cancelEdit() : pickProps(ed, refs, UNDO_LABEL, fields(id))
+        id === (opened ?? value) ? ed.cancelEdit() : applyPickedFields(ed, refs, UNDO_LABEL, fields(id))
       }
     >
       <Icon name={plain ? '24.blendmode.small' : '24.blendmode.active.small'} />

@@ -12,11 +12,11 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { FINAL, perLayer } from '../handlers.ts'
-import { common, commonNumber, refsOf } from '../mixed.ts'
+import { finalChange, handlersForLayers } from '../handlers.ts'
+import { commonNumber, commonValue, idsOf } from '../mixed.ts'
 import { MotionField } from '../motion/MotionField.tsx'
 import { VariableField } from '../VariableField.tsx'
-import { type Arc, arcFields, arcFromFields } from './arc.ts'
+import { type Arc, readArc, toArcData } from './arc.ts'
 
 interface Props {
   nodes: readonly NodeRecord[]
@@ -31,7 +31,7 @@ const ratioOf = (node: NodeRecord) => roundToTenths(effective(node, 'starInnerSc
 export function CountRow({ nodes, stars }: Props & { stars: boolean }) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   const points = clampBetween(3, 60)
   const percent = clampBetween(0.1, 100)
   return (
@@ -44,7 +44,7 @@ export function CountRow({ nodes, stars }: Props & { stars: boolean }) {
           max={60}
           precision={0}
           value={commonNumber(nodes, countOf)}
-          {...perLayer(
+          {...handlersForLayers(
             ed,
             'Count',
             refs,
@@ -64,7 +64,7 @@ export function CountRow({ nodes, stars }: Props & { stars: boolean }) {
             max={100}
             precision={1}
             value={commonNumber(nodes, ratioOf)}
-            {...perLayer(
+            {...handlersForLayers(
               ed,
               'Ratio',
               refs,
@@ -123,7 +123,7 @@ const ARC: readonly {
 export function ArcRow({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   return (
     <PropertyRow label={t('Arc')} span={2}>
       {ARC.map(({ part, track, label, icon, min = -Infinity, max = Infinity, ...format }) => (
@@ -136,14 +136,14 @@ export function ArcRow({ nodes }: Props) {
             min={min}
             max={max}
             {...format}
-            value={commonNumber(nodes, (node) => arcFields(node)[part])}
-            {...perLayer(
+            value={commonNumber(nodes, (node) => readArc(node)[part])}
+            {...handlersForLayers(
               ed,
               'Arc',
               refs,
-              (node) => arcFields(node)[part],
+              (node) => readArc(node)[part],
               (node, value) => ({
-                arcData: arcFromFields({ ...arcFields(node), [part]: clampBetween(min, max)(value) }),
+                arcData: toArcData({ ...readArc(node), [part]: clampBetween(min, max)(value) }),
               }),
               clampBetween(min, max),
             )}
@@ -169,11 +169,11 @@ export function CornerSmoothingButton({ nodes }: Props) {
   const ed = useEditor()
   const [anchor, setAnchor] = useState<Element | null>(null)
   const percent = clampBetween(0, 100)
-  const value = common(nodes, smoothingOf)
-  const handlers = perLayer(
+  const value = commonValue(nodes, smoothingOf)
+  const handlers = handlersForLayers(
     ed,
     'Corner smoothing',
-    refsOf(nodes),
+    idsOf(nodes),
     smoothingOf,
     (_, next) => ({ cornerSmoothing: percent(next) / 100 }),
     percent,
@@ -205,7 +205,7 @@ export function CornerSmoothingButton({ nodes }: Props) {
                 if (!direction) return
                 event.preventDefault()
                 event.stopPropagation()
-                handlers.onChange(percent(shown + 10 * direction), FINAL('step'))
+                handlers.onChange(percent(shown + 10 * direction), finalChange('step'))
               }}
             >
               <Slider
@@ -221,7 +221,7 @@ export function CornerSmoothingButton({ nodes }: Props) {
                 className="smoothing-mark"
                 aria-label={t('iOS corner smoothing (60%)')}
                 aria-pressed={value === PHONE_ICON_SMOOTHING}
-                onClick={() => handlers.onChange(PHONE_ICON_SMOOTHING, FINAL('pick'))}
+                onClick={() => handlers.onChange(PHONE_ICON_SMOOTHING, finalChange('pick'))}
                 {...tooltipProps(t('iOS corner smoothing (60%)'))}
               >
                 iOS

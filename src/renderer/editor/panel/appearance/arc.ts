@@ -11,7 +11,7 @@ export interface Arc {
 }
 const TURN = Math.PI * 2
 
-export function arcFields(node: NodeRecord): Arc {
+export function readArc(node: NodeRecord): Arc {
   const { startingAngle = 0, endingAngle = TURN, innerRadius = 0 } = node.arcData ?? {}
   return {
     start: (startingAngle * 360) / TURN,
@@ -20,7 +20,7 @@ export function arcFields(node: NodeRecord): Arc {
   }
 }
 
-export function arcFromFields({ start, sweep, ratio }: Arc) {
+export function toArcData({ start, sweep, ratio }: Arc) {
   const startingAngle = (start * TURN) / 360
   return { startingAngle, endingAngle: startingAngle + (sweep * TURN) / 100, innerRadius: ratio / 100 }
 }

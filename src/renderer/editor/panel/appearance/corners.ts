@@ -38,20 +38,20 @@ export const hasRadius = (node: NodeRecord): boolean => hasCorners(node) || TYPE
 const invertedMask = (node: NodeRecord): number => node.invertedCornerMask ?? 0
 
 /** Returns the radius of a corner as the panel shows it. It is negative if the corner curves inwards. */
-export function cornerOf(node: NodeRecord, corner: Corner): number {
+export function cornerRadiusOf(node: NodeRecord, corner: Corner): number {
   const radius = drawnCorner(node, corner)
   return hasCorners(node) && invertedMask(node) & CORNER_BIT[corner] ? -radius + 0 : radius
 }
 
 /** Returns all radii that the field "Corner radius" stands for. */
-export const radiiOf = (node: NodeRecord): number[] =>
-  hasCorners(node) ? CORNERS.map((corner) => cornerOf(node, corner)) : [effective(node, 'cornerRadius')]
+export const allRadiiOf = (node: NodeRecord): number[] =>
+  hasCorners(node) ? CORNERS.map((corner) => cornerRadiusOf(node, corner)) : [effective(node, 'cornerRadius')]
 
 /** Returns what the field "Corner radius" shows for several layers. */
 export const commonRadius = (nodes: readonly NodeRecord[]): number | Mixed | null =>
   commonNumber(nodes, (node) =>
     node.rectangleCornerRadiiIndependent || node.invertedCornerMask
-      ? mixedNumber(radiiOf(node))
+      ? mixedNumber(allRadiiOf(node))
       : effective(node, 'cornerRadius'),
   )
 
@@ -73,7 +73,7 @@ function fieldsForAllCorners(node: NodeRecord, value: number): Fields {
  * Keeps a radius from changing its sign while the user drags or uses arrow keys: it stops at 0. Only a typed value can
  * make a round corner curve inwards.
  */
-export function sameSide(value: number, start: number, info?: Pick<ChangeInfo, 'source'>): number {
+export function keepSign(value: number, start: number, info?: Pick<ChangeInfo, 'source'>): number {
   if (info?.source === 'type') return value
   return start < 0 ? Math.min(0, value) : Math.max(0, value)
 }
@@ -82,8 +82,12 @@ export function sameSide(value: number, start: number, info?: Pick<ChangeInfo, '
  * Applies `next` to the radius of each corner. With this, the field "Corner radius" changes corners with different
  * radii.
  */
-export function eachCorner(node: NodeRecord, start: NodeRecord, next: (radius: number) => number): Fields {
-  const radii = radiiOf(start).map(next)
+export function changeEachCorner(
+  node: NodeRecord,
+  start: NodeRecord,
+  next: (radius: number) => number,
+): Fields {
+  const radii = allRadiiOf(start).map(next)
   const [first = 0] = radii
   if (radii.every((radius) => radius === first)) return fieldsForAllCorners(node, first)
   return {
@@ -94,10 +98,10 @@ export function eachCorner(node: NodeRecord, start: NodeRecord, next: (radius: n
 }
 
 /** Whether a layer has corners with different radii. */
-export const cornersDiffer = (nodes: readonly NodeRecord[]): boolean =>
+export const hasIndividualCorners = (nodes: readonly NodeRecord[]): boolean =>
   nodes.some((node) => node.rectangleCornerRadiiIndependent === true)
 
-export function cornerFields(node: NodeRecord, changed: Corner, value: number): Fields {
+export function fieldsForCorner(node: NodeRecord, changed: Corner, value: number): Fields {
   const four = hasCorners(node)
   const radii = Object.fromEntries(
     CORNERS.map((corner) => {

@@ -10,33 +10,39 @@ import {
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
-import { COMMAND_BY_ID, shortcutOf } from '../../commands/index.ts'
+import { COMMANDS_BY_ID, shortcutOf } from '../../commands/index.ts'
 import { useEditor, useNodes } from '../../controller/hooks.ts'
-import { type ButtonLink, buttonEntry, buttonOf, newButtonLink, writeButton } from '../../links/buttons.ts'
-import type { Shows } from '../looks.ts'
+import {
+  type ButtonLink,
+  createButtonLink,
+  describeButtonLink,
+  readButton,
+  writeButton,
+} from '../../links/buttons.ts'
+import type { ShownFields } from '../looks.ts'
 
 export function ButtonSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const [node, more] = nodes
   return node && !more ? <ButtonLinks key={node.guid} id={node.guid} /> : null
 }
-ButtonSection.shows = {} satisfies Shows
+ButtonSection.shows = {} satisfies ShownFields
 
 function ButtonLinks({ id }: { id: string }) {
   const t = useT()
   const ed = useEditor()
   const [node] = useNodes([id])
   const [adding, setAdding] = useState(false)
-  const button = node && buttonOf(node)
+  const button = node && readButton(node)
   if (!button) return null
   const { links } = button
   const write = (next: ButtonLink[], label: string) => writeButton(ed, id, { links: next }, label)
   const add = (text: string) => {
     setAdding(false)
     if (!text.trim()) return
-    const link = newButtonLink(ed, text)
+    const link = createButtonLink(ed, text)
     if (link) write([...links, link], 'Add button link')
     else {
-      const copy = COMMAND_BY_ID.get('edit.copy-link')
+      const copy = COMMANDS_BY_ID.get('edit.copy-link')
       const keys = (copy && shortcutOf(copy)) ?? t('Copy link to selection')
       showToast({
         message: t('Paste a layer’s link ({keys}) or a website’s address', { keys }),
@@ -54,7 +60,7 @@ function ButtonLinks({ id }: { id: string }) {
       {(links.length > 0 || adding) && (
         <div className="design-links">
           {links.map((link, at) => {
-            const { target, label } = buttonEntry(ed, link)
+            const { target, label } = describeButtonLink(ed, link)
             return (
               <div key={at} className="design-link" {...tooltipProps(link.link)}>
                 <Icon name={target?.kind === 'url' ? '16.external' : '16.link'} />

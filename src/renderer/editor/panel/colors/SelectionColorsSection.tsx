@@ -4,24 +4,24 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { hexToRgba, hexWithoutHash, rgbToHex } from '../../../../shared/design/color.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { Button, ColorInput, Icon, IconButton, PanelSection, Swatch, useT } from '../../../design/index.ts'
-import { keyOf, useEditor, useSelectionColorsVersion } from '../../controller/hooks.ts'
-import { paintSwatch } from '../../images/paints.ts'
-import { EACH_CHANGE, type Shows } from '../looks.ts'
-import { refsOf } from '../mixed.ts'
-import { paintLabel, toPercent } from '../paints/PaintRow.tsx'
+import { idsKey, useEditor, useVisibleColorsVersion } from '../../controller/hooks.ts'
+import { paintSwatchCss } from '../../images/paints.ts'
+import { ALWAYS_CHANGED, type ShownFields } from '../looks.ts'
+import { idsOf } from '../mixed.ts'
+import { paintTypeLabel, toPercent } from '../paints/PaintRow.tsx'
 import type { SectionProps } from '../places.ts'
-import { ColorVariablePill, StylePill, useAssets } from '../variables/pills.tsx'
+import { ColorVariablePill, StylePill, useLocalAssets } from '../variables/pills.tsx'
 import {
   type ColorUse,
-  mayShowLayers,
+  canHaveChildren,
+  collectColors,
+  collectColorsInTurns,
   SELECTION_COLORS_MAX_NODES,
   SELECTION_COLORS_NO_LIMIT,
   type SelectionColor,
   type SelectionColors,
-  selectionColorsInTurns,
-  selectionColorsOf,
 } from './gather.ts'
-import { cancelSelectionColor, dropPendingColor, writeSelectionColor } from './write.ts'
+import { cancelSelectionColor, discardPendingColor, writeSelectionColor } from './write.ts'
 import './colors.css'
 
 declare module '../places.ts' {
@@ -49,16 +49,16 @@ const CLOSED = { open: false, all: false, unlimited: false }
 export function SelectionColorsSection({ nodes, onPick }: SectionProps) {
   const t = useT()
   const ed = useEditor()
-  const key = keyOf(refsOf(nodes))
+  const key = idsKey(idsOf(nodes))
   const [view, setView] = useState({ key, ...CLOSED })
   const now = view.key === key ? view : { key, ...CLOSED }
   const set = (change: Partial<typeof CLOSED>) => setView({ ...now, ...change })
   const max = now.unlimited ? SELECTION_COLORS_NO_LIMIT : SELECTION_COLORS_MAX_NODES
   // This counts changes inside the selected layers. Changes to the selected layers themselves render the section
   // anyway.
-  const inside = useSelectionColorsVersion(nodes.some(mayShowLayers))
+  const inside = useVisibleColorsVersion(nodes.some(canHaveChildren))
   const found = useSelectionColors(nodes, inside, max, key)
-  useEffect(() => () => dropPendingColor(ed), [ed, key])
+  useEffect(() => () => discardPendingColor(ed), [ed, key])
   const rowOf = useStableRows(key)
 
   if (!found) return null
@@ -87,7 +87,7 @@ export function SelectionColorsSection({ nodes, onPick }: SectionProps) {
                   <Swatch
                     key={each.key}
                     size={14}
-                    color={each.gradient ? paintSwatch(each.gradient, null) : rgbToHex(each.color)}
+                    color={each.gradient ? paintSwatchCss(each.gradient, null) : rgbToHex(each.color)}
                     opacity={each.gradient ? 100 : toPercent(each.opacity)}
                   />
                 ))}
@@ -127,10 +127,10 @@ export function SelectionColorsSection({ nodes, onPick }: SectionProps) {
   )
 }
 SelectionColorsSection.shows = {
-  visible: EACH_CHANGE,
-  fillPaints: EACH_CHANGE,
-  strokePaints: EACH_CHANGE,
-} satisfies Shows
+  visible: ALWAYS_CHANGED,
+  fillPaints: ALWAYS_CHANGED,
+  strokePaints: ALWAYS_CHANGED,
+} satisfies ShownFields
 
 /**
  * Returns the colours of the selected layers. After a new selection, this takes several frames, and the result is null
@@ -146,8 +146,8 @@ function useSelectionColors(
   const last = useRef({ selection: '', max: 0 })
   const search = useMemo(() => {
     const known = last.current.selection === selection && last.current.max === max
-    if (known) return { turns: null, found: selectionColorsOf(engine, nodes, max) }
-    const turns = selectionColorsInTurns(engine, nodes, max)
+    if (known) return { turns: null, found: collectColors(engine, nodes, max) }
+    const turns = collectColorsInTurns(engine, nodes, max)
     const first = turns.next()
     return { turns, found: first.done ? first.value : null }
     // `inside` is a dependency because it counts changes inside the layers, which their records don't show.
@@ -191,9 +191,9 @@ function ColorRow({ color: entry, onPick }: { color: SelectionColor; onPick: (an
   const t = useT()
   const ed = useEditor()
   const { color, opacity, variable, gradient, uses } = entry
-  const style = useAssets().style(entry.style ?? '')
+  const style = useLocalAssets().style(entry.style ?? '')
   const hex = rgbToHex(color)
-  const kind = gradient && t(paintLabel(gradient))
+  const kind = gradient && t(paintTypeLabel(gradient))
   return (
     <div className="panel-item" data-color={kind ?? hex} data-uses={uses.length}>
       {style ? (
@@ -213,7 +213,7 @@ function ColorRow({ color: entry, onPick }: { color: SelectionColor; onPick: (an
       ) : (
         <ColorInput
           label={t('Color')}
-          color={gradient ? paintSwatch(gradient, null) : hex}
+          color={gradient ? paintSwatchCss(gradient, null) : hex}
           opacity={toPercent(opacity)}
           valueLabel={kind}
           swatchLabel={kind ?? t('Solid color hex: {hex}', { hex: hexWithoutHash(hex).toUpperCase() })}

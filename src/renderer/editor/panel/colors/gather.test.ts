@@ -5,8 +5,8 @@ import { startLookInNode } from '../../../../../engine/look/fixture.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { testEditor } from '../../controller/fixture.ts'
 import type { Paint } from '../../images/paints.ts'
-import { selectionColorsOf } from './gather.ts'
-import { changed, FollowedUses, recolored, styled } from './write.ts'
+import { collectColors } from './gather.ts'
+import { changedFields, fieldsWithStyle, recolor, TrackedUses } from './write.ts'
 
 const paint = (r: number, more: Partial<Paint> = {}): Paint => ({
   type: 'SOLID',
@@ -29,14 +29,14 @@ const nodes = documentOf(
 test('lists each visible colour of a selection with all places that use it', () => {
   const engine = testEngine(nodes) as unknown as Engine
   const frame = engine.readNode('1:1') as NodeRecord
-  const { show, colors } = selectionColorsOf(engine, [frame], 100)
+  const { show, colors } = collectColors(engine, [frame], 100)
   expect(show).toBe(true)
   expect(colors.map(({ key, uses }) => [key, uses.map(({ guid }) => guid)])).toEqual([
     ['#330000 1000', ['1:2', '1:5']],
     ['#ff0000 500', ['1:2']],
     ['#ff0000 1000', ['1:1']],
   ])
-  expect(selectionColorsOf(engine, [frame], 3)).toMatchObject({ overLimit: true, colors: [] })
+  expect(collectColors(engine, [frame], 3)).toMatchObject({ overLimit: true, colors: [] })
 })
 
 test('names a colour’s style if all its uses come from this style, also in instances', () => {
@@ -51,7 +51,7 @@ test('names a colour’s style if all its uses come from this style, also in ins
   )
   const [style] = engine.runCommand('CREATE_STYLE', { type: 'FILL', from: '1:2', apply: true }).created
   const styles = (ref: string) =>
-    selectionColorsOf(engine as unknown as Engine, [engine.readNode(ref) as NodeRecord], 100).colors.map(
+    collectColors(engine as unknown as Engine, [engine.readNode(ref) as NodeRecord], 100).colors.map(
       (color) => color.style,
     )
   expect([styles('1:4'), styles('1:3')]).toEqual([[style], [undefined]])
@@ -66,8 +66,8 @@ test('counts all layers of a large selection towards the limit', () => {
   ])
   const engine = testEngine(documentOf(...frames.flat())) as unknown as Engine
   const selected = engine.readNodes(frames.map(([frame]) => frame!.guid as string))
-  expect(selectionColorsOf(engine, selected, 499).overLimit).toBe(true)
-  expect(selectionColorsOf(engine, selected, 500).colors.map(({ uses }) => uses.length)).toEqual([250, 250])
+  expect(collectColors(engine, selected, 499).overLimit).toBe(true)
+  expect(collectColors(engine, selected, 500).colors.map(({ uses }) => uses.length)).toEqual([250, 250])
 })
 
 test('keeps the opacity of each paint when its colour changes, and skips deleted paints', () => {
@@ -77,7 +77,7 @@ test('keeps the opacity of each paint when its colour changes, and skips deleted
     { guid: '1:1', field: 'fillPaints', index: 4 },
     { guid: '1:9', field: 'fillPaints', index: 0 },
   ] as const
-  const lists = changed([node], uses, recolored({ color: { r: 0, g: 1, b: 0 } }))
+  const lists = changedFields([node], uses, recolor({ color: { r: 0, g: 1, b: 0 } }))
   expect([...lists]).toEqual([
     ['1:1', { fillPaints: [{ ...paint(1, { opacity: 0.3 }), color: { r: 0, g: 1, b: 0, a: 1 } }] }],
   ])
@@ -95,7 +95,7 @@ test('lists and changes the colours of parts of a text separately', () => {
   } as Partial<NodeRecord>)
   const engine = testEngine(documentOf(text, layer('1:2', '0:1', '"', {}))) as unknown as Engine
   const read = () => engine.readNodes(['1:1', '1:2'])
-  const { colors } = selectionColorsOf(engine, read(), 100)
+  const { colors } = collectColors(engine, read(), 100)
   expect(colors.map(({ uses }) => uses)).toEqual([
     [{ guid: '1:1', field: 'fillPaints', index: 0, run: 3 }],
     [{ guid: '1:1', field: 'fillPaints', index: 0 }],
@@ -108,8 +108,8 @@ test('lists and changes the colours of parts of a text separately', () => {
     [1, [0, 0.5]],
     [0, [0, 0]],
   ] as const) {
-    const next = recolored({ color: { r: 0, g: 1, b: 0 } })
-    for (const [guid, fields] of changed(read(), colors[at]!.uses, next))
+    const next = recolor({ color: { r: 0, g: 1, b: 0 } })
+    for (const [guid, fields] of changedFields(read(), colors[at]!.uses, next))
       engine.setProps([guid], { ...fields })
     expect(reds()).toEqual(seen)
   }
@@ -126,23 +126,23 @@ test('lists and changes the colours of areas in a flattened shape', async () => 
   const { engine } = await testEditor(documentOf(...shapes))
   const [flat] = engine.runCommand('FLATTEN', { refs: ['1:1', '1:2', '1:3'] }).created
   const reds = () => {
-    const { show, colors } = selectionColorsOf(engine, engine.readNodes([flat!]), 100)
+    const { show, colors } = collectColors(engine, engine.readNodes([flat!]), 100)
     expect(show).toBe(true)
     return colors.map(({ color, uses }) => ({ r: color.r, uses }))
   }
   expect(reds().map(({ r }) => r)).toEqual([0, 0.5, 1])
   for (const { r, uses } of reds())
-    for (const [guid, fields] of changed(
+    for (const [guid, fields] of changedFields(
       engine.readNodes([flat!]),
       uses,
-      recolored({ color: { r: r / 2, g: 0, b: 0 } }),
+      recolor({ color: { r: r / 2, g: 0, b: 0 } }),
     ))
       engine.setProps([guid], { ...fields })
   expect(reds().map(({ r }) => r)).toEqual([0, 0.25, 0.5])
   const [component] = engine.runCommand('CREATE_COMPONENT', { refs: [flat!] }).created
   const [card] = engine.runCommand('INSERT_INSTANCE', { main: component }).created
   // In an instance, the colours of single areas can't be changed.
-  expect(selectionColorsOf(engine, engine.readNodes([card!]), 100).colors).toHaveLength(1)
+  expect(collectColors(engine, engine.readNodes([card!]), 100).colors).toHaveLength(1)
 })
 
 test('replaces a colour with a style, without changing other paints or other parts of a text', () => {
@@ -167,10 +167,11 @@ test('replaces a colour with a style, without changing other paints or other par
   engine.setProps([style!], { fillPaints: brand })
   const refs = ['1:1', '1:2', '1:3']
   const read = () => engine.readNodes(refs) as NodeRecord[]
-  const { colors } = selectionColorsOf(engine as unknown as Engine, read(), 100)
+  const { colors } = collectColors(engine as unknown as Engine, read(), 100)
   const { uses } = colors.find(({ color }) => color.r === 0.5)!
   expect(uses).toHaveLength(3)
-  for (const [guid, fields] of styled(read(), uses, style!, brand)) engine.setProps([guid], { ...fields })
+  for (const [guid, fields] of fieldsWithStyle(read(), uses, style!, brand))
+    engine.setProps([guid], { ...fields })
   const reds = ({ fillPaints }: Pick<NodeRecord, 'fillPaints'>) =>
     fillPaints?.map(({ color }) => Math.round(color!.r * 10) / 10)
   expect(read().map((node) => [node.styleIdForFill?.guid, reds(node)])).toEqual([
@@ -186,7 +187,7 @@ test('keeps changing the same paints while colleagues add and remove others', ()
   const paints = [paint(0.1), paint(0.2), paint(0.3)]
   engine.setProps(['1:1', '1:2', '1:5'], { fillPaints: paints })
   const uses = ['1:1', '1:2', '1:5'].map((guid) => ({ guid, field: 'fillPaints', index: 1 }) as const)
-  const followed = new FollowedUses({ engine } as EditorController, uses)
+  const followed = new TrackedUses({ engine } as EditorController, uses)
   engine.setProps(['1:1'], { fillPaints: paints.slice(1) })
   engine.setProps(['1:2'], { fillPaints: [paint(0.1), paint(0.3)] })
   expect(followed.now()).toEqual([{ ...uses[0], index: 0 }, uses[2]])

@@ -5,7 +5,7 @@ import { decodeNetwork } from '../../../../shared/look/network.ts'
 import { colorVariableId } from '../../../../shared/variables/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isGradientType, type Paint } from '../../images/paints.ts'
-import { swatchText } from '../paints/swatches.ts'
+import { colorToCss } from '../paints/swatches.ts'
 import type { PaintField } from '../variables/bind.ts'
 
 /** The largest number of layers whose colours are read without asking the user first. */
@@ -227,7 +227,7 @@ export interface SelectionColors {
 /** Whether the section is useful. For a single layer without children, it would only repeat the fills and strokes. */
 const showSelectionColors = (visible: number, inside: number): boolean => visible + inside > 1
 
-export const mayShowLayers = ({ type }: NodeRecord): boolean => !isShape(type) && !isText(type)
+export const canHaveChildren = ({ type }: NodeRecord): boolean => !isShape(type) && !isText(type)
 
 /** The number of selected layers whose contents are read without a pause. */
 const LAYERS_PER_TURN = 100
@@ -238,7 +238,7 @@ const OVER_LIMIT: SelectionColors = { show: false, colors: [], overLimit: true }
  * Collects the colours of a selection, and pauses in between if it is large. No layer is counted twice, because no
  * selected layer is inside another one.
  */
-export function* selectionColorsInTurns(
+export function* collectColorsInTurns(
   engine: Engine,
   nodes: readonly NodeRecord[],
   max: number,
@@ -252,13 +252,13 @@ export function* selectionColorsInTurns(
   for (let from = 0; from < visible.length; from += LAYERS_PER_TURN) {
     if (from > 0) yield
     const some = visible.slice(from, from + LAYERS_PER_TURN)
-    const holders = some.filter(mayShowLayers).map(({ guid }) => guid)
+    const holders = some.filter(canHaveChildren).map(({ guid }) => guid)
     const read = holders.length > 0 ? readVisibleDescendants(engine, holders, room + holders.length) : null
     if (holders.length > 0 && !read) return OVER_LIMIT
     room -= (read?.count ?? 0) - holders.length
     let next = 0
     for (const node of some) {
-      const group = read && mayShowLayers(node) ? (read.groups[next++] ?? []) : []
+      const group = read && canHaveChildren(node) ? (read.groups[next++] ?? []) : []
       inside += group.length
       const found = known.add(group)
       known.addLayer(node, found)
@@ -270,12 +270,8 @@ export function* selectionColorsInTurns(
   return { show: parts || showSelectionColors(visible.length, inside), colors, overLimit: false }
 }
 
-export function selectionColorsOf(
-  engine: Engine,
-  nodes: readonly NodeRecord[],
-  max: number,
-): SelectionColors {
-  const turns = selectionColorsInTurns(engine, nodes, max)
+export function collectColors(engine: Engine, nodes: readonly NodeRecord[], max: number): SelectionColors {
+  const turns = collectColorsInTurns(engine, nodes, max)
   for (;;) {
     const turn = turns.next()
     if (turn.done) return turn.value
@@ -289,6 +285,6 @@ export function pageColors(ed: EditorController, max = 48): string[] {
     .add(read?.groups.flat() ?? [])
     .filter(({ gradient }) => !gradient)
     .sort((a, b) => b.uses.length - a.uses.length)
-    .map(({ color, opacity }) => swatchText(color, opacity))
+    .map(({ color, opacity }) => colorToCss(color, opacity))
   return [...new Set(colors)].slice(0, max)
 }

@@ -3,12 +3,12 @@ import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import type { PickerPaint } from '../../../../shared/design/paint.ts'
 import { findMovedEntries } from '../../../../shared/document/index.ts'
 import { aliasData } from '../../../../shared/variables/values.ts'
-import { sameData } from '../../controller/canvas-facades.ts'
+import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { type Paint, toPicker } from '../../images/paints.ts'
-import { bindPaint, resolveAt } from '../../variables/binding.ts'
+import { type Paint, toPickerPaint } from '../../images/paints.ts'
+import { bindPaint, variableValueOnLayer } from '../../variables/binding.ts'
 import type { StyleRecord } from '../../variables/variable-index.ts'
-import { editedPaint, isSameRgb } from '../paints/edit.ts'
+import { isSameRgb, paintFromPicker } from '../paints/edit.ts'
 import type { PaintField } from '../variables/bind.ts'
 import { isColor } from '../variables/glyphs.tsx'
 import { type ColorUse, partStyles } from './gather.ts'
@@ -55,7 +55,7 @@ export const paintOf = (node: Painted | null | undefined, use: ColorUse): Paint 
   paintListOf(node, use)[use.index]
 
 /** Returns the id of the style from which this paint comes, if there is one. */
-export const styleAt = (node: NodeRecord, { field, run }: ColorUse): string | undefined =>
+export const styleIdOf = (node: NodeRecord, { field, run }: ColorUse): string | undefined =>
   (run === undefined ? node[STYLE_FIELD[field]] : runOf(node, run)?.styleIdForFill)?.guid
 
 const readPainted = (ed: EditorController, uses: readonly ColorUse[]): NodeRecord[] =>
@@ -67,7 +67,7 @@ const readPainted = (ed: EditorController, uses: readonly ColorUse[]): NodeRecor
  * Keeps track of the paints with a certain colour while the user changes it. If colleagues change a layer's list of
  * paints in the meantime, the indices are corrected.
  */
-export class FollowedUses {
+export class TrackedUses {
   readonly #lists = new Map<string, readonly Paint[]>()
 
   constructor(
@@ -99,7 +99,7 @@ export class FollowedUses {
  * Applies `next` to all uses of a colour, and returns the changed fields by layer. Paints that no longer exist are
  * skipped.
  */
-export function changed(
+export function changedFields(
   nodes: readonly NodeRecord[],
   uses: readonly ColorUse[],
   next: (paint: Paint) => Paint,
@@ -129,12 +129,12 @@ export function changed(
 /** Removes the variable from a value that the user has changed. For whole layers, the engine does this itself. */
 function removeOverriddenVariables(before: Paint, paint: Paint): Paint {
   const next = { ...paint }
-  if (next.colorVar === before.colorVar && !sameData(next.color, before.color)) delete next.colorVar
+  if (next.colorVar === before.colorVar && !isSameEngineValue(next.color, before.color)) delete next.colorVar
   if (next.opacityVar === before.opacityVar && next.opacity !== before.opacity) delete next.opacityVar
   return next
 }
 
-export const recolored =
+export const recolor =
   ({ color, opacity }: ColorChange) =>
   (paint: Paint): Paint => ({
     ...paint,
@@ -148,7 +148,7 @@ const STYLE_FIELD = { fillPaints: 'styleIdForFill', strokePaints: 'styleIdForStr
  * Returns the fields that apply a style to all uses of a colour. A style replaces the whole list of paints. Where a
  * list has other paints too, only the colour is changed.
  */
-export function styled(
+export function fieldsWithStyle(
   nodes: readonly NodeRecord[],
   uses: readonly ColorUse[],
   style: string,
@@ -165,7 +165,7 @@ export function styled(
   const [only, ...more] = paints
   const color = more.length === 0 && only?.type === 'SOLID' ? only.color : undefined
   const lists = color
-    ? changed(
+    ? changedFields(
         nodes,
         uses.filter((use) => !isAlone(use)),
         // The colour can be transparent itself if it comes from a variable, so multiply both values.
@@ -197,7 +197,7 @@ export function styled(
 const UNDO_LABEL = 'Selection colors'
 
 function writePaints(ed: EditorController, uses: readonly ColorUse[], next: (paint: Paint) => Paint): void {
-  writeLists(ed, uses, (nodes) => changed(nodes, uses, next))
+  writeLists(ed, uses, (nodes) => changedFields(nodes, uses, next))
 }
 
 function writeLists(
@@ -229,7 +229,7 @@ const pending = new WeakMap<EditorController, ReturnType<typeof setTimeout>>()
  * Discards a change that is waiting for a pause in the drag. If the user has cancelled the drag or selected something
  * else, it would start an undo step that nothing ends.
  */
-export function dropPendingColor(ed: EditorController): void {
+export function discardPendingColor(ed: EditorController): void {
   clearTimeout(pending.get(ed))
   pending.delete(ed)
 }
@@ -240,8 +240,8 @@ export function writeSelectionColor(
   change: ColorChange,
   info: Pick<ChangeInfo, 'final'>,
 ): void {
-  dropPendingColor(ed)
-  const run = () => void ed.edit(UNDO_LABEL, info, () => writePaints(ed, uses, recolored(change)))
+  discardPendingColor(ed)
+  const run = () => void ed.edit(UNDO_LABEL, info, () => writePaints(ed, uses, recolor(change)))
   if (info.final || uses.length <= SELECTION_COLORS_DEBOUNCE_USES) return run()
   pending.set(
     ed,
@@ -260,7 +260,7 @@ export const writeGradientUses = (
 ): void =>
   // Each gradient keeps its own position in its layer.
   void ed.edit(UNDO_LABEL, info, () =>
-    writePaints(ed, uses, (old) => editedPaint(old, { ...toPicker(old), ...paint })),
+    writePaints(ed, uses, (old) => paintFromPicker(old, { ...toPickerPaint(old), ...paint })),
   )
 
 export const bindSelectionColor = (ed: EditorController, uses: readonly ColorUse[], variable: string): void =>
@@ -268,7 +268,7 @@ export const bindSelectionColor = (ed: EditorController, uses: readonly ColorUse
     for (const { guid, field, index, run } of uses)
       if (run === undefined) bindPaint(ed, [guid], field, index, variable)
     const words = uses.filter(({ run }) => run !== undefined)
-    const color = resolveAt(ed, variable)
+    const color = variableValueOnLayer(ed, variable)
     if (words.length > 0 && isColor(color))
       writePaints(ed, words, (paint) => ({
         ...paint,
@@ -283,10 +283,10 @@ export const styleSelectionColor = (
   { id, node }: StyleRecord,
 ): void =>
   void ed.batch('Apply style', () =>
-    writeLists(ed, uses, (nodes) => styled(nodes, uses, id, node.fillPaints ?? [])),
+    writeLists(ed, uses, (nodes) => fieldsWithStyle(nodes, uses, id, node.fillPaints ?? [])),
   )
 
 export function cancelSelectionColor(ed: EditorController): void {
-  dropPendingColor(ed)
+  discardPendingColor(ed)
   ed.cancelEdit()
 }

@@ -11,15 +11,15 @@ import {
 } from '../../../design/index.ts'
 import type { PropertyDef } from '../../components/instance-model.ts'
 import { PROPERTY_ICON, PROPERTY_TYPE_LABEL } from '../../components/labels.ts'
-import { bindLayers } from '../../components/properties.ts'
+import { bindFieldToProperty } from '../../components/properties.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import type { SectionProps } from '../places.ts'
-import { type BindData, type BindTarget, useBindData } from './bind-data.ts'
+import { type BindableField, type PropertyBinding, usePropertyBinding } from './bind-data.ts'
 import { PropertyEditor } from './PropertyEditor.tsx'
-import { PropertyPicker, typeWord } from './PropertyPicker.tsx'
+import { PropertyPicker, propertyTypeInSentence } from './PropertyPicker.tsx'
 import './components.css'
 
-interface ButtonProps extends BindTarget {
+interface ButtonProps extends BindableField {
   /** Whether to show the bound property's name and a menu. If false, a single button opens the property picker. */
   inline?: boolean
 }
@@ -31,12 +31,12 @@ const CREATE = 'create'
 /**
  * Manages the two popovers for binding a field: the picker of existing properties, and the editor for a new property.
  */
-function useBindingPopovers(target: BindTarget, data: BindData | null) {
+function useBindingPopovers(target: BindableField, data: PropertyBinding | null) {
   const ed = useEditor()
   const [picking, setPicking] = useState<Element | null>(null)
   const [creating, setCreating] = useState<Element | DOMRect | null>(null)
   const { layer, also = [], field, type } = target
-  const bind = (def: PropertyDef | null) => void bindLayers(ed, [layer, ...also], field, def)
+  const bind = (def: PropertyDef | null) => void bindFieldToProperty(ed, [layer, ...also], field, def)
   const popovers = data && (
     <>
       {picking && (
@@ -73,7 +73,7 @@ function useBindingPopovers(target: BindTarget, data: BindData | null) {
  */
 export function BindButton({ inline = true, ...target }: ButtonProps) {
   const t = useT()
-  const data = useBindData(target)
+  const data = usePropertyBinding(target)
   const { bind, popovers, picking, setPicking, setCreating } = useBindingPopovers(target, data)
   const wrapper = useRef<HTMLSpanElement>(null)
   const { type } = target
@@ -83,7 +83,7 @@ export function BindButton({ inline = true, ...target }: ButtonProps) {
     return bound && type !== 'TEXT' ? (
       <IconButton icon={APPLY_ICON} label={t('Apply variable/property')} disabled />
     ) : null
-  const values = { type: typeWord(t, type) }
+  const values = { type: propertyTypeInSentence(t, type) }
   const label = defs.length > 0 ? t('Apply {type} property', values) : t('Create {type} property', values)
   if (!inline)
     return (
@@ -133,8 +133,8 @@ export function BindButton({ inline = true, ...target }: ButtonProps) {
  * Button that binds a field to a component property. It is hidden once the field is bound, because `BoundPropertyRow`
  * then shows the property.
  */
-export function BindOffer(target: BindTarget) {
-  const data = useBindData(target)
+export function UnboundFieldButton(target: BindableField) {
+  const data = usePropertyBinding(target)
   // A frame without existing slot properties is converted to a slot with the button in the panel's header.
   const isOffered = data && !data.bound && (target.type !== 'SLOT' || data.defs.length > 0)
   return isOffered ? <BindButton inline={false} {...target} /> : null
@@ -159,10 +159,10 @@ function PropertyPill({ def }: { def: PropertyDef }) {
  * Row with the component property that a field is bound to, and buttons to go to the property and to detach it. Empty
  * for an unbound field.
  */
-export function BoundPropertyRow(target: BindTarget) {
+export function BoundPropertyRow(target: BindableField) {
   const t = useT()
   const ed = useEditor()
-  const data = useBindData(target)
+  const data = usePropertyBinding(target)
   const { bind, popovers, picking, setPicking } = useBindingPopovers(target, data)
   if (!data?.bound) return null
   const { bound, instance, definer } = data
@@ -200,7 +200,7 @@ export function BoundPropertyRow(target: BindTarget) {
 /** Shows which component property sets the text of a text layer inside an instance. */
 export function InstanceTextProperty({ nodes }: SectionProps) {
   const target = { layer: nodes[0]?.guid ?? '', field: 'TEXT_DATA', type: 'TEXT' } as const
-  const data = useBindData(target)
+  const data = usePropertyBinding(target)
   if (!data?.instance || data.bound?.type !== 'TEXT') return null
   return (
     <div className="instance-text">

@@ -8,19 +8,19 @@ import {
   ToggleIconButton,
   useT,
 } from '../../../design/index.ts'
-import { COMMAND_BY_ID, commandItem, runEditorCommand } from '../../commands/index.ts'
-import { readC, setOf, variantErrorOf } from '../../components/reads.ts'
+import { COMMANDS_BY_ID, createCommandItem, runEditorCommand } from '../../commands/index.ts'
+import { componentSetOf, readLayerRecord, variantNameError } from '../../components/reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useDocumentVersion, useEditor, useTopics } from '../../controller/hooks.ts'
-import { booleanMenu } from '../header/booleans.tsx'
-import { type ComponentSelection, componentSelection } from '../header/context.ts'
+import { booleanMenuEntries } from '../header/booleans.tsx'
+import { type ComponentSelection, selectedComponent } from '../header/context.ts'
 import { CommandButton, MultiEditToggle } from '../header/HeaderActions.tsx'
 import type { SectionProps } from '../places.ts'
-import { ComponentConfiguration } from './ComponentConfiguration.tsx'
+import { ComponentConfigurationPopover } from './ComponentConfiguration.tsx'
 import { CurrentVariantSection } from './CurrentVariantSection.tsx'
 import { PropertiesSection } from './PropertiesSection.tsx'
 import { usePopoverToggle } from './popover-toggle.ts'
-import { VariantErrorPanel } from './VariantErrorPanel.tsx'
+import { VariantErrorMessage } from './VariantErrorPanel.tsx'
 import './components.css'
 
 type HeaderAction = 'multi-edit' | 'add-variant' | 'matching' | 'configuration' | 'more'
@@ -35,17 +35,17 @@ const COMPONENT_HEADER_ACTIONS: Record<
 }
 
 /** Header and properties of the selected main component, component set or variant. */
-export function ComponentBlock({ nodes }: SectionProps) {
+export function ComponentHeaderSection({ nodes }: SectionProps) {
   const ed = useEditor()
   useTopics(ed.store, 'selection', 'undo', 'structure')
   useDocumentVersion(-4)
-  const selection = componentSelection(ed, nodes)
-  const node = selection && readC(ed, selection.node.guid)
+  const selection = selectedComponent(ed, nodes)
+  const node = selection && readLayerRecord(ed, selection.node.guid)
   if (!node || selection.kind === 'instance') return null
   const { kind } = selection
-  const set = kind === 'set' ? node : kind === 'variant' ? setOf(ed, node) : null
+  const set = kind === 'set' ? node : kind === 'variant' ? componentSetOf(ed, node) : null
   const owner = set ?? node
-  const error = kind === 'component' ? null : variantErrorOf(ed, { kind, ref: node.guid })
+  const error = kind === 'component' ? null : variantNameError(ed, { kind, ref: node.guid })
   return (
     <div className="component-head" data-component={kind}>
       <header className="design-header">
@@ -56,7 +56,7 @@ export function ComponentBlock({ nodes }: SectionProps) {
           ))}
         </span>
       </header>
-      {error && <VariantErrorPanel isSet={kind === 'set'} {...error} />}
+      {error && <VariantErrorMessage isSet={kind === 'set'} {...error} />}
       {kind === 'variant' && set ? (
         <CurrentVariantSection variant={node} set={set} />
       ) : (
@@ -100,7 +100,7 @@ function ConfigurationButton({ owner }: { owner: NodeRecord }) {
         pressed={anchor !== null}
         onClick={(event) => toggle(event.currentTarget)}
       />
-      {anchor && <ComponentConfiguration owner={owner} anchor={anchor} onClose={close} />}
+      {anchor && <ComponentConfigurationPopover owner={owner} anchor={anchor} onClose={close} />}
     </>
   )
 }
@@ -126,11 +126,11 @@ function ComponentNameField({ node }: { node: NodeRecord }) {
 
 function componentMoreMenu(ed: EditorController, t: (text: string) => string): MenuEntry[] {
   const commandEntries = (id: string, label?: string) =>
-    COMMAND_BY_ID.has(id) ? [commandItem(ed, id, label)] : []
+    COMMANDS_BY_ID.has(id) ? [createCommandItem(ed, id, label)] : []
   const groups: MenuEntry[][] = [
     commandEntries('object.mark-ready-for-dev', 'Toggle ready for dev status'),
     commandEntries('object.use-as-mask'),
-    booleanMenu(ed, false, t),
+    booleanMenuEntries(ed, false, t),
   ]
   const isUsable = (entry: MenuEntry) => typeof entry !== 'object' || !('id' in entry) || !entry.disabled
   const entries = removeExtraSeparators(

@@ -14,7 +14,7 @@ interface Props {
 }
 
 /** Popover for a component's description and the link to its documentation. */
-export function ComponentConfiguration({ owner, anchor, onClose }: Props) {
+export function ComponentConfigurationPopover({ owner, anchor, onClose }: Props) {
   const t = useT()
   const ed = useEditor()
   const [place] = useState(() => anchor.getBoundingClientRect())

@@ -16,20 +16,20 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { readDeviceValue, writeDeviceValue } from '../../../kept.ts'
-import { isPreferred } from '../../components/actions.ts'
-import { type ComponentAsset, componentsOf } from '../../components/component-index.ts'
+import { isPreferredInstance } from '../../components/actions.ts'
+import { type ComponentAsset, componentIndexOf } from '../../components/component-index.ts'
 import { LazyBlock } from '../../components/LazyBlock.tsx'
-import { assetLabel } from '../../components/labels.ts'
-import { definer, readC } from '../../components/reads.ts'
+import { nameWithoutFolders } from '../../components/labels.ts'
+import { propertyOwnerOf, readLayerRecord } from '../../components/reads.ts'
 import { searchAssets } from '../../components/search.ts'
-import { RemoteThumb, Thumb } from '../../components/thumbs.tsx'
+import { ComponentPreview, LibraryAssetPreview } from '../../components/thumbs.tsx'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, usePages } from '../../controller/hooks.ts'
-import { ensureCopy } from '../../libraries/copies.ts'
+import { importAsset } from '../../libraries/copies.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { childIds } from '../hooks.ts'
-import { firstLevel, type Level, levelAbove, levelContents, pagesOf } from './levels.ts'
-import { type Offered, offeredBy } from './offered.ts'
+import { contentsOfLevel, initialLevel, type PickerLevel, pagesOf, parentLevel } from './levels.ts'
+import { libraryPickerItems, type PickerItem } from './offered.ts'
 import './picker.css'
 
 export interface ComponentPickerProps {
@@ -57,7 +57,7 @@ const BLOCK_SIZE = 40
 const COLUMNS = 3
 
 /** Returns where to show a popover: below its button, with its right edge 40 px inside the right panel. */
-export function placeOf(anchor: Element | DOMRect): PopoverProps['anchor'] {
+export function popoverAnchorBelow(anchor: Element | DOMRect): PopoverProps['anchor'] {
   if (!(anchor instanceof Element)) return anchor
   const panel = anchor.closest('[data-panel="right"]')
   const x = (panel?.getBoundingClientRect().right ?? innerWidth) - 40
@@ -66,8 +66,8 @@ export function placeOf(anchor: Element | DOMRect): PopoverProps['anchor'] {
 
 /** Returns the library and key of a component that was copied from a library, or null for any other component. */
 function librarySourceOf(ed: EditorController, component: string | null) {
-  const main = component ? readC(ed, component) : null
-  const { sourceLibraryKey: library, key } = (main && definer(ed, main)) ?? {}
+  const main = component ? readLayerRecord(ed, component) : null
+  const { sourceLibraryKey: library, key } = (main && propertyOwnerOf(ed, main)) ?? {}
   return library ? { library, key } : null
 }
 
@@ -79,19 +79,19 @@ export function ComponentPicker(props: ComponentPickerProps) {
   const { anchor, title, current, preferred = [], selection, onClose } = props
   const t = useT()
   const ed = useEditor()
-  const components = componentsOf(ed)
+  const components = componentIndexOf(ed)
   useSyncExternalStore(components.subscribeAssets, components.getAssetsVersion)
   const assets = components.assets()
   const libraries = useLibraries()
   const pages = usePages()
 
-  const [place] = useState(() => placeOf(anchor))
+  const [place] = useState(() => popoverAnchorBelow(anchor))
   const [query, setQuery] = useState('')
   const [chosen, setSource] = useState<string | null>(null)
   const [grid, setGrid] = useState(() => readDeviceValue(LIST_VIEW_KEY) !== '1')
   /** The folder that is open in each source (this file, or one of the libraries). */
-  const [levels, setLevels] = useState<Readonly<Record<string, Level>>>(() => ({
-    [THIS_FILE]: firstLevel(
+  const [levels, setLevels] = useState<Readonly<Record<string, PickerLevel>>>(() => ({
+    [THIS_FILE]: initialLevel(
       assets,
       assets.find(({ id, target }) => id === current || target === current),
     ),
@@ -103,15 +103,15 @@ export function ComponentPicker(props: ComponentPickerProps) {
     onClose()
   }
 
-  const own = assets.map((asset): Offered => ({ id: asset.id, asset }))
+  const own = assets.map((asset): PickerItem => ({ id: asset.id, asset }))
   const offered = libraries.enabled.map((library) => {
     const name = libraries.names.get(library) ?? t('Library')
-    return { library, name, items: offeredBy(library, name, libraries.manifests.get(library)) }
+    return { library, name, items: libraryPickerItems(library, name, libraries.manifests.get(library)) }
   })
   const everything = [...own, ...offered.flatMap(({ items }) => items)]
   // include the libraries, because a component from a library can prefer components that only the library has
   const preferredItems = everything.filter(({ asset }) =>
-    preferred.some((key) => isPreferred(asset, { key })),
+    preferred.some((key) => isPreferredInstance(asset, { key })),
   )
   const used = librarySourceOf(ed, current)
   /**
@@ -132,14 +132,14 @@ export function ComponentPicker(props: ComponentPickerProps) {
   // the start folder isn't stored in `levels`, because a library's components may still be loading
   const level =
     levels[source] ??
-    firstLevel(
+    initialLevel(
       among,
       among.find(({ key }) => used?.library === source && key === used.key),
     )
-  const setLevel = (next: Level) => setLevels({ ...levels, [source]: next })
+  const setLevel = (next: PickerLevel) => setLevels({ ...levels, [source]: next })
   const wanted = query.trim()
-  const shown = (): { items: Offered[]; folders: ReturnType<typeof levelContents>['folders'] } => {
-    const offersOf = (offered: readonly Offered[], listed: readonly ComponentAsset[]) => {
+  const shown = (): { items: PickerItem[]; folders: ReturnType<typeof contentsOfLevel>['folders'] } => {
+    const offersOf = (offered: readonly PickerItem[], listed: readonly ComponentAsset[]) => {
       const offers = new Map(offered.map((each) => [each.asset, each]))
       return listed.map((asset) => offers.get(asset)!)
     }
@@ -152,11 +152,11 @@ export function ComponentPicker(props: ComponentPickerProps) {
       return { items: offersOf(searched, found), folders: [] }
     }
     if (source === PREFERRED) {
-      const byLabel = (a: Offered, b: Offered) =>
-        compareNames(assetLabel(a.asset.name), assetLabel(b.asset.name))
+      const byLabel = (a: PickerItem, b: PickerItem) =>
+        compareNames(nameWithoutFolders(a.asset.name), nameWithoutFolders(b.asset.name))
       return { items: [...preferredItems].sort(byLabel), folders: [] }
     }
-    const { items, folders } = levelContents(among, level, places)
+    const { items, folders } = contentsOfLevel(among, level, places)
     return { items: offersOf(around, items), folders }
   }
   const { items, folders } = shown()
@@ -166,11 +166,11 @@ export function ComponentPicker(props: ComponentPickerProps) {
     props.onPick?.(asset)
     close()
   }
-  const pick = async (item: Offered) => {
+  const pick = async (item: PickerItem) => {
     const chosen = selection?.isSelected(item.asset) ?? false
     if (!item.library || chosen) return passOn(item.asset, chosen)
     setComing(item.id)
-    const copy = await ensureCopy(ed, item.library, item.asset.key ?? '').catch(() => {
+    const copy = await importAsset(ed, item.library, item.asset.key ?? '').catch(() => {
       showToast({ kind: 'error', message: t("This couldn't be brought from the library") })
       return null
     })
@@ -181,13 +181,13 @@ export function ComponentPicker(props: ComponentPickerProps) {
     passOn({ ...item.asset, id: copy, target }, false)
   }
 
-  const isCurrent = ({ asset, library }: Offered) => {
+  const isCurrent = ({ asset, library }: PickerItem) => {
     if (selection) return selection.isSelected(asset)
     if (library) return library === used?.library && asset.key === used.key
     return asset.id === current || asset.target === current
   }
-  const item = (each: Offered) => {
-    const label = assetLabel(each.asset.name)
+  const item = (each: PickerItem) => {
+    const label = nameWithoutFolders(each.asset.name)
     const size = grid ? 64 : 40
     return (
       <button
@@ -202,9 +202,9 @@ export function ComponentPicker(props: ComponentPickerProps) {
         {...(grid && tooltipProps(label))}
       >
         {each.published ? (
-          <RemoteThumb asset={each.published} size={size} />
+          <LibraryAssetPreview asset={each.published} size={size} />
         ) : (
-          <Thumb asset={each.asset} size={size} />
+          <ComponentPreview asset={each.asset} size={size} />
         )}
         <span className="picker-item-name">{label}</span>
         {copyingId === each.id ? <Spinner /> : selection && isCurrent(each) && <Icon name="24.check" />}
@@ -274,7 +274,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
             <IconButton
               icon="24.chevron.left"
               label={t('Back')}
-              onClick={() => setLevel(levelAbove(level))}
+              onClick={() => setLevel(parentLevel(level))}
             />
             <h3>{heading}</h3>
           </header>

@@ -2,7 +2,7 @@ import { useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { variantProperties, variantValues } from '../../../../shared/components/variants.ts'
 import { Icon, IconButton, MenuButton, PanelSection, TextInput, useT } from '../../../design/index.ts'
-import { setVariantValueOf, updateProperty } from '../../components/properties.ts'
+import { setValueOfVariant, updateProperty } from '../../components/properties.ts'
 import { variantsOf } from '../../components/reads.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { RenameInput } from './RenameInput.tsx'
@@ -60,7 +60,7 @@ function VariantValueRow({ variant, set, property, current }: RowProps) {
   const field = useRef<HTMLDivElement>(null)
   const write = (text: string) => {
     const value = text.trim()
-    if (value && value !== current) setVariantValueOf(ed, variant.guid, name, value)
+    if (value && value !== current) setValueOfVariant(ed, variant.guid, name, value)
   }
   const rename = (next: string | null) => {
     setRenaming(false)

@@ -25,7 +25,7 @@ interface Props {
 }
 
 /** Row for one property of a component. A click opens the property's settings, and a double click renames it. */
-export function DefinitionRow(props: Props) {
+export function PropertyDefinitionRow(props: Props) {
   const { def, summary, unused, isLast, editing, renaming } = props
   const t = useT()
   const button = useRef<HTMLButtonElement>(null)

@@ -15,7 +15,7 @@ interface ShortenedListProps<Item> {
 }
 
 /** Shows the first items of a long list, and a button that shows the rest. */
-export function Folded<Item>({ items, of, fold = true, children }: ShortenedListProps<Item>) {
+export function ShortenedList<Item>({ items, of, fold = true, children }: ShortenedListProps<Item>) {
   const t = useT()
   const [unfolded, setUnfolded] = useState<string | null>(null)
   const all = !fold || unfolded === of || items.length <= SHORTENED_LENGTH + MAX_HIDDEN_FOR_FULL_LIST

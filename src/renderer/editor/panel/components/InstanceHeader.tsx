@@ -1,16 +1,16 @@
 import type { KeyboardEvent } from 'react'
 import { isIdInsideInstance } from '../../../../shared/document/kinds.ts'
 import { Icon, tooltipProps, useT } from '../../../design/index.ts'
-import { COMMAND_BY_ID, isEnabled, runEditorCommand } from '../../commands/index.ts'
-import { assetLabel } from '../../components/labels.ts'
-import { swapInstance } from '../../components/properties.ts'
-import { engineInfo, readC, whereaboutsOf } from '../../components/reads.ts'
+import { COMMANDS_BY_ID, isEnabled, runEditorCommand } from '../../commands/index.ts'
+import { nameWithoutFolders } from '../../components/labels.ts'
+import { swapInstances } from '../../components/properties.ts'
+import { componentInfoOf, locateMainComponent, readLayerRecord } from '../../components/reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useDocumentVersion, useEditor, useTopics } from '../../controller/hooks.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { componentContext } from '../header/context.ts'
-import { CommandButton, MoreActions, MultiEditToggle } from '../header/HeaderActions.tsx'
-import { parentOf } from '../hooks.ts'
+import { CommandButton, MoreActionsButton, MultiEditToggle } from '../header/HeaderActions.tsx'
+import { parentLayerOf } from '../hooks.ts'
 import type { SectionProps } from '../places.ts'
 import { BindButton } from './BindButton.tsx'
 import { ComponentPicker } from './ComponentPicker.tsx'
@@ -31,9 +31,9 @@ export function InstanceHeader({ nodes }: SectionProps) {
   useDocumentVersion(-4)
   const [anchor, toggle, close] = usePopoverToggle()
   if (!node) return null
-  const main = engineInfo(ed, node.guid)?.main ?? null
+  const main = componentInfoOf(ed, node.guid)?.main ?? null
   const { set } = componentContext(ed, nodes)
-  const parent = parentOf(ed, node)
+  const parent = parentLayerOf(ed, node)
   const inFrame = parent !== null && parent.type !== 'SECTION' && !isIdInsideInstance(node.guid)
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     if (event.key !== 'Enter' && event.key !== ' ') return
@@ -47,20 +47,20 @@ export function InstanceHeader({ nodes }: SectionProps) {
         <button
           type="button"
           className="design-kind"
-          aria-label={`${t('Swap instance')}: ${assetLabel(node.name ?? '')}`}
+          aria-label={`${t('Swap instance')}: ${nameWithoutFolders(node.name ?? '')}`}
           aria-expanded={anchor !== null}
           data-open={anchor ? '' : undefined}
           onClick={(event) => toggle(event.currentTarget)}
           onKeyDown={onKeyDown}
         >
-          <span>{assetLabel(node.name ?? '')}</span>
+          <span>{nameWithoutFolders(node.name ?? '')}</span>
           <Icon name="16.chevron.down" />
         </button>
         <span className="design-actions">
           <BindButton layer={node.guid} field="OVERRIDDEN_SYMBOL_ID" type="INSTANCE_SWAP" />
           {set && <MultiEditToggle set={set} />}
           {inFrame && <CommandButton id="edit.select-matching" icon="24.select-matching.small" />}
-          <MoreActions nodes={nodes} />
+          <MoreActionsButton nodes={nodes} />
         </span>
       </header>
       <ComponentSourceButton ed={ed} main={main} />
@@ -70,7 +70,7 @@ export function InstanceHeader({ nodes }: SectionProps) {
           anchor={anchor}
           title={t('Swap instance')}
           current={main?.ref ?? null}
-          onPick={({ id }) => swapInstance(ed, [node.guid], id)}
+          onPick={({ id }) => swapInstances(ed, [node.guid], id)}
           onClose={close}
         />
       )}
@@ -93,13 +93,13 @@ function ComponentSourceButton({
 }) {
   const t = useT()
   const { names } = useLibraries()
-  const command = COMMAND_BY_ID.get(GO_TO_MAIN_COMMAND)
-  const library = main && readC(ed, main.set ?? main.ref)?.sourceLibraryKey
+  const command = COMMANDS_BY_ID.get(GO_TO_MAIN_COMMAND)
+  const library = main && readLayerRecord(ed, main.set ?? main.ref)?.sourceLibraryKey
   const source = !main
     ? t('Missing component')
     : library
       ? (names.get(library) ?? t('Library'))
-      : t(SOURCE_LABELS[whereaboutsOf(ed, main.ref)])
+      : t(SOURCE_LABELS[locateMainComponent(ed, main.ref)])
   const label = t(command?.label ?? 'Go to main component')
   return (
     <button

@@ -5,50 +5,50 @@ import type { ComponentPropType } from '../../../../shared/schema/index.ts'
 import type { VarType } from '../../../../shared/variables/values.ts'
 import { Button, Icon, Select, Switch, tooltipProps, useT } from '../../../design/index.ts'
 import {
-  type DeletedMain,
-  deletedMainState,
+  type DeletedMainRepair,
+  repairForDeletedMain,
   resetToDefaultVariant,
-  restoreMainOf,
+  restoreMainComponent,
 } from '../../components/deleted-main.ts'
 import {
   type InstanceInfo,
-  instanceInfo,
   type PropertyRow,
   type PropertyValue,
+  readInstanceInfo,
 } from '../../components/instance-model.ts'
-import { assetLabel } from '../../components/labels.ts'
-import { setPropertyValue, setVariant } from '../../components/properties.ts'
+import { nameWithoutFolders } from '../../components/labels.ts'
+import { setPropertyValue, setVariantProperty } from '../../components/properties.ts'
 import { componentName } from '../../components/reads.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { bindPropertyVariable } from '../../variables/binding.ts'
-import { Bindable } from '../variables/Bindable.tsx'
+import { BindableField } from '../variables/Bindable.tsx'
 import { ComponentPicker } from './ComponentPicker.tsx'
-import { Folded } from './Folded.tsx'
+import { ShortenedList } from './Folded.tsx'
 import { usePopoverToggle } from './popover-toggle.ts'
 import { SlotControl } from './SlotControl.tsx'
-import { PropertyNumber, PropertyText } from './value-fields.tsx'
+import { PropertyNumberField, PropertyTextField } from './value-fields.tsx'
 
 /** Fields for the component properties of an instance, and for those that its nested instances expose. */
 export function InstanceProperties({ node }: { node: NodeRecord }) {
   const ed = useEditor()
-  const deleted = deletedMainState(ed, node.guid)
+  const deleted = repairForDeletedMain(ed, node.guid)
   if (deleted) return <DeletedMainPanel instance={node.guid} state={deleted} />
-  const info = instanceInfo(ed, node)
+  const info = readInstanceInfo(ed, node)
   if (info.rows.length + info.nested.length === 0) return null
   return (
     <div className="component-rows">
       <PropertyRows info={info} fold={false} />
-      <Folded items={info.nested} of={node.guid}>
+      <ShortenedList items={info.nested} of={node.guid}>
         {(nested) => (
           <section key={nested.id} aria-label={nested.name} className="component-nested">
             <h3>
               <Icon name="16.instance" />
-              <span>{assetLabel(nested.name)}</span>
+              <span>{nameWithoutFolders(nested.name)}</span>
             </h3>
             <PropertyRows info={nested.info} />
           </section>
         )}
-      </Folded>
+      </ShortenedList>
     </div>
   )
 }
@@ -56,18 +56,18 @@ export function InstanceProperties({ node }: { node: NodeRecord }) {
 const propertyRowKey = ({ def }: PropertyRow) => `${def.type} ${def.id} ${def.name}`
 
 const PropertyRows = ({ info, fold }: { info: InstanceInfo; fold?: boolean }) => (
-  <Folded items={info.rows} of={info.instance.guid} fold={fold}>
+  <ShortenedList items={info.rows} of={info.instance.guid} fold={fold}>
     {(row) => <InstancePropertyRow key={propertyRowKey(row)} instance={info.instance.guid} row={row} />}
-  </Folded>
+  </ShortenedList>
 )
 
-function DeletedMainPanel({ instance, state }: { instance: string; state: DeletedMain }) {
+function DeletedMainPanel({ instance, state }: { instance: string; state: DeletedMainRepair }) {
   const t = useT()
   const ed = useEditor()
   if (state.kind === 'restore')
     return (
       <div className="component-rows">
-        <Button fullWidth onClick={() => restoreMainOf(ed, instance)}>
+        <Button fullWidth onClick={() => restoreMainComponent(ed, instance)}>
           {t('Restore component')}
         </Button>
       </div>
@@ -109,7 +109,7 @@ function InstancePropertyRow({ instance, row }: RowProps) {
         {name}
       </span>
       {types ? (
-        <Bindable
+        <BindableField
           className={type === 'VARIANT' ? 'before-menu' : undefined}
           target={`componentProperties.${name}`}
           label={name}
@@ -119,7 +119,7 @@ function InstancePropertyRow({ instance, row }: RowProps) {
           onBind={(variable) => bindPropertyVariable(ed, instance, name, variable)}
         >
           {control}
-        </Bindable>
+        </BindableField>
       ) : (
         control
       )}
@@ -135,7 +135,7 @@ function PropertyValueControl({ instance, row }: RowProps) {
   switch (type) {
     case 'VARIANT': {
       const { options = [], variantValue = '' } = row
-      const choose = (next: string) => void setVariant(ed, instance, name, next)
+      const choose = (next: string) => void setVariantProperty(ed, instance, name, next)
       const pair = findToggleValues(options)
       return pair ? (
         <Switch
@@ -159,7 +159,7 @@ function PropertyValueControl({ instance, row }: RowProps) {
       )
     case 'TEXT':
       return (
-        <PropertyText
+        <PropertyTextField
           label={name}
           value={value?.textValue?.characters ?? ''}
           onCommit={(characters) => set({ textValue: { characters } })}
@@ -167,7 +167,7 @@ function PropertyValueControl({ instance, row }: RowProps) {
       )
     case 'NUMBER':
       return (
-        <PropertyNumber
+        <PropertyNumberField
           label={name}
           value={value?.floatValue}
           onCommit={(floatValue) => set({ floatValue })}
@@ -175,7 +175,7 @@ function PropertyValueControl({ instance, row }: RowProps) {
       )
     case 'INSTANCE_SWAP':
       return (
-        <InstanceChoice
+        <ComponentChoiceButton
           label={name}
           value={value?.guidValue ?? null}
           preferred={def.preferredValues?.instanceSwapValues?.flatMap(({ key }) => key ?? [])}
@@ -196,7 +196,7 @@ interface ChoiceProps {
 }
 
 /** Button that shows the name of the chosen component and opens a picker for choosing another. */
-export function InstanceChoice({ label, value, preferred, onChange }: ChoiceProps) {
+export function ComponentChoiceButton({ label, value, preferred, onChange }: ChoiceProps) {
   const t = useT()
   const ed = useEditor()
   const [anchor, toggle, close] = usePopoverToggle()

@@ -1,6 +1,6 @@
 import type { InstanceSwapPreferredValue } from '../../../../shared/schema/index.ts'
 import { Button, useT } from '../../../design/index.ts'
-import { isPreferred, preferredKey } from '../../components/actions.ts'
+import { ensureComponentKey, isPreferredInstance } from '../../components/actions.ts'
 import type { ComponentAsset } from '../../components/component-index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { ComponentPicker } from './ComponentPicker.tsx'
@@ -9,14 +9,14 @@ import { usePopoverToggle } from './popover-toggle.ts'
 type Entry = InstanceSwapPreferredValue
 
 /** Returns the list of preferred components without those in `removed`, and with those in `added` at the end. */
-export function changedPreferred(
+export function updatePreferredList(
   entries: readonly Entry[],
   added: readonly ComponentAsset[],
   removed: readonly ComponentAsset[],
   keyOf: (asset: ComponentAsset) => string,
 ): Entry[] {
-  const kept = entries.filter((entry) => !removed.some((asset) => isPreferred(asset, entry)))
-  const fresh = added.filter((asset) => !kept.some((entry) => isPreferred(asset, entry)))
+  const kept = entries.filter((entry) => !removed.some((asset) => isPreferredInstance(asset, entry)))
+  const fresh = added.filter((asset) => !kept.some((entry) => isPreferredInstance(asset, entry)))
   return [
     ...kept,
     ...fresh.map(
@@ -37,7 +37,7 @@ interface Props {
  * Button for choosing a property's preferred components. They are offered first when the user sets the property of an
  * instance.
  */
-export function PreferredInstances({ entries, onChange }: Props) {
+export function PreferredInstancesButton({ entries, onChange }: Props) {
   const t = useT()
   const ed = useEditor()
   const [anchor, toggle, close] = usePopoverToggle()
@@ -52,9 +52,11 @@ export function PreferredInstances({ entries, onChange }: Props) {
           title={t('Preferred instances')}
           current={null}
           selection={{
-            isSelected: (asset) => entries.some((entry) => isPreferred(asset, entry)),
+            isSelected: (asset) => entries.some((entry) => isPreferredInstance(asset, entry)),
             onChange: (added, removed) =>
-              onChange(changedPreferred(entries, added, removed, (asset) => preferredKey(ed, asset))),
+              onChange(
+                updatePreferredList(entries, added, removed, (asset) => ensureComponentKey(ed, asset)),
+              ),
           }}
           onClose={close}
         />

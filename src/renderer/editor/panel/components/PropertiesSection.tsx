@@ -9,24 +9,24 @@ import {
 import { isComponentSet } from '../../../../shared/document/kinds.ts'
 import type { ComponentPropType } from '../../../../shared/schema/index.ts'
 import { ContextMenu, Icon, MenuButton, type MenuEntry, PanelSection, useT } from '../../../design/index.ts'
-import { leaveLayers } from '../../commands/index.ts'
+import { protectSelectedLayers } from '../../commands/index.ts'
 import type { PropertyDef } from '../../components/instance-model.ts'
-import { assetLabel, PROPERTY_ICON, PROPERTY_TYPE_LABEL } from '../../components/labels.ts'
+import { nameWithoutFolders, PROPERTY_ICON, PROPERTY_TYPE_LABEL } from '../../components/labels.ts'
 import {
-  boundLayerIds,
-  canAddProperty,
-  canExpose,
+  canAddProperties,
   deleteProperty,
+  hasPropertiesToExpose,
+  layerIdsBoundToProperty,
   nestedInstancesOf,
   reorderProperty,
-  setExposed,
+  setInstanceExposed,
   updateProperty,
   usedPropertyIds,
 } from '../../components/properties.ts'
 import { componentName, variantsOf } from '../../components/reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { DefinitionRow } from './DefinitionRow.tsx'
+import { PropertyDefinitionRow } from './DefinitionRow.tsx'
 import { PropertyEditor, type PropertyTarget } from './PropertyEditor.tsx'
 import { usePropertyDrag } from './property-drag.ts'
 import { formatPropertyNumber } from './value-fields.tsx'
@@ -41,7 +41,7 @@ function createPropertyMenu(
   nested: readonly NodeRecord[],
   t: (text: string) => string,
 ): MenuEntry[] {
-  const disabled = !canAddProperty(ed, owner.guid)
+  const disabled = !canAddProperties(ed, owner.guid)
   return [
     { header: t('Create property') },
     ...ADD_TYPES.map((type) => ({
@@ -59,9 +59,9 @@ function createPropertyMenu(
       disabled: nested.length === 0,
       items: nested.map(({ guid, name = '', propsAreBubbled }) => ({
         id: EXPOSE_PREFIX + guid,
-        label: assetLabel(name),
+        label: nameWithoutFolders(name),
         checked: propsAreBubbled === true,
-        disabled: !canExpose(ed, guid),
+        disabled: !hasPropertiesToExpose(ed, guid),
       })),
     },
   ]
@@ -129,7 +129,7 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
     setEditor(null)
     highlight([])
     deleteProperty(ed, owner.guid, def)
-    leaveLayers(ed)
+    protectSelectedLayers(ed)
   }
   const editing = editor?.target.mode === 'edit' ? editor.target.def.id : null
   const openMenu = (event: MouseEvent, of: OpenContextMenu['of']) => {
@@ -140,7 +140,7 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
   const choose = (id: string) => {
     if (id.startsWith(EXPOSE_PREFIX)) {
       const ref = id.slice(EXPOSE_PREFIX.length)
-      setExposed(ed, ref, !exposed.some(({ guid }) => guid === ref))
+      setInstanceExposed(ed, ref, !exposed.some(({ guid }) => guid === ref))
     } else if (createButton.current)
       setEditor({ target: { mode: 'create', type: id as ComponentPropType }, anchor: createButton.current })
   }
@@ -171,7 +171,7 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
       {defs.length + exposed.length > 0 && (
         <div className="definition-list">
           {defs.map((def) => (
-            <DefinitionRow
+            <PropertyDefinitionRow
               key={def.id}
               def={def}
               summary={propertySummary(ed, def, variants, t)}
@@ -184,7 +184,7 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
               onPress={(event) => renaming !== def.id && press(event, def)}
               onHover={(over) => {
                 if (!drag && def.type !== 'VARIANT')
-                  highlight(over ? boundLayerIds(ed, owner.guid, def.id ?? '') : [])
+                  highlight(over ? layerIdsBoundToProperty(ed, owner.guid, def.id ?? '') : [])
               }}
               onEdit={(anchor) =>
                 setEditor(editing === def.id ? null : { target: { mode: 'edit', def }, anchor })
@@ -211,7 +211,7 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
             >
               <span className="definition-main">
                 <Icon name="16.instance" />
-                <span className="definition-name">{assetLabel(name)}</span>
+                <span className="definition-name">{nameWithoutFolders(name)}</span>
               </span>
             </div>
           ))}
@@ -225,7 +225,9 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
               ? [{ id: 'delete', label: t('Delete property'), disabled: isLast(menu.of.def) }]
               : [{ id: 'stop', label: t('Stop exposing') }]
           }
-          onSelect={() => ('def' in menu.of ? remove(menu.of.def) : setExposed(ed, menu.of.exposed, false))}
+          onSelect={() =>
+            'def' in menu.of ? remove(menu.of.def) : setInstanceExposed(ed, menu.of.exposed, false)
+          }
           onClose={() => setMenu(null)}
         />
       )}

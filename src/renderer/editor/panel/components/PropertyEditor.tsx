@@ -7,21 +7,21 @@ import { Switch, TextInput, useT } from '../../../design/index.ts'
 import type { PropertyDef, PropertyValue } from '../../components/instance-model.ts'
 import {
   addProperty,
+  propertyValueFromLayer,
   renameVariantValue,
   reorderVariantValues,
   updateProperty,
-  valueFromLayer,
 } from '../../components/properties.ts'
-import { readC, variantsOf } from '../../components/reads.ts'
+import { readLayerRecord, variantsOf } from '../../components/reads.ts'
 import { useDocumentVersion, useEditor } from '../../controller/hooks.ts'
 import { FormRow } from '../Form.tsx'
-import { moved, useReorder } from '../reorder.ts'
-import { InstanceChoice } from './InstanceProperties.tsx'
+import { moveItem, useReorder } from '../reorder.ts'
+import { ComponentChoiceButton } from './InstanceProperties.tsx'
 import { NameField } from './NameField.tsx'
-import { PreferredInstances } from './PreferredInstances.tsx'
-import { PropertyForm } from './PropertyForm.tsx'
+import { PreferredInstancesButton } from './PreferredInstances.tsx'
+import { PropertyFormPopover } from './PropertyForm.tsx'
 import { SlotEditor } from './SlotEditor.tsx'
-import { PropertyNumber, PropertyText } from './value-fields.tsx'
+import { PropertyNumberField, PropertyTextField } from './value-fields.tsx'
 
 export type PropertyTarget =
   | {
@@ -53,15 +53,15 @@ function GenericPropertyEditor({ owner, target, anchor, onClose }: PropertyEdito
   const ed = useEditor()
   useDocumentVersion(-4)
   const type = propertyTypeOf(target)
-  const holder = readC(ed, owner.guid) ?? owner
+  const holder = readLayerRecord(ed, owner.guid) ?? owner
   const def =
     target.mode === 'edit'
       ? (holder.componentPropDefs?.find(({ id }) => id === target.def.id) ?? target.def)
       : null
-  const layer = target.mode === 'create' && target.bind ? readC(ed, target.bind.layer) : null
+  const layer = target.mode === 'create' && target.bind ? readLayerRecord(ed, target.bind.layer) : null
   const [name, setName] = useState('')
   const [typed, setTyped] = useState<PropertyValue | undefined>(() =>
-    layer ? valueFromLayer(layer, type) : undefined,
+    layer ? propertyValueFromLayer(layer, type) : undefined,
   )
   const value = def ? def.initialValue : typed
   const setValue = (next: PropertyValue) => {
@@ -74,7 +74,7 @@ function GenericPropertyEditor({ owner, target, anchor, onClose }: PropertyEdito
     if (addProperty(ed, owner.guid, type, { name, ...(value && { value }), ...(bind && { bind }) })) onClose()
   }
   return (
-    <PropertyForm
+    <PropertyFormPopover
       type={type}
       anchor={anchor}
       onClose={onClose}
@@ -107,7 +107,7 @@ function GenericPropertyEditor({ owner, target, anchor, onClose }: PropertyEdito
       )}
       {type === 'INSTANCE_SWAP' && def && (
         <FormRow label={t('Preferred')}>
-          <PreferredInstances
+          <PreferredInstancesButton
             entries={def.preferredValues?.instanceSwapValues ?? []}
             onChange={(instanceSwapValues) =>
               updateProperty(
@@ -121,7 +121,7 @@ function GenericPropertyEditor({ owner, target, anchor, onClose }: PropertyEdito
           />
         </FormRow>
       )}
-    </PropertyForm>
+    </PropertyFormPopover>
   )
 }
 
@@ -146,7 +146,7 @@ function DefaultValueField({ type, value, onChange, onEnter }: DefaultProps) {
       )
     case 'NUMBER':
       return (
-        <PropertyNumber
+        <PropertyNumberField
           label={label}
           value={value?.floatValue ?? 0}
           onCommit={(floatValue) => onChange({ floatValue })}
@@ -155,7 +155,7 @@ function DefaultValueField({ type, value, onChange, onEnter }: DefaultProps) {
       )
     case 'INSTANCE_SWAP':
       return (
-        <InstanceChoice
+        <ComponentChoiceButton
           label={label}
           value={value?.guidValue ?? null}
           onChange={(guidValue) => onChange({ guidValue })}
@@ -163,7 +163,7 @@ function DefaultValueField({ type, value, onChange, onEnter }: DefaultProps) {
       )
     default:
       return (
-        <PropertyText
+        <PropertyTextField
           label={type === 'VARIANT' ? t('Value') : label}
           value={value?.textValue?.characters ?? (type === 'VARIANT' ? 'Default' : 'Text')}
           onCommit={(characters) => onChange({ textValue: { characters } })}
@@ -181,7 +181,7 @@ function VariantValueList({ set, property }: { set: NodeRecord; property: string
     ? (variantProperties(set, variantsOf(ed, set)).find(({ name }) => name === property)?.values ?? [])
     : []
   const { container, grip, dragging, line } = useReorder((from, to) =>
-    reorderVariantValues(ed, set.guid, property, moved(values, from, to)),
+    reorderVariantValues(ed, set.guid, property, moveItem(values, from, to)),
   )
   return (
     <FormRow label={t('Values')} className="variant-values">

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import type { ComponentPropType } from '../../../../shared/schema/index.ts'
 import { Button, Popover, type PopoverProps, useT } from '../../../design/index.ts'
 import { FormRows } from '../Form.tsx'
-import { typeWord } from './PropertyPicker.tsx'
+import { propertyTypeInSentence } from './PropertyPicker.tsx'
 
 interface Props extends Pick<PopoverProps, 'anchor' | 'width' | 'onClose'> {
   type: ComponentPropType
@@ -13,9 +13,9 @@ interface Props extends Pick<PopoverProps, 'anchor' | 'width' | 'onClose'> {
 }
 
 /** Popover for creating or editing a component property. */
-export function PropertyForm({ type, onCreate, children, ...popover }: Props) {
+export function PropertyFormPopover({ type, onCreate, children, ...popover }: Props) {
   const t = useT()
-  const word = { type: typeWord(t, type) }
+  const word = { type: propertyTypeInSentence(t, type) }
   return (
     <Popover
       {...popover}

@@ -34,7 +34,7 @@ interface Props extends Pick<PopoverProps, 'anchor' | 'ignore'> {
 }
 
 /** Returns the translated name of a property type in lower case, for use within a sentence. */
-export const typeWord = (t: (text: string) => string, type: ComponentPropType): string =>
+export const propertyTypeInSentence = (t: (text: string) => string, type: ComponentPropType): string =>
   t(PROPERTY_TYPE_LABEL[type]).toLocaleLowerCase(intlLocale())
 
 function defaultValueSummary(t: (text: string) => string, { type, initialValue }: PropertyDef): string {
@@ -48,7 +48,7 @@ export function PropertyPicker({ definer, type, defs, current, onPick, onCreate,
   const [query, setQuery] = useState('')
   const wanted = searchKey(query.trim())
   const found = defs.filter(({ name = '' }) => searchKey(name).includes(wanted))
-  const word = typeWord(t, type)
+  const word = propertyTypeInSentence(t, type)
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     if (event.nativeEvent.isComposing) return
     const row = '[role="menuitemradio"]'

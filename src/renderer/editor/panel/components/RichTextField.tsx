@@ -16,8 +16,8 @@ import {
   toggleList,
   useT,
 } from '../../../design/index.ts'
-import { htmlToMarkdown, inline, markdownToHtml, safeLink } from './markdown.ts'
-import { type Mark, marksAt } from './marks.ts'
+import { htmlToMarkdown, inlineMarkdownToHtml, markdownToHtml, toSafeUrl } from './markdown.ts'
+import { formatsAtCaret, type TextFormat } from './marks.ts'
 
 interface Props {
   /** The text as Markdown. */
@@ -29,7 +29,7 @@ interface Props {
   onCommit: (markdown: string) => void
 }
 
-const FORMAT_BUTTONS: readonly { mark: Mark; icon: IconName; label: string }[] = [
+const FORMAT_BUTTONS: readonly { mark: TextFormat; icon: IconName; label: string }[] = [
   { mark: 'bold', icon: '24.bold', label: 'Bold' },
   { mark: 'italic', icon: '24.italic', label: 'Italic' },
   { mark: 'strike', icon: '24.strikethrough', label: 'Strikethrough' },
@@ -39,11 +39,11 @@ const FORMAT_BUTTONS: readonly { mark: Mark; icon: IconName; label: string }[] =
   { mark: 'link', icon: '24.link', label: 'Link' },
 ]
 
-const MARK_KEYS: Readonly<Record<string, Mark>> = { b: 'bold', i: 'italic', k: 'link' }
+const MARK_KEYS: Readonly<Record<string, TextFormat>> = { b: 'bold', i: 'italic', k: 'link' }
 
 const runEditingCommand = (command: string, value?: string) => document.execCommand(command, false, value)
 
-function toggleFormat(field: Element, mark: Mark, on: boolean) {
+function toggleFormat(field: Element, mark: TextFormat, on: boolean) {
   switch (mark) {
     case 'bold':
     case 'italic':
@@ -67,7 +67,7 @@ function toggleFormat(field: Element, mark: Mark, on: boolean) {
 export function RichTextField({ value, label, placeholder, flushRef, onCommit }: Props) {
   const t = useT()
   const content = useRef<HTMLDivElement>(null)
-  const [marks, setMarks] = useState<ReadonlySet<Mark>>(new Set())
+  const [marks, setMarks] = useState<ReadonlySet<TextFormat>>(new Set())
   const [empty, setEmpty] = useState(!value)
   /** The text range that will become a link, while the user types the link's URL. Otherwise null. */
   const [linking, setLinking] = useState<Range | null>(null)
@@ -95,7 +95,7 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
       latest.current.onCommit(markdown)
     }
     flushRef.current = flush
-    const follow = () => setMarks(marksAt(element))
+    const follow = () => setMarks(formatsAtCaret(element))
     document.addEventListener('selectionchange', follow)
     return () => {
       flushRef.current = null
@@ -108,7 +108,7 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
     if (!element) return
     element.dataset.edited = 'true'
     setEmpty(!element.textContent && !element.querySelector('li, h1, pre'))
-    setMarks(marksAt(element))
+    setMarks(formatsAtCaret(element))
   }
   /** Converts pasted HTML to Markdown and back, so that only formatting that descriptions support is inserted. */
   const paste = (event: ClipboardEvent) => {
@@ -118,7 +118,7 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
       ? htmlToMarkdown(new DOMParser().parseFromString(html, 'text/html').body)
       : event.clipboardData.getData('text/plain').trimEnd()
     const isLine = !markdown.includes('\n') && !/^\s*([-*#]|\d+\.)\s/.test(markdown)
-    runEditingCommand('insertHTML', isLine ? inline(markdown) : markdownToHtml(markdown))
+    runEditingCommand('insertHTML', isLine ? inlineMarkdownToHtml(markdown) : markdownToHtml(markdown))
   }
   const onKeyDown = (event: KeyboardEvent) => {
     // let Escape close the popover that contains the field
@@ -129,7 +129,7 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
     event.preventDefault()
     applyFormat(mark)
   }
-  const applyFormat = (mark: Mark) => {
+  const applyFormat = (mark: TextFormat) => {
     const selection = document.getSelection()
     if (mark === 'link' && !marks.has('link')) {
       if (selection?.rangeCount && content.current?.contains(selection.anchorNode))
@@ -140,7 +140,7 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
     if (content.current) toggleFormat(content.current, mark, marks.has(mark))
   }
   const insertLink = (text: string) => {
-    const target = safeLink(text)
+    const target = toSafeUrl(text)
     const selection = document.getSelection()
     if (!target || !linking || !selection) return
     content.current?.focus()

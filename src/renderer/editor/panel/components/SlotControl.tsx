@@ -7,7 +7,7 @@ import {
 } from '../../../../shared/components/lists.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { Button, Icon, IconButton, MenuButton, Popover, showToast, useT } from '../../../design/index.ts'
-import { addInstanceToSlot, clearSlot, resetSlot, slotState } from '../../components/actions.ts'
+import { addInstanceToSlot, clearSlot, readSlotState, resetSlot } from '../../components/actions.ts'
 import type { ComponentAsset } from '../../components/component-index.ts'
 import type { PropertyRow } from '../../components/instance-model.ts'
 import { useEditor } from '../../controller/hooks.ts'
@@ -24,7 +24,7 @@ export function SlotControl({ row }: { row: PropertyRow }) {
   const [limits, setLimits] = useState<Element | null>(null)
   const [adding, toggleAdding, stopAdding] = usePopoverToggle()
   const { name = '', slotPropConfig: config, preferredValues } = row.def
-  const state = slotState(ed, row)
+  const state = readSlotState(ed, row)
   const { children = [], preferredCount = 0 } = state ?? {}
   const violations = slotViolations(config, children, preferredCount)
   const max = maxSlotChildren(config) ?? 0

@@ -10,13 +10,13 @@ import {
   updateProperty,
   updateSlotSettings,
 } from '../../components/properties.ts'
-import { readC } from '../../components/reads.ts'
-import { BUT_PLACES, useDocumentVersion, useEditor } from '../../controller/hooks.ts'
+import { readLayerRecord } from '../../components/reads.ts'
+import { ALL_BUT_GEOMETRY, useDocumentVersion, useEditor } from '../../controller/hooks.ts'
 import { FormRow } from '../Form.tsx'
 import { NameField } from './NameField.tsx'
-import { PreferredInstances } from './PreferredInstances.tsx'
+import { PreferredInstancesButton } from './PreferredInstances.tsx'
 import type { PropertyEditorProps } from './PropertyEditor.tsx'
-import { PropertyForm } from './PropertyForm.tsx'
+import { PropertyFormPopover } from './PropertyForm.tsx'
 
 const SLOT_SETTINGS = [
   'minChildren',
@@ -46,12 +46,12 @@ const parseLayerLimit = (text: string): number | undefined => {
 export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorProps) {
   const t = useT()
   const ed = useEditor()
-  useDocumentVersion(BUT_PLACES)
+  useDocumentVersion(ALL_BUT_GEOMETRY)
   const def = target.mode === 'edit' ? target.def : null
   const [typed, setTyped] = useState<SlotForm>(() => ({
     name: newPropertyName((owner.componentPropDefs ?? []) as DefLike[], 'Slot'),
   }))
-  const read = () => readC(ed, owner.guid)?.componentPropDefs?.find(({ id }) => id === def?.id)
+  const read = () => readLayerRecord(ed, owner.guid)?.componentPropDefs?.find(({ id }) => id === def?.id)
   const form = def ? slotFormOf(read() ?? def) : typed
   const change = (part: Partial<SlotForm>) => {
     if (!def) return setTyped({ ...typed, ...part })
@@ -90,7 +90,7 @@ export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorPro
     />
   )
   return (
-    <PropertyForm
+    <PropertyFormPopover
       type="SLOT"
       anchor={anchor}
       onClose={onClose}
@@ -118,7 +118,7 @@ export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorPro
         {limit('maxChildren', t('At most'))}
       </FormRow>
       <FormRow label={t('Preferred')}>
-        <PreferredInstances
+        <PreferredInstancesButton
           entries={(form.preferred ?? []) as InstanceSwapPreferredValue[]}
           onChange={(preferred) => change({ preferred: preferred as SlotForm['preferred'] })}
         />
@@ -128,6 +128,6 @@ export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorPro
         {flag('displayByDefault', t('Show when empty'))}
         {flag('stretchChildOnInsert', t('Stretch new layers'))}
       </div>
-    </PropertyForm>
+    </PropertyFormPopover>
   )
 }

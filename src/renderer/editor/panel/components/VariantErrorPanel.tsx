@@ -15,7 +15,7 @@ interface Props {
 const NAME_FORMAT = 'Property=Value, Property=Value'
 
 /** Warns about invalid names or conflicting property values among the variants of a component set. */
-export function VariantErrorPanel({ isSet, error, variants, count }: Props) {
+export function VariantErrorMessage({ isSet, error, variants, count }: Props) {
   const t = useT()
   const ed = useEditor()
   const select = (label: string) => (

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { LibraryVersion } from '../../../../shared/store/index.ts'
 import type { ComponentAsset } from '../../components/component-index.ts'
-import { firstLevel, levelContents, pagesOf, TOP } from './levels.ts'
-import { offeredBy } from './offered.ts'
+import { contentsOfLevel, initialLevel, PAGE_LIST, pagesOf } from './levels.ts'
+import { libraryPickerItems } from './offered.ts'
 
 const asset = (name: string, page = 'a', frameName: string | null = null): ComponentAsset => ({
   id: name,
@@ -22,19 +22,19 @@ const assets = [
   asset('Arrows/Small/Up'),
   asset('Card', 'b', 'Cards'),
 ]
-const namesAt = (level: Parameters<typeof levelContents>[1]) => {
-  const { items, folders } = levelContents(assets, level, pages)
+const namesAt = (level: Parameters<typeof contentsOfLevel>[1]) => {
+  const { items, folders } = contentsOfLevel(assets, level, pages)
   return [folders.map(({ name }) => name), items.map(({ name }) => name)]
 }
 
 test('components are grouped by page, top-level frame and the folders in their names', () => {
-  expect(namesAt(TOP)).toEqual([['B', 'A'], []])
+  expect(namesAt(PAGE_LIST)).toEqual([['B', 'A'], []])
   expect(namesAt({ page: 'a', path: [] })).toEqual([['Arrows'], ['icon 2', 'Icon 10']])
   expect(namesAt({ page: 'a', path: ['Arrows'] })).toEqual([['Small'], ['Arrows/Left']])
   expect(namesAt({ page: 'b', path: ['Cards'] })).toEqual([[], ['Card']])
-  expect(firstLevel(assets, assets[3])).toEqual({ page: 'a', path: ['Arrows', 'Small'] })
-  expect(firstLevel(assets, undefined)).toEqual(TOP)
-  expect(firstLevel(assets.slice(0, 2), undefined)).toEqual({ page: 'a', path: [] })
+  expect(initialLevel(assets, assets[3])).toEqual({ page: 'a', path: ['Arrows', 'Small'] })
+  expect(initialLevel(assets, undefined)).toEqual(PAGE_LIST)
+  expect(initialLevel(assets.slice(0, 2), undefined)).toEqual({ page: 'a', path: [] })
 })
 
 test("a library's components are in the same folders as in the library's own file", () => {
@@ -51,10 +51,12 @@ test("a library's components are in the same folders as in the library's own fil
       containingFrame: { pageName, ...(frameName && { frameName }) },
     })),
   }
-  const offered = offeredBy('lib', 'Kit', version as unknown as LibraryVersion).map(({ asset }) => asset)
+  const offered = libraryPickerItems('lib', 'Kit', version as unknown as LibraryVersion).map(
+    ({ asset }) => asset,
+  )
   const pages = pagesOf(offered)
-  const at = (level: Parameters<typeof levelContents>[1]) => levelContents(offered, level, pages)
-  const [icons, parts] = at(TOP).folders
+  const at = (level: Parameters<typeof contentsOfLevel>[1]) => contentsOfLevel(offered, level, pages)
+  const [icons, parts] = at(PAGE_LIST).folders
   expect([icons.name, parts.name]).toEqual(['Icons', 'Parts'])
   const [folder] = at(icons.level).folders
   expect(folder.name).toBe('icon')

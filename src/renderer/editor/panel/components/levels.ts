@@ -1,26 +1,26 @@
 import { compareNames } from '../../../../shared/text-rules.ts'
 import type { ComponentAsset } from '../../components/component-index.ts'
-import { assetLabel, assetPath } from '../../components/labels.ts'
+import { assetFolders, nameWithoutFolders } from '../../components/labels.ts'
 
 /** A level of the component picker: the list of pages, or a folder of one page. */
-export interface Level {
+export interface PickerLevel {
   /** Id of the page, or null for the list of pages. */
   page: string | null
   path: readonly string[]
 }
-export const TOP: Level = { page: null, path: [] }
+export const PAGE_LIST: PickerLevel = { page: null, path: [] }
 
 export interface Folder {
   name: string
-  level: Level
+  level: PickerLevel
 }
 
 /**
  * Returns the components and subfolders at one level of the picker. `pages` lists the pages in the order to show them.
  */
-export function levelContents<Asset extends ComponentAsset>(
+export function contentsOfLevel<Asset extends ComponentAsset>(
   assets: readonly Asset[],
-  { page, path }: Level,
+  { page, path }: PickerLevel,
   pages: readonly { guid: string; name: string }[],
 ): { items: Asset[]; folders: Folder[] } {
   if (page === null) {
@@ -33,14 +33,14 @@ export function levelContents<Asset extends ComponentAsset>(
   const items: Asset[] = []
   const names = new Set<string>()
   for (const asset of assets) {
-    const own = assetPath(asset)
+    const own = assetFolders(asset)
     if (asset.page !== page || path.some((name, i) => own[i] !== name)) continue
     const next = own[path.length]
     if (next === undefined) items.push(asset)
     else names.add(next)
   }
   return {
-    items: items.sort((a, b) => compareNames(assetLabel(a.name), assetLabel(b.name))),
+    items: items.sort((a, b) => compareNames(nameWithoutFolders(a.name), nameWithoutFolders(b.name))),
     folders: [...names].sort(compareNames).map((name) => ({ name, level: { page, path: [...path, name] } })),
   }
 }
@@ -55,11 +55,14 @@ export const pagesOf = (assets: readonly ComponentAsset[]): { guid: string; name
  * Returns the level at which the picker opens: the folder of the current component, otherwise the list of pages. A
  * single page is opened at once.
  */
-export function firstLevel(assets: readonly ComponentAsset[], current: ComponentAsset | undefined): Level {
-  if (current) return { page: current.page, path: assetPath(current) }
+export function initialLevel(
+  assets: readonly ComponentAsset[],
+  current: ComponentAsset | undefined,
+): PickerLevel {
+  if (current) return { page: current.page, path: assetFolders(current) }
   const [page = null, more] = new Set(assets.map((asset) => asset.page))
-  return more === undefined ? { page, path: [] } : TOP
+  return more === undefined ? { page, path: [] } : PAGE_LIST
 }
 
-export const levelAbove = ({ page, path }: Level): Level =>
-  path.length > 0 ? { page, path: path.slice(0, -1) } : TOP
+export const parentLevel = ({ page, path }: PickerLevel): PickerLevel =>
+  path.length > 0 ? { page, path: path.slice(0, -1) } : PAGE_LIST

@@ -12,7 +12,7 @@ import { completeUrl } from '../../../../shared/links.ts'
  * Returns the URL for a link to a web page or an email address. Returns null for any other scheme, because a link such
  * as "javascript:…" in a shared component's description could run code.
  */
-export function safeLink(target: string): string | null {
+export function toSafeUrl(target: string): string | null {
   const link = completeUrl(target)
   return link && /^(https?|mailto):/.test(link) ? link : null
 }
@@ -23,19 +23,22 @@ type Rule = readonly [pattern: RegExp, html: (...parts: string[]) => string | nu
 const INLINE_RULES: readonly Rule[] = [
   [/^\\([\\`*_~[\]#.-])/, (_, sign = '') => escapeHtml(sign)],
   [/^`([^`]+)`/, (_, code = '') => `<code>${escapeHtml(code)}</code>`],
-  [/^\*\*((?:\\.|[^*\\])(?:\\.|(?!\*\*)[^\\])*)\*\*/, (_, inner = '') => `<b>${inline(inner)}</b>`],
-  [/^~~((?:\\.|[^\\])+?)~~/, (_, inner = '') => `<s>${inline(inner)}</s>`],
-  [/^\*((?:\\.|[^*\\])+)\*/, (_, inner = '') => `<i>${inline(inner)}</i>`],
-  [/^_((?:\\.|[^_\\])+)_/, (_, inner = '') => `<i>${inline(inner)}</i>`],
+  [
+    /^\*\*((?:\\.|[^*\\])(?:\\.|(?!\*\*)[^\\])*)\*\*/,
+    (_, inner = '') => `<b>${inlineMarkdownToHtml(inner)}</b>`,
+  ],
+  [/^~~((?:\\.|[^\\])+?)~~/, (_, inner = '') => `<s>${inlineMarkdownToHtml(inner)}</s>`],
+  [/^\*((?:\\.|[^*\\])+)\*/, (_, inner = '') => `<i>${inlineMarkdownToHtml(inner)}</i>`],
+  [/^_((?:\\.|[^_\\])+)_/, (_, inner = '') => `<i>${inlineMarkdownToHtml(inner)}</i>`],
   [
     /^\[((?:\\.|[^\]\\])+)\]\(([^)\s]+)\)/,
     (_, label = '', target = '') =>
-      safeLink(target) && `<a href="${escapeHtml(target)}">${inline(label)}</a>`,
+      toSafeUrl(target) && `<a href="${escapeHtml(target)}">${inlineMarkdownToHtml(label)}</a>`,
   ],
 ]
 
 /** Converts the inline formatting of one line to HTML. */
-export function inline(line: string): string {
+export function inlineMarkdownToHtml(line: string): string {
   let html = ''
   for (let rest = line; rest; ) {
     let taken = 0
@@ -78,7 +81,7 @@ export function markdownToHtml(markdown: string): string {
         html += `<${kind}>`
         list = kind
       }
-      html += `<li>${inline(text)}</li>`
+      html += `<li>${inlineMarkdownToHtml(text)}</li>`
       continue
     }
     close()
@@ -88,8 +91,8 @@ export function markdownToHtml(markdown: string): string {
       const last = end < 0 ? lines.length : end
       html += `<pre>${escapeHtml(lines.slice(at + 1, last).join('\n'))}</pre>`
       at = last
-    } else if (heading) html += `<h1>${inline(heading[1] ?? '')}</h1>`
-    else html += `<div>${line ? inline(line) : '<br>'}</div>`
+    } else if (heading) html += `<h1>${inlineMarkdownToHtml(heading[1] ?? '')}</h1>`
+    else html += `<div>${line ? inlineMarkdownToHtml(line) : '<br>'}</div>`
   }
   close()
   return html
@@ -194,7 +197,7 @@ function listToLines(list: Node, numbered: boolean): string[] {
     const inner = [...item.childNodes]
     const [first = '', ...more] = inlineNodesToLines(
       inner.filter((node) => !/^[UO]L$/.test(node.nodeName)),
-      inline,
+      inlineMarkdownToHtml,
     )
     lines.push(`${numbered ? `${++count}.` : '-'} ${first}`, ...more)
     for (const node of inner)
@@ -217,7 +220,7 @@ function blockToLines(block: Node): string[] {
     case 'H4':
     case 'H5':
     case 'H6':
-      return [`# ${inlineNodesToLines(inner, inline).join(' ').trim()}`]
+      return [`# ${inlineNodesToLines(inner, inlineMarkdownToHtml).join(' ').trim()}`]
     default:
       // pasted pages and the browser's own editing put blocks inside other blocks
       return inner.some(isBlock) ? childrenToLines(block) : paragraphLines(inner)

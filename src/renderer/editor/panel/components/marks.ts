@@ -1,7 +1,7 @@
 /** A kind of text formatting in a component's description, such as bold or a list. */
-export type Mark = 'bold' | 'italic' | 'strike' | 'h1' | 'ul' | 'ol' | 'link' | 'code' | 'pre'
+export type TextFormat = 'bold' | 'italic' | 'strike' | 'h1' | 'ul' | 'ol' | 'link' | 'code' | 'pre'
 
-const FORMAT_ELEMENTS: Readonly<Record<Mark, { selector: string; command?: string }>> = {
+const FORMAT_ELEMENTS: Readonly<Record<TextFormat, { selector: string; command?: string }>> = {
   bold: { selector: 'b, strong', command: 'bold' },
   italic: { selector: 'i, em', command: 'italic' },
   strike: { selector: 's, strike, del', command: 'strikeThrough' },
@@ -21,15 +21,15 @@ function isCommandActive(command: string | undefined): boolean {
   }
 }
 
-export function marksAt(content: Element): Set<Mark> {
-  const marks = new Set<Mark>()
+export function formatsAtCaret(content: Element): Set<TextFormat> {
+  const marks = new Set<TextFormat>()
   const anchor = document.getSelection()?.anchorNode
   if (!anchor || !content.contains(anchor)) return marks
   const element = anchor instanceof Element ? anchor : anchor.parentElement
   for (const [mark, { selector, command }] of Object.entries(FORMAT_ELEMENTS)) {
     const found = element?.closest(selector)
     if (isCommandActive(command) || (found && found !== content && content.contains(found)))
-      marks.add(mark as Mark)
+      marks.add(mark as TextFormat)
   }
   return marks
 }

@@ -5,7 +5,7 @@ import type { ComponentAsset } from '../../components/component-index.ts'
  * A component in the list of the component picker. `library` and `published` are set for components of a library, which
  * are copied into the file when the user picks them.
  */
-export interface Offered {
+export interface PickerItem {
   id: string
   asset: ComponentAsset
   library?: string
@@ -16,12 +16,12 @@ export interface Offered {
  * Returns a library's published components and component sets for the component picker, with the page and frame that
  * they have in the library's own file.
  */
-export const offeredBy = (
+export const libraryPickerItems = (
   library: string,
   libraryName: string,
   version: LibraryVersion | undefined,
-): Offered[] =>
-  (version?.assets ?? []).flatMap((published): Offered[] => {
+): PickerItem[] =>
+  (version?.assets ?? []).flatMap((published): PickerItem[] => {
     const { kind, key, name, description, dependencyOnly, componentSetKey, containingFrame } = published
     if (dependencyOnly || componentSetKey || (kind !== 'COMPONENT' && kind !== 'COMPONENT_SET')) return []
     const id = `${library}/${key}`

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer } from '../../../../../engine/fixture.ts'
-import { preferredKey } from '../../components/actions.ts'
+import { ensureComponentKey } from '../../components/actions.ts'
 import type { ComponentAsset } from '../../components/component-index.ts'
 import { testEditor } from '../../controller/fixture.ts'
-import { namePreferredByKey } from '../../libraries/publishing/draft.ts'
-import { changedPreferred } from './PreferredInstances.tsx'
+import { storePreferredKeys } from '../../libraries/publishing/draft.ts'
+import { updatePreferredList } from './PreferredInstances.tsx'
 
 const asset = (id: string, more: Partial<ComponentAsset> = {}): ComponentAsset => ({
   id,
@@ -22,12 +22,12 @@ test('preferred components are stored by their published key, without duplicates
   const star = asset('1:1', { key: 'star' })
   const set = asset('1:2', { kind: 'set' })
   const keyOf = ({ id, key }: ComponentAsset) => key ?? `made for ${id}`
-  const chosen = changedPreferred([{ type: 'COMPONENT', key: '1:1' }], [star, set], [], keyOf)
+  const chosen = updatePreferredList([{ type: 'COMPONENT', key: '1:1' }], [star, set], [], keyOf)
   expect(chosen).toEqual([
     { type: 'COMPONENT', key: '1:1' },
     { type: 'STATE_GROUP', key: 'made for 1:2' },
   ])
-  expect(changedPreferred(chosen, [], [star], keyOf)).toEqual(chosen.slice(1))
+  expect(updatePreferredList(chosen, [], [star], keyOf)).toEqual(chosen.slice(1))
 })
 
 test('publishing replaces the ids of preferred components by keys, which are valid in every file', async () => {
@@ -48,9 +48,9 @@ test('publishing replaces the ids of preferred components by keys, which are val
       } as object),
     ),
   )
-  const key = preferredKey(ed, { id: '1:1' })
+  const key = ensureComponentKey(ed, { id: '1:1' })
   expect(key).toMatch(/^[0-9a-f]{40}$/)
-  namePreferredByKey(ed.engine)
+  storePreferredKeys(ed.engine)
   const [def] = ed.engine.readNode('1:2')!.componentPropDefs!
   expect(def!.preferredValues?.instanceSwapValues).toEqual([{ type: 'COMPONENT', key }])
 })

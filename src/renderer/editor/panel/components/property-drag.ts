@@ -1,6 +1,6 @@
 import { type PointerEvent, useState } from 'react'
 import type { PropertyDef } from '../../components/instance-model.ts'
-import { type EdgeScroll, edgeScrollAround } from '../../layers/edge-scroll.ts'
+import { createEdgeScroll, type EdgeScroll } from '../../layers/edge-scroll.ts'
 
 /** How far the pointer must move before a press becomes a drag, in px. */
 const DRAG_THRESHOLD = 3
@@ -51,7 +51,7 @@ export function usePropertyDrag(
       if (!started) {
         if (Math.hypot(clientX - from.x, clientY - from.y) < DRAG_THRESHOLD) return
         started = true
-        scroll = edgeScrollAround(event.target as Element, ROW_HEIGHT, findDropTarget)
+        scroll = createEdgeScroll(event.target as Element, ROW_HEIGHT, findDropTarget)
         onStart()
       }
       scroll?.follow(clientY)

@@ -14,7 +14,7 @@ interface TextProps {
  * Text field for the value of a component property. It grows with its lines. Enter finishes editing, and Shift+Enter
  * inserts a line break.
  */
-export function PropertyText({ value, label, onCommit, onEnter }: TextProps) {
+export function PropertyTextField({ value, label, onCommit, onEnter }: TextProps) {
   const [typed, setTyped] = useState<string | null>(null)
   const cancelled = useRef(false)
   const text = typed ?? value
@@ -68,7 +68,7 @@ interface NumberProps {
 }
 
 /** Number field for the value of a component property. */
-export function PropertyNumber({ value, label, onCommit, onEnter }: NumberProps) {
+export function PropertyNumberField({ value, label, onCommit, onEnter }: NumberProps) {
   const entered = useRef(value)
   return (
     <TextInput

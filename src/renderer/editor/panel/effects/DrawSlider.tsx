@@ -16,7 +16,7 @@ export interface SliderSpec {
 }
 
 /** Slider next to a number field. On an exponential scale, most of the slider is for small values. */
-export function DrawSlider({ spec }: { spec: SliderSpec }) {
+export function FieldSlider({ spec }: { spec: SliderSpec }) {
   const t = useT()
   const { value = spec.min, min, max, step = 1, scale, onChange } = spec
   const curve = scale ? exponentialSlider(min, max) : null

@@ -21,8 +21,8 @@ import {
 import { ColorField } from '../ColorField.tsx'
 import { FormRow } from '../Form.tsx'
 import { EffectColorField, EffectColorVariables, EffectVariableField } from '../variables/bound.tsx'
-import { DrawSlider } from './DrawSlider.tsx'
-import { lightAngle, SLIDER_RANGE, SPREAD_REASON } from './model.ts'
+import { FieldSlider } from './DrawSlider.tsx'
+import { glassLightAngle, SLIDER_RANGE, SPREAD_BLOCKER_TEXT } from './model.ts'
 
 const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
 
@@ -93,7 +93,7 @@ export function EffectFields(props: EffectFieldsProps) {
         ) : (
           field
         )}
-        <DrawSlider
+        <FieldSlider
           spec={{
             label,
             value,
@@ -195,7 +195,11 @@ export function EffectFields(props: EffectFieldsProps) {
           {offsetField('y')}
         </FormRow>,
         numberRow('radius', 'Blur', { range: SLIDER_RANGE.radius, bind: 'radius' }),
-        <span key="spread" className="form-tip" {...(blocked && tooltipProps(t(SPREAD_REASON[blocked])))}>
+        <span
+          key="spread"
+          className="form-tip"
+          {...(blocked && tooltipProps(t(SPREAD_BLOCKER_TEXT[blocked])))}
+        >
           {numberRow('spread', 'Spread', {
             min: Number.NEGATIVE_INFINITY,
             range: SLIDER_RANGE.spread,
@@ -310,7 +314,7 @@ function GrainSizeRows({ effect, set, onCancel }: PartProps) {
           onChange={setX}
           onCancel={onCancel}
         />
-        <DrawSlider spec={{ ...slider, label: 'Size X', value: size.x, onChange: setX }} />
+        <FieldSlider spec={{ ...slider, label: 'Size X', value: size.x, onChange: setX }} />
       </FormRow>
       <FormRow label="" className="form-amount">
         <NumericInput
@@ -324,7 +328,7 @@ function GrainSizeRows({ effect, set, onCancel }: PartProps) {
           onChange={setY}
           onCancel={onCancel}
         />
-        <DrawSlider spec={{ ...slider, label: 'Size Y', value: size.y, onChange: setY }} />
+        <FieldSlider spec={{ ...slider, label: 'Size Y', value: size.y, onChange: setY }} />
       </FormRow>
     </>
   )
@@ -333,7 +337,7 @@ function GrainSizeRows({ effect, set, onCancel }: PartProps) {
 /** Number field and dial for the direction from which light falls on a glass effect. */
 function LightAngleRow({ effect, set, onCancel }: PartProps) {
   const t = useT()
-  const angle = lightAngle(effect)
+  const angle = glassLightAngle(effect)
   const write = (value: number, info: ChangeInfo) => set({ specularAngle: value % 360 }, info)
   const stop = useRef<() => void>(undefined)
   useEffect(() => () => stop.current?.(), [])

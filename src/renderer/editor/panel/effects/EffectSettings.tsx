@@ -18,8 +18,8 @@ import {
 } from '../../../design/index.ts'
 import { FormRows } from '../Form.tsx'
 import { EffectFields, type EffectFieldsProps } from './EffectFields.tsx'
-import { EFFECT_TYPES, typeInfo } from './model.ts'
-import { ShaderParams } from './Shaders.tsx'
+import { EFFECT_TYPES, effectTypeInfo } from './model.ts'
+import { ShaderSettings } from './Shaders.tsx'
 
 const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
 
@@ -57,7 +57,7 @@ function EffectBlendMenu({ value, onChange }: { value: string; onChange: (mode: 
 }
 
 /** Popover with all settings of one effect. */
-export function EffectSettings(props: EffectSettingsProps) {
+export function EffectSettingsPopover(props: EffectSettingsProps) {
   const { effect, anchor, full, onChange, onCancel, onClose, nodes = [] } = props
   const t = useT()
   const lineOnly = nodes.length > 0 && nodes.every(({ type }) => type === 'LINE')
@@ -95,7 +95,7 @@ export function EffectSettings(props: EffectSettingsProps) {
               variant="ghost"
               width="hug"
               label={t('Effect type')}
-              value={typeInfo(effect.type).value}
+              value={effectTypeInfo(effect.type).value}
               options={EFFECT_TYPES.map((type) => ({
                 value: type.value,
                 label: t(type.label),
@@ -124,7 +124,7 @@ export function EffectSettings(props: EffectSettingsProps) {
       onClose={onClose}
     >
       {custom ? (
-        <ShaderParams
+        <ShaderSettings
           target={effect}
           onChange={(next, info) => onChange(next as Effect, info)}
           onCancel={onCancel}

@@ -13,21 +13,21 @@ import { Icon, isMixed, MenuButton, type MenuEntry, PanelSection, useT } from '.
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { useOpenItem } from '../entries.ts'
-import { sameBound, setBoundList } from '../given.ts'
+import { isSameExceptVariableValues, writeListInEachMode } from '../given.ts'
 import { readLayers } from '../handlers.ts'
 import { ItemList, SettingsItem } from '../ItemList.tsx'
-import { EACH_CHANGE, type Shows } from '../looks.ts'
-import { common, refsOf } from '../mixed.ts'
-import { useEscapeFromDrag } from '../paints/use-gradient-handles.ts'
+import { ALWAYS_CHANGED, type ShownFields } from '../looks.ts'
+import { commonValue, idsOf } from '../mixed.ts'
+import { useEscapeCancelsDrag } from '../paints/use-gradient-handles.ts'
 import type { SectionProps } from '../places.ts'
 import { AppliedStyle } from '../styles/AppliedStyle.tsx'
 import { StylesButton } from '../styles/StylesButton.tsx'
-import { sharedStyle } from '../styles/slots.ts'
-import { EffectSettings } from './EffectSettings.tsx'
-import { EFFECT_TYPES, effectSummary, typeInfo } from './model.ts'
-import { finishOnboarding, onboardingDone } from './onboarding.ts'
-import { ShaderEffects } from './Shaders.tsx'
-import { shaderEffect, shaderPresetOf, shaderText } from './shader.ts'
+import { commonStyleId } from '../styles/slots.ts'
+import { EffectSettingsPopover } from './EffectSettings.tsx'
+import { EFFECT_TYPES, effectSummary, effectTypeInfo } from './model.ts'
+import { finishShaderOnboarding, isShaderOnboardingDone } from './onboarding.ts'
+import { ShaderPickerPopover } from './Shaders.tsx'
+import { shaderPresetOf, toShaderEffect, translateShaderName } from './shader.ts'
 
 const NONE: readonly Effect[] = []
 
@@ -38,7 +38,7 @@ function writeEffects(
   label: string,
   info = { final: true },
 ): void {
-  ed.edit(label, info, () => setBoundList(ed, refs, 'effects', effects))
+  ed.edit(label, info, () => writeListInEachMode(ed, refs, 'effects', effects))
 }
 
 /**
@@ -52,7 +52,7 @@ function useBlurHandles(
   progressive: boolean,
 ): (handle: 'START' | 'END') => void {
   const { engine } = ed
-  useEscapeFromDrag(ed, progressive)
+  useEscapeCancelsDrag(ed, progressive)
   useEffect(() => {
     if (layer === null || index === null || !progressive || engine.startBlurEdit(layer, index) !== OK) return
     return () => {
@@ -77,11 +77,11 @@ interface ShaderPicking {
 export function EffectsSection({ nodes }: SectionProps) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
-  const found = common(nodes, (node) => node.effects ?? NONE, sameBound)
+  const refs = idsOf(nodes)
+  const found = commonValue(nodes, (node) => node.effects ?? NONE, isSameExceptVariableValues)
   const differ = isMixed(found)
   const effects = differ || !found ? NONE : found
-  const style = sharedStyle(nodes, 'effect')
+  const style = commonStyleId(nodes, 'effect')
   const styled = style !== null && !isMixed(style)
   const [open, setOpen, names] = useOpenItem(refs, effects)
   const [shaders, setShaders] = useState<ShaderPicking | null>(null)
@@ -96,7 +96,7 @@ export function EffectsSection({ nodes }: SectionProps) {
   const withReplaced = (index: number, effect: Effect) =>
     effects.map((each, at) => (at === index ? effect : each))
   const effectRow = (effect: Effect, index: number) => {
-    const { label, icon } = typeInfo(effect.type)
+    const { label, icon } = effectTypeInfo(effect.type)
     const custom = effect.type === 'CUSTOM'
     const preset = custom && shaderPresetOf(effect as never)
     const summary = effectSummary(effect)
@@ -108,7 +108,7 @@ export function EffectsSection({ nodes }: SectionProps) {
         open={open?.index === index}
         onToggle={(anchor) => setOpen(open?.index === index ? null : { index, anchor })}
       >
-        {preset ? shaderText(preset.name) : t(custom ? 'Shader' : label)}
+        {preset ? translateShaderName(preset.name) : t(custom ? 'Shader' : label)}
         <small>{summary}</small>
       </SettingsItem>
     )
@@ -143,7 +143,7 @@ export function EffectsSection({ nodes }: SectionProps) {
     if (isPreviewing.current) ed.cancelEdit()
     isPreviewing.current = false
     // read the layers again: during the preview they all had the same effects, even if their own effects differ
-    const own = common(readLayers(ed, refs), (node) => node.effects ?? NONE, sameBound)
+    const own = commonValue(readLayers(ed, refs), (node) => node.effects ?? NONE, isSameExceptVariableValues)
     return isMixed(own) || !own ? NONE : own
   }
   const onHighlight = (type: string | null) => {
@@ -156,7 +156,7 @@ export function EffectsSection({ nodes }: SectionProps) {
     const before = endPreview()
     if (type !== 'CUSTOM') return writeEffects(ed, refs, withNewEffect(before, type), 'Effect')
     const anchor = add.current
-    if (anchor) setShaders({ anchor, onboarding: !onboardingDone(), replace: null })
+    if (anchor) setShaders({ anchor, onboarding: !isShaderOnboardingDone(), replace: null })
   }
 
   return (
@@ -202,7 +202,7 @@ export function EffectsSection({ nodes }: SectionProps) {
         )}
       </PanelSection>
       {open && opened && (
-        <EffectSettings
+        <EffectSettingsPopover
           effect={upgradeGlassEffect(opened)}
           nodes={nodes}
           index={open.index}
@@ -223,17 +223,17 @@ export function EffectsSection({ nodes }: SectionProps) {
         />
       )}
       {shaders && (shaders.replace === null || names.includes(shaders.replace)) && (
-        <ShaderEffects
+        <ShaderPickerPopover
           anchor={shaders.anchor}
           onboarding={shaders.onboarding}
           onGotIt={() => {
-            finishOnboarding()
+            finishShaderOnboarding()
             setShaders({ ...shaders, onboarding: false })
           }}
           onPick={(preset, example) => {
-            if (example) finishOnboarding()
+            if (example) finishShaderOnboarding()
             const at = shaders.replace === null ? effects.length : names.indexOf(shaders.replace)
-            writeEffects(ed, refs, effects.toSpliced(at, 1, shaderEffect(preset, effects[at])), 'Effect')
+            writeEffects(ed, refs, effects.toSpliced(at, 1, toShaderEffect(preset, effects[at])), 'Effect')
             setShaders(null)
           }}
           onClose={() => setShaders(null)}
@@ -243,4 +243,7 @@ export function EffectsSection({ nodes }: SectionProps) {
   )
 }
 // Render the section again when fills change, because they decide whether a shadow can have a spread.
-EffectsSection.shows = { effects: EACH_CHANGE, fillPaints: [reasonAgainstShadowSpread] } satisfies Shows
+EffectsSection.shows = {
+  effects: ALWAYS_CHANGED,
+  fillPaints: [reasonAgainstShadowSpread],
+} satisfies ShownFields

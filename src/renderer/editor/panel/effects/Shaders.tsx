@@ -19,7 +19,7 @@ import {
 import { type Paint, type ShaderValue, shaderValue, withShaderValue } from '../../images/paints.ts'
 import { ColorField } from '../ColorField.tsx'
 import { FormRow, FormRows } from '../Form.tsx'
-import { type ShaderTarget, shaderPresetOf, shaderText } from './shader.ts'
+import { type ShaderTarget, shaderPresetOf, translateShaderName } from './shader.ts'
 import './effects.css'
 
 const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
@@ -33,7 +33,7 @@ export interface ShaderParamsProps {
 }
 
 /** Fields for the settings of one shader. */
-export function ShaderParams({ target, onChange, onCancel, onChoose }: ShaderParamsProps) {
+export function ShaderSettings({ target, onChange, onCancel, onChoose }: ShaderParamsProps) {
   const t = useT()
   const preset = shaderPresetOf(target)
   return (
@@ -42,12 +42,12 @@ export function ShaderParams({ target, onChange, onCancel, onChoose }: ShaderPar
         <button
           type="button"
           className="shader-name"
-          aria-label={t('Shader: {name}', { name: preset ? shaderText(preset.name) : t('Unknown') })}
+          aria-label={t('Shader: {name}', { name: preset ? translateShaderName(preset.name) : t('Unknown') })}
           disabled={!onChoose}
           onClick={(event) => onChoose?.(event.currentTarget)}
         >
           <Icon name="24.effect.shader.small" />
-          <span>{preset ? shaderText(preset.name) : t('Unknown shader')}</span>
+          <span>{preset ? translateShaderName(preset.name) : t('Unknown shader')}</span>
           {onChoose && <Icon name="16.chevron.down" />}
         </button>
       </FormRow>
@@ -74,7 +74,7 @@ interface ParamRowProps {
 function ShaderParamRow({ param, value, onChange, onCancel }: ParamRowProps) {
   const t = useT()
   const { type, options, min, max, step = 0.01, unit } = param
-  const name = shaderText(param.name)
+  const name = translateShaderName(param.name)
   if (type === 'toggle')
     return (
       <FormRow label={name}>
@@ -98,7 +98,7 @@ function ShaderParamRow({ param, value, onChange, onCancel }: ParamRowProps) {
         <Select<number>
           label={name}
           value={Number(value)}
-          options={(options ?? []).map((option, at) => ({ value: at, label: shaderText(option) }))}
+          options={(options ?? []).map((option, at) => ({ value: at, label: translateShaderName(option) }))}
           onChange={(at) => onChange(at, PICKED_CHANGE)}
         />
       </FormRow>
@@ -149,13 +149,13 @@ export interface ShaderEffectsProps extends Pick<PopoverProps, 'anchor' | 'place
 }
 
 /** Popover for choosing a shader. */
-export function ShaderEffects(props: ShaderEffectsProps) {
+export function ShaderPickerPopover(props: ShaderEffectsProps) {
   const { anchor, placement = 'left-of-panel', onboarding, onGotIt, onPick, onClose } = props
   const { title = 'Shader effects', list = SHADER_EFFECTS } = props
   const t = useT()
   const [text, setText] = useState('')
   const query = searchKey(text.trim())
-  const shown = list.filter(({ name }) => searchKey(shaderText(name)).includes(query))
+  const shown = list.filter(({ name }) => searchKey(translateShaderName(name)).includes(query))
   const [first] = list
   return (
     <Popover
@@ -217,7 +217,7 @@ export function ShaderEffects(props: ShaderEffectsProps) {
                   onClick={() => onPick?.(preset)}
                 >
                   <span className="shader-thumb" data-shader={preset.key} />
-                  {shaderText(preset.name)}
+                  {translateShaderName(preset.name)}
                 </button>
               ))}
             </div>

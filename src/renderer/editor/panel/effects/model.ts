@@ -14,7 +14,7 @@ export const EFFECT_TYPES = [
   { value: 'GLASS', label: 'Glass', icon: '24.effect.glass' },
 ] as const satisfies readonly { value: EffectType; label: string; icon: IconName }[]
 
-export const typeInfo = (type: string | undefined) =>
+export const effectTypeInfo = (type: string | undefined) =>
   EFFECT_TYPES.find(({ value }) => value === type) ?? EFFECT_TYPES[0]
 
 export const SLIDER_RANGE = {
@@ -24,14 +24,15 @@ export const SLIDER_RANGE = {
   noiseSize: [0, MAX_NOISE_SIZE],
 } as const
 
-export const SPREAD_REASON = {
+export const SPREAD_BLOCKER_TEXT = {
   fills: 'Frames need a visible fill for spread',
   clip: 'Frames need to clip content for spread',
   shape: 'Spread works on rectangles, ellipses and frames',
 } as const
 
 /** Returns the direction from which light falls on a glass effect, in degrees from 0 to below 360. */
-export const lightAngle = ({ specularAngle = -45 }: Effect): number => ((specularAngle % 360) + 360) % 360
+export const glassLightAngle = ({ specularAngle = -45 }: Effect): number =>
+  ((specularAngle % 360) + 360) % 360
 
 const formatShort = (value: number | undefined) => String(Math.round((value ?? 0) * 100) / 100)
 const formatPercent = (value: number) => `${Math.round(value * 100)}%`
@@ -61,7 +62,7 @@ export function effectSummary(effect: Effect): string {
       return `${kind} ${size()} D ${formatPercent(effect.density ?? 1)}`
     }
     case 'GLASS':
-      return `A ${formatShort(lightAngle(effect))}° I ${formatPercent(effect.specularIntensity ?? 0.8)}`
+      return `A ${formatShort(glassLightAngle(effect))}° I ${formatPercent(effect.specularIntensity ?? 0.8)}`
   }
   return ''
 }

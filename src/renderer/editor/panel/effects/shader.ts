@@ -8,7 +8,7 @@ import type { Paint } from '../../images/paints.ts'
 export type ShaderTarget = Pick<Paint, 'customEffectId' | 'componentPropAssignments'>
 
 /** Translates the name of a shader or of one of its settings. */
-export const shaderText = (name: string): string => tx('shader', name)
+export const translateShaderName = (name: string): string => tx('shader', name)
 
 const shaderReferenceOf = (preset: ShaderPreset) =>
   ({ assetRef: { key: preset.key, version: '' } }) as Paint['customEffectId']
@@ -19,13 +19,13 @@ export const shaderPresetOf = (target: ShaderTarget): ShaderPreset | undefined =
 /**
  * Turns an effect into a shader effect. Its other settings are kept in case the user switches back to the former type.
  */
-export function shaderEffect(preset: ShaderPreset, effect: Effect = { visible: true }): Effect {
+export function toShaderEffect(preset: ShaderPreset, effect: Effect = { visible: true }): Effect {
   const { componentPropAssignments: _, ...rest } = effect
   const next = { ...rest, type: 'CUSTOM', customEffectId: shaderReferenceOf(preset) } as Effect
   return { ...next, ...missingEffectDefaults(next, 'CUSTOM') }
 }
 
-export const shaderPaint = (preset: ShaderPreset, paint: Paint): Paint => ({
+export const toShaderPaint = (preset: ShaderPreset, paint: Paint): Paint => ({
   type: 'CUSTOM',
   opacity: paint.opacity ?? 1,
   visible: paint.visible ?? true,

@@ -25,8 +25,8 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useNodes } from '../../controller/hooks.ts'
 import { exportAnimated } from '../../export/animated/run.ts'
 import { exitToCanvas } from '../handlers.ts'
-import { refsOf } from '../mixed.ts'
-import { animatedSettingOf, writeAnimated } from './settings.ts'
+import { idsOf } from '../mixed.ts'
+import { animationExportSetting, writeAnimationSetting } from './settings.ts'
 
 /** Returns the ids of the frames whose timelines animate the given layers. */
 function timelineRootsOf(ed: EditorController, refs: readonly string[]): string[] {
@@ -35,26 +35,26 @@ function timelineRootsOf(ed: EditorController, refs: readonly string[]): string[
 }
 
 /** Section for exporting the selection's timelines as videos or other animations. */
-export function AnimatedExport({ nodes }: { nodes: readonly NodeRecord[] }) {
+export function AnimationExportSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   const designs = useMemo(() => (ed.engine.destroyed ? [] : timelineRootsOf(ed, refs)), [ed, refs])
   const roots = useNodes(designs).filter((node) => node !== null)
   const [busy, setBusy] = useState(false)
   const first = roots[0]
   if (!first) return null
-  const entry = animatedSettingOf(first)
+  const entry = animationExportSetting(first)
   const settings = entry ? parseAnimatedSetting(entry) : DEFAULT_ANIMATED
   const change = (fields: Partial<AnimatedSettings>) =>
-    writeAnimated(ed, designs, toStoredSetting({ ...settings, ...fields }))
+    writeAnimationSetting(ed, designs, toStoredSetting({ ...settings, ...fields }))
   const { format } = settings
   const isVideo = format === 'MP4' || format === 'WEBM'
 
   const run = async () => {
     setBusy(true)
     const jobs = roots.map((node) => {
-      const own = animatedSettingOf(node)
+      const own = animationExportSetting(node)
       return { root: node.guid, name: node.name ?? '', settings: own ? parseAnimatedSetting(own) : settings }
     })
     await exportAnimated(ed, jobs).finally(() => setBusy(false))

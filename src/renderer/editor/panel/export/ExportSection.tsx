@@ -25,20 +25,20 @@ import {
   TextInput,
   useT,
 } from '../../../design/index.ts'
-import { sameData } from '../../controller/canvas-facades.ts'
+import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
 import { exportItems } from '../../export/run.ts'
 import { useOpenItem } from '../entries.ts'
-import { ForEditors } from '../ForEditors.tsx'
+import { EditorOnlyControls } from '../ForEditors.tsx'
 import { exitToCanvas, readLayers } from '../handlers.ts'
-import type { Shows } from '../looks.ts'
-import { common, refsOf } from '../mixed.ts'
+import type { ShownFields } from '../looks.ts'
+import { commonValue, idsOf } from '../mixed.ts'
 import type { PageSectionProps, SectionProps } from '../places.ts'
-import { AnimatedExport } from './AnimatedExport.tsx'
+import { AnimationExportSection } from './AnimatedExport.tsx'
 import { ExportPreview } from './ExportPreview.tsx'
 import { ExportSettingsPopover } from './ExportSettingsPopover.tsx'
 import './export.css'
-import { stillsOf, writeKeepingAnimated } from './settings.ts'
+import { stillExportSettings, writeStillSettings } from './settings.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -51,11 +51,11 @@ const SIZE_PRESETS = ['0.5x', '0.75x', '1x', '1.5x', '2x', '3x', '4x', '512w', '
 
 export const ExportSection = ({ nodes, mode }: SectionProps) => (
   <>
-    {mode === 'motion' && <AnimatedExport nodes={nodes} />}
+    {mode === 'motion' && <AnimationExportSection nodes={nodes} />}
     <ExportSettingsList nodes={nodes} />
   </>
 )
-ExportSection.shows = {} satisfies Shows
+ExportSection.shows = {} satisfies ShownFields
 
 export const PageExportSection = ({ node }: PageSectionProps) =>
   node && <ExportSettingsList key={node.guid} nodes={[node]} page />
@@ -64,15 +64,15 @@ export const PageExportSection = ({ node }: PageSectionProps) =>
 function ExportSettingsList({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?: boolean }) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   const [busy, setBusy] = useState(false)
   const previewed = useUi((ui) => ui.exportPreview === true)
-  const found = common(nodes, stillsOf, sameData)
+  const found = commonValue(nodes, stillExportSettings, isSameEngineValue)
   const differ = isMixed(found)
   const list = differ || !found ? NONE : found
   const [open, setOpen, names] = useOpenItem(refs, list)
   const write = (next: readonly Setting[], label = 'Export settings') =>
-    writeKeepingAnimated(ed, refs, next, label)
+    writeStillSettings(ed, refs, next, label)
   const change = (index: number, setting: Setting) => write(list.with(index, setting))
   const remove = (index: number) => write(list.toSpliced(index, 1), 'Remove export settings')
   const run = async () => {
@@ -80,7 +80,7 @@ function ExportSettingsList({ nodes, page = false }: { nodes: readonly NodeRecor
     const items = readLayers(ed, refs).map((node) => ({
       ref: page ? undefined : node.guid,
       name: node.name ?? '',
-      settings: stillsOf(node),
+      settings: stillExportSettings(node),
     }))
     await exportItems(ed, items).finally(() => setBusy(false))
   }
@@ -92,7 +92,7 @@ function ExportSettingsList({ nodes, page = false }: { nodes: readonly NodeRecor
         title={t('Export')}
         empty={!differ && list.length === 0}
         actions={
-          <ForEditors>
+          <EditorOnlyControls>
             <IconButton
               icon="24.plus.small"
               label={t('Add export settings')}
@@ -101,12 +101,12 @@ function ExportSettingsList({ nodes, page = false }: { nodes: readonly NodeRecor
                 scrollToNewRow(button, list.length > 0)
               }}
             />
-          </ForEditors>
+          </EditorOnlyControls>
         }
       >
         {differ && <p className="panel-list-note">{t('Click + to replace mixed content')}</p>}
         {list.length > 0 && (
-          <ForEditors>
+          <EditorOnlyControls>
             <div className="panel-list" data-export-settings="">
               {list.map((setting, index) => (
                 <ExportSettingRow
@@ -119,7 +119,7 @@ function ExportSettingsList({ nodes, page = false }: { nodes: readonly NodeRecor
                 />
               ))}
             </div>
-          </ForEditors>
+          </EditorOnlyControls>
         )}
         {(differ || list.length > 0) && (
           <div className="export-run">

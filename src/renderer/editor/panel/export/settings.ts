@@ -6,7 +6,7 @@ import { isAnimatedSetting } from '../../../../shared/export/animated/settings.t
 import type { Setting } from '../../../../shared/export/settings.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useDocumentVersion, useEditor } from '../../controller/hooks.ts'
-import { writeEach } from '../handlers.ts'
+import { writeLayers } from '../handlers.ts'
 
 const NONE: readonly Setting[] = []
 
@@ -19,7 +19,7 @@ const stillsByList = new WeakMap<readonly Setting[], readonly Setting[]>()
  * Returns a layer's export settings for still images. The result is cached, so an unchanged record always gives the
  * identical list.
  */
-export function stillsOf(node: Pick<NodeRecord, 'exportSettings'>): readonly Setting[] {
+export function stillExportSettings(node: Pick<NodeRecord, 'exportSettings'>): readonly Setting[] {
   const all = exportSettingsOf(node)
   let list = stillsByList.get(all)
   if (!list)
@@ -33,7 +33,7 @@ export function stillsOf(node: Pick<NodeRecord, 'exportSettings'>): readonly Set
 /**
  * Replaces the export settings for still images. Each layer keeps its setting for animations, at the end of its list.
  */
-export function writeKeepingAnimated(
+export function writeStillSettings(
   ed: EditorController,
   refs: readonly string[],
   list: readonly Setting[],
@@ -43,16 +43,16 @@ export function writeKeepingAnimated(
     const animated = exportSettingsOf(node).filter(isAnimatedSetting)
     return { exportSettings: animated.length > 0 ? [...list, ...animated] : list }
   }
-  ed.batch(label, () => writeEach(ed, refs, write))
+  ed.batch(label, () => writeLayers(ed, refs, write))
 }
 
 /** Returns the setting for exporting a layer's animation. A layer has at most one. */
-export const animatedSettingOf = (node: Pick<NodeRecord, 'exportSettings'>): Setting | undefined =>
+export const animationExportSetting = (node: Pick<NodeRecord, 'exportSettings'>): Setting | undefined =>
   exportSettingsOf(node).find(isAnimatedSetting)
 
-export function writeAnimated(ed: EditorController, refs: readonly string[], setting: Setting): void {
-  const write = (node: NodeRecord) => ({ exportSettings: [...stillsOf(node), setting] })
-  ed.batch('Export settings', () => writeEach(ed, refs, write))
+export function writeAnimationSetting(ed: EditorController, refs: readonly string[], setting: Setting): void {
+  const write = (node: NodeRecord) => ({ exportSettings: [...stillExportSettings(node), setting] })
+  ed.batch('Export settings', () => writeLayers(ed, refs, write))
 }
 
 /**

@@ -10,10 +10,10 @@ import {
 } from '../../../../shared/look/guides.ts'
 import { type ChangeInfo, NumericInput, Popover, Select, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { resolveAt } from '../../variables/binding.ts'
+import { variableValueOnLayer } from '../../variables/binding.ts'
 import { ColorField } from '../ColorField.tsx'
 import { FormRow, FormRows } from '../Form.tsx'
-import { Bindable } from '../variables/Bindable.tsx'
+import { BindableField } from '../variables/Bindable.tsx'
 import { GUIDE_KINDS } from './model.ts'
 
 type Change = (guide: LayoutGuide, info: ChangeInfo) => void
@@ -28,7 +28,7 @@ interface GuideSettingsProps {
 }
 
 /** Popover with all settings of one layout guide. */
-export function GuideSettings({ guide, anchor, onChange, onCancel, onClose }: GuideSettingsProps) {
+export function GuideSettingsPopover({ guide, anchor, onChange, onCancel, onClose }: GuideSettingsProps) {
   const t = useT()
   const kind = guideKind(guide)
   const stripes = kind !== 'GRID'
@@ -128,13 +128,16 @@ function GuideNumberField({ guide, field, label, least, precision, onChange, onC
   const t = useT()
   const ed = useEditor()
   return (
-    <Bindable
+    <BindableField
       target={field}
       label={label}
       bound={guideVariableId(guide, field)}
       types={['FLOAT']}
       onBind={(id) =>
-        onChange(bindGuideVariable(guide, field, id, id ? resolveAt(ed, id) : undefined), PICKED_CHANGE)
+        onChange(
+          bindGuideVariable(guide, field, id, id ? variableValueOnLayer(ed, id) : undefined),
+          PICKED_CHANGE,
+        )
       }
     >
       <NumericInput
@@ -147,6 +150,6 @@ function GuideNumberField({ guide, field, label, least, precision, onChange, onC
         onChange={(next, info) => onChange({ ...guide, [field]: next }, info)}
         onCancel={onCancel}
       />
-    </Bindable>
+    </BindableField>
   )
 }

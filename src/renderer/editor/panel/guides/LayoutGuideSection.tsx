@@ -1,19 +1,19 @@
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { createDefaultGuide, type LayoutGuide } from '../../../../shared/look/guides.ts'
 import { IconButton, isMixed, PanelSection, useT } from '../../../design/index.ts'
-import { sameData } from '../../controller/canvas-facades.ts'
+import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { loadNudge } from '../../controller/nudge.ts'
 import { useOpenItem } from '../entries.ts'
 import { ItemList, SettingsItem } from '../ItemList.tsx'
-import type { Shows } from '../looks.ts'
-import { common, refsOf } from '../mixed.ts'
+import type { ShownFields } from '../looks.ts'
+import { commonValue, idsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
 import { AppliedStyle } from '../styles/AppliedStyle.tsx'
 import { StylesButton } from '../styles/StylesButton.tsx'
-import { sharedStyle } from '../styles/slots.ts'
-import { GuideSettings } from './GuideSettings.tsx'
-import { guideInfo, guideLabel } from './model.ts'
+import { commonStyleId } from '../styles/slots.ts'
+import { GuideSettingsPopover } from './GuideSettings.tsx'
+import { describeGuide, guideKindInfo } from './model.ts'
 
 const NONE: readonly LayoutGuide[] = []
 const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
@@ -22,24 +22,24 @@ const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
 export function LayoutGuideSection({ nodes }: SectionProps) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
-  const found = common(nodes, (node) => node.layoutGrids ?? NONE, sameData)
+  const refs = idsOf(nodes)
+  const found = commonValue(nodes, (node) => node.layoutGrids ?? NONE, isSameEngineValue)
   const differ = isMixed(found)
   const guides = differ || !found ? NONE : found
   const [open, setOpen, names] = useOpenItem(refs, guides)
-  const style = sharedStyle(nodes, 'grid')
+  const style = commonStyleId(nodes, 'grid')
   const styled = style !== null && !isMixed(style)
   const write = (layoutGrids: readonly LayoutGuide[], label: string, info = PICKED_CHANGE) =>
     ed.edit(label, info, () => ed.engine.setProps(refs, { layoutGrids }))
   const row = (guide: LayoutGuide, index: number) => (
     <SettingsItem
-      icon={guideInfo(guide).icon}
+      icon={guideKindInfo(guide).icon}
       label={t('Layout guide settings')}
       nameLabel={t('Layout guide type')}
       open={open?.index === index}
       onToggle={(anchor) => setOpen(open?.index === index ? null : { index, anchor })}
     >
-      {guideLabel(guide)}
+      {describeGuide(guide)}
     </SettingsItem>
   )
   const add = () => {
@@ -75,7 +75,7 @@ export function LayoutGuideSection({ nodes }: SectionProps) {
         )}
       </PanelSection>
       {open && opened && (
-        <GuideSettings
+        <GuideSettingsPopover
           guide={opened}
           anchor={open.anchor}
           onChange={(guide, info) => write(guides.with(open.index, guide), 'Layout guide', info)}
@@ -86,4 +86,4 @@ export function LayoutGuideSection({ nodes }: SectionProps) {
     </>
   )
 }
-LayoutGuideSection.shows = {} satisfies Shows
+LayoutGuideSection.shows = {} satisfies ShownFields

@@ -8,13 +8,13 @@ export const GUIDE_KINDS = [
   { value: 'ROWS', label: 'Rows', icon: '24.guide.rows' },
 ] as const satisfies readonly { value: LayoutGuideKind; label: string; icon: IconName }[]
 
-export const guideInfo = (guide: LayoutGuide) =>
+export const guideKindInfo = (guide: LayoutGuide) =>
   GUIDE_KINDS.find(({ value }) => value === guideKind(guide)) ?? GUIDE_KINDS[0]
 
 const formatShort = (value: number | undefined) => String(Math.round((value ?? 0) * 100) / 100)
 
 /** Describes a layout guide in a few words, for example "Grid 10", "5 columns (auto)" or "3 rows (48)". */
-export function guideLabel(guide: LayoutGuide): string {
+export function describeGuide(guide: LayoutGuide): string {
   const kind = guideKind(guide)
   if (kind === 'GRID') return t('Grid {size}', { size: formatShort(guide.sectionSize) })
   const n = guide.numSections ?? 5

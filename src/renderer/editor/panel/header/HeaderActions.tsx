@@ -11,16 +11,16 @@ import {
   ToggleIconButton,
   useT,
 } from '../../../design/index.ts'
-import { COMMAND_BY_ID, isEnabled, runEditorCommand, shortcutOf } from '../../commands/index.ts'
+import { COMMANDS_BY_ID, isEnabled, runEditorCommand, shortcutOf } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { build } from '../../menus/index.ts'
-import { panelPart } from '../../registry.ts'
+import { buildMenu } from '../../menus/index.ts'
+import { sectionOfSlot } from '../../registry.ts'
 import type { SectionProps } from '../places.ts'
-import { BooleanGroup, enabledOf } from './booleans.tsx'
-import { instanceMoreMenu, runInstanceMore } from './instance-menu.ts'
-import { type HeaderAction, type HeaderKind, isEditable } from './kinds.ts'
-import { setMultiEdit, useMultiEdit } from './multi-edit.ts'
+import { BooleanButtons, isCommandEnabled } from './booleans.tsx'
+import { instanceMenuEntries, runInstanceMenuEntry } from './instance-menu.ts'
+import { type HeaderAction, type HeaderKind, hasEditablePath } from './kinds.ts'
+import { toggleMultiEdit, useMultiEdit } from './multi-edit.ts'
 
 interface Props {
   nodes: readonly NodeRecord[]
@@ -59,9 +59,9 @@ export const HeaderActions = memo(({ nodes, kind, row, set }: Props) => {
   const t = useT()
   const ed = useEditor()
   const first = nodes[0]
-  const editable = nodes.length === 1 && first !== undefined && isEditable(first.type)
+  const editable = nodes.length === 1 && first !== undefined && hasEditablePath(first.type)
   const part = (name: 'header.status' | 'header.text-variable') => {
-    const Found = panelPart(name)
+    const Found = sectionOfSlot(name)
     const props: SectionProps = { nodes, paintNodes: nodes, mode: 'design', onPick: () => {} }
     return Found && <Found key={name} {...props} />
   }
@@ -83,7 +83,7 @@ export const HeaderActions = memo(({ nodes, kind, row, set }: Props) => {
           />
         )
       case 'boolean':
-        return <BooleanGroup key={action} nodes={nodes} />
+        return <BooleanButtons key={action} nodes={nodes} />
       case 'edit':
         return (
           <IconButton
@@ -113,7 +113,7 @@ export const HeaderActions = memo(({ nodes, kind, row, set }: Props) => {
         return part('header.text-variable')
       case 'more':
         return (
-          <MoreActions
+          <MoreActionsButton
             key={action}
             nodes={nodes}
             omit={row.flatMap((other) => COMMANDS_OF_BUTTONS[other] ?? [])}
@@ -132,7 +132,7 @@ export function CommandButton(props: { id: string; icon: IconName; pressed?: boo
   const { id, icon, pressed, hide = false } = props
   const t = useT()
   const ed = useEditor()
-  const command = COMMAND_BY_ID.get(id)
+  const command = COMMANDS_BY_ID.get(id)
   const enabled = command !== undefined && isEnabled(ed, command)
   if (!command || (hide && !enabled)) return null
   const shared = {
@@ -153,14 +153,14 @@ export function MultiEditToggle({ set }: { set: string }) {
   const t = useT()
   const ed = useEditor()
   const on = useMultiEdit(set)
-  const command = COMMAND_BY_ID.get('object.multi-edit-variants')
+  const command = COMMANDS_BY_ID.get('object.multi-edit-variants')
   return (
     <ToggleIconButton
       icon="24.multi-edit.small"
       label={t(command?.label ?? 'Multi-edit variants')}
       shortcut={command && shortcutOf(command)}
       pressed={on}
-      onPressedChange={(next) => setMultiEdit(ed, set, next)}
+      onPressedChange={(next) => toggleMultiEdit(ed, set, next)}
     />
   )
 }
@@ -181,12 +181,12 @@ function moreActionsMenu(
   t: (text: string) => string,
 ): MenuEntry[] {
   const [node, more] = nodes
-  const edit = node && !more && isEditable(node.type) && !omit.includes('edit-object')
+  const edit = node && !more && hasEditablePath(node.type) && !omit.includes('edit-object')
   const entries = MORE_ACTIONS.flatMap((ids): MenuEntry[] => [
     '-',
-    ...build(
+    ...buildMenu(
       ed,
-      ids.filter((id) => !omit.includes(id) && enabledOf(ed, id)),
+      ids.filter((id) => !omit.includes(id) && isCommandEnabled(ed, id)),
       'more.',
     ),
   ])
@@ -194,14 +194,14 @@ function moreActionsMenu(
   return removeExtraSeparators(entries)
 }
 
-export function MoreActions(props: { nodes: readonly NodeRecord[]; omit?: readonly string[] }) {
+export function MoreActionsButton(props: { nodes: readonly NodeRecord[]; omit?: readonly string[] }) {
   const { nodes, omit = [] } = props
   const t = useT()
   const ed = useEditor()
   const [first] = nodes
   const instance = nodes.length === 1 && first?.type === 'INSTANCE' ? first : null
   const entries = () => {
-    const found = instance ? instanceMoreMenu(ed, instance) : moreActionsMenu(ed, nodes, omit, t)
+    const found = instance ? instanceMenuEntries(ed, instance) : moreActionsMenu(ed, nodes, omit, t)
     return found.length > 0 ? found : [{ id: 'none', label: t('No actions'), disabled: true }]
   }
   return (
@@ -212,7 +212,7 @@ export function MoreActions(props: { nodes: readonly NodeRecord[]; omit?: readon
       align="end"
       entries={entries}
       onSelect={(id) => {
-        if (instance) runInstanceMore(ed, instance, id)
+        if (instance) runInstanceMenuEntry(ed, instance, id)
         else if (id === 'edit-object' && first) ed.vector.start(first.guid)
         else runEditorCommand(ed, id)
       }}

@@ -4,19 +4,19 @@ import { isFrame } from '../../../../shared/document/kinds.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
 import { Icon, MenuButton, useT } from '../../../design/index.ts'
 import { useEditor, useTopics } from '../../controller/hooks.ts'
-import { parentOf } from '../hooks.ts'
-import type { Shows } from '../looks.ts'
+import { parentLayerOf } from '../hooks.ts'
+import type { ShownFields } from '../looks.ts'
 import { type ComponentContext, componentContext } from './context.ts'
-import { frameMenu, offeredKinds, pickPreset } from './frame-kind.ts'
+import { applyFrameMenuEntry, availableFrameKinds, frameMenuEntries } from './frame-kind.ts'
 import { HeaderActions } from './HeaderActions.tsx'
-import { headerKind, headerRow, headerTitle } from './kinds.ts'
+import { headerActionsFor, layerTypeTitle, selectionKindOf } from './kinds.ts'
 
 const KINDS_WITH_FRAME_MENU = new Set(['frame', 'group', 'section'])
 
 /**
  * Header of the panel: the type of the selected layer or the number of layers, and buttons for the most common actions.
  */
-export function TypeHeader({ nodes }: { nodes: readonly NodeRecord[] }) {
+export function SelectionHeader({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   const version = useTopics(ed.store, 'selection', 'structure')
@@ -24,10 +24,10 @@ export function TypeHeader({ nodes }: { nodes: readonly NodeRecord[] }) {
   const context = useComponentContext(nodes)
   const [node] = nodes
   if (!node) return null
-  const parents = nodes.map((one) => parentOf(ed, one))
+  const parents = nodes.map((one) => parentLayerOf(ed, one))
   const inFrame = parents.every((parent) => parent !== null && isFrame(parent))
-  const kind = headerKind(nodes, inFrame, editing)
-  const title = headerTitle(node)
+  const kind = selectionKindOf(nodes, inFrame, editing)
+  const title = layerTypeTitle(node)
   const shown = nodes.length > 1 ? t('{n} selected', { n: nodes.length }) : tx('layer', title)
   return (
     <header className="design-header">
@@ -35,10 +35,10 @@ export function TypeHeader({ nodes }: { nodes: readonly NodeRecord[] }) {
         <MenuButton
           className="design-kind"
           label={t('{type}, Frame Dimension Presets', { type: shown })}
-          entries={() => frameMenu(title, offeredKinds(ed, nodes))}
+          entries={() => frameMenuEntries(title, availableFrameKinds(ed, nodes))}
           gap={8}
           onSelect={(id) => {
-            pickPreset(ed, ed.selectedNodes(), id)
+            applyFrameMenuEntry(ed, ed.selectedNodes(), id)
             ed.focusCanvas()
           }}
         >
@@ -53,7 +53,7 @@ export function TypeHeader({ nodes }: { nodes: readonly NodeRecord[] }) {
       <HeaderActions
         nodes={nodes}
         kind={kind}
-        row={headerRow(kind, inFrame, context)}
+        row={headerActionsFor(kind, inFrame, context)}
         set={context.set}
         version={version}
       />
@@ -61,7 +61,7 @@ export function TypeHeader({ nodes }: { nodes: readonly NodeRecord[] }) {
   )
 }
 // Fills matter only for a single layer: a rectangle with an image fill is called "Image".
-TypeHeader.shows = { fillPaints: [] } satisfies Shows
+SelectionHeader.shows = { fillPaints: [] } satisfies ShownFields
 
 /**
  * Returns how the selected layers relate to components. This is computed again when the selection or the layer tree

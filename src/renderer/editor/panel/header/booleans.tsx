@@ -9,11 +9,11 @@ import {
   removeExtraSeparators,
   useT,
 } from '../../../design/index.ts'
-import { COMMAND_BY_ID, isEnabled, runEditorCommand, shortcutOf } from '../../commands/index.ts'
+import { COMMANDS_BY_ID, isEnabled, runEditorCommand, shortcutOf } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { build } from '../../menus/index.ts'
-import { common } from '../mixed.ts'
+import { buildMenu } from '../../menus/index.ts'
+import { commonValue } from '../mixed.ts'
 
 type Operation = NonNullable<NodeRecord['booleanOperation']>
 /** The boolean operations, which combine shapes, with their commands and icons. */
@@ -27,25 +27,29 @@ const PATHFINDER_COMMANDS = ['divide', 'trim', 'merge', 'crop', 'outline', 'minu
   (name) => `vector.pathfinder-${name}`,
 )
 
-export const enabledOf = (ed: EditorController, id: string): boolean => {
-  const command = COMMAND_BY_ID.get(id)
+export const isCommandEnabled = (ed: EditorController, id: string): boolean => {
+  const command = COMMANDS_BY_ID.get(id)
   return command !== undefined && isEnabled(ed, command)
 }
-const operationLabel = (id: string): string => (COMMAND_BY_ID.get(id)?.label ?? id).replace(' selection', '')
+const operationLabel = (id: string): string => (COMMANDS_BY_ID.get(id)?.label ?? id).replace(' selection', '')
 
-export function booleanMenu(
+export function booleanMenuEntries(
   ed: EditorController,
   areBooleanGroups: boolean,
   t: (text: string) => string,
 ): MenuEntry[] {
   return removeExtraSeparators([
     ...BOOLEAN_OPERATIONS.map(({ id, icon }) => {
-      const command = COMMAND_BY_ID.get(id)
+      const command = COMMANDS_BY_ID.get(id)
       const shortcut = command && shortcutOf(command)
-      const disabled = !areBooleanGroups && !enabledOf(ed, id)
+      const disabled = !areBooleanGroups && !isCommandEnabled(ed, id)
       return { id, icon, label: t(operationLabel(id)), disabled, ...(shortcut ? { shortcut } : {}) }
     }),
-    ...build(ed, ['vector.flatten', '-', { label: 'Pathfinder', items: PATHFINDER_COMMANDS }], 'boolean.'),
+    ...buildMenu(
+      ed,
+      ['vector.flatten', '-', { label: 'Pathfinder', items: PATHFINDER_COMMANDS }],
+      'boolean.',
+    ),
   ])
 }
 
@@ -62,15 +66,15 @@ function runBooleanCommand(ed: EditorController, id: string): void {
   ed.focusCanvas()
 }
 
-export function BooleanGroup({ nodes }: { nodes: readonly NodeRecord[] }) {
+export function BooleanButtons({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   const booleans = nodes.length > 0 && nodes.every(({ type }) => type === 'BOOLEAN_OPERATION')
-  const operation = booleans ? common(nodes, (node) => node.booleanOperation ?? 'UNION') : null
+  const operation = booleans ? commonValue(nodes, (node) => node.booleanOperation ?? 'UNION') : null
   const item = BOOLEAN_OPERATIONS.find((one) => one.operation === operation) ?? BOOLEAN_OPERATIONS[0]
   if (!item) return null
-  const command = COMMAND_BY_ID.get(item.id)
-  const entries = booleanMenu(ed, booleans, t)
+  const command = COMMANDS_BY_ID.get(item.id)
+  const entries = booleanMenuEntries(ed, booleans, t)
   const nothing = entries.every((entry) => typeof entry !== 'object' || !('id' in entry) || entry.disabled)
   return (
     <span className="design-split" role="group" aria-label={t('Boolean operations')}>
@@ -78,13 +82,13 @@ export function BooleanGroup({ nodes }: { nodes: readonly NodeRecord[] }) {
         icon={item.icon}
         label={t(operationLabel(item.id))}
         shortcut={command && shortcutOf(command)}
-        disabled={!booleans && !enabledOf(ed, item.id)}
+        disabled={!booleans && !isCommandEnabled(ed, item.id)}
         onClick={() => runBooleanCommand(ed, item.id)}
       />
       <MenuButton
         label={t('Boolean operations')}
         align="end"
-        entries={() => booleanMenu(ed, booleans, t)}
+        entries={() => booleanMenuEntries(ed, booleans, t)}
         disabled={nothing}
         onSelect={(id) => runBooleanCommand(ed, id)}
       >

@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isComponent, isComponentSet, isInstance } from '../../../../shared/document/kinds.ts'
-import { ancestors, setOf } from '../../components/reads.ts'
+import { componentSetOf, layerAncestors } from '../../components/reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
 /** How the selected layers relate to components. */
@@ -17,10 +17,11 @@ export function componentContext(ed: EditorController, nodes: readonly NodeRecor
   const mains = nodes.map((node) => {
     const parent = node.parentIndex?.guid ?? ''
     let main = above.get(parent)
-    if (main === undefined) above.set(parent, (main = ancestors(ed, node.guid).find(isComponent) ?? null))
+    if (main === undefined)
+      above.set(parent, (main = layerAncestors(ed, node.guid).find(isComponent) ?? null))
     return main
   })
-  const sets = new Set([...new Set(mains)].map((main) => setOf(ed, main)?.guid ?? null))
+  const sets = new Set([...new Set(mains)].map((main) => componentSetOf(ed, main)?.guid ?? null))
   const [set = null] = sets
   return { set: sets.size === 1 ? set : null, inMain: nodes.length > 0 && mains.every(Boolean) }
 }
@@ -34,7 +35,7 @@ export interface ComponentSelection {
  * Returns the selected component, variant, component set or instance. Returns null if several layers or any other layer
  * are selected.
  */
-export function componentSelection(
+export function selectedComponent(
   ed: EditorController,
   nodes: readonly NodeRecord[],
 ): ComponentSelection | null {
@@ -43,5 +44,5 @@ export function componentSelection(
   if (isInstance(node)) return { kind: 'instance', node }
   if (isComponentSet(node)) return { kind: 'set', node }
   if (!isComponent(node)) return null
-  return { kind: setOf(ed, node) ? 'variant' : 'component', node }
+  return { kind: componentSetOf(ed, node) ? 'variant' : 'component', node }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer } from '../../../../../engine/fixture.ts'
 import { testEditor } from '../../controller/fixture.ts'
-import { pickPreset } from './frame-kind.ts'
+import { applyFrameMenuEntry } from './frame-kind.ts'
 
 test.each(['Group', 'Section'])(
   'overlapping avatars keep their stacking order when their auto layout frame becomes a %s',
@@ -23,7 +23,7 @@ test.each(['Group', 'Section'])(
     )
     const inFront = () => ed.engine.hitTest(30, 20)[0]
     expect(inFront()).toBe('1:2')
-    pickPreset(ed, [ed.engine.readNode('1:1')!], `kind:${kind}`)
+    applyFrameMenuEntry(ed, [ed.engine.readNode('1:1')!], `kind:${kind}`)
     expect(ed.engine.readNode('1:1')!.stackMode ?? 'NONE').toBe('NONE')
     expect(inFront()).toBe('1:2')
   },

@@ -3,9 +3,9 @@ import { isAutoLayoutMode } from '../../../../shared/document/kinds.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { MenuEntry } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { parentOf } from '../hooks.ts'
-import { resizeOne } from '../layout/resize.ts'
-import { refsOf } from '../mixed.ts'
+import { parentLayerOf } from '../hooks.ts'
+import { resizeLayer } from '../layout/resize.ts'
+import { idsOf } from '../mixed.ts'
 import { FRAME_PRESETS } from './frame-presets.ts'
 import { type FrameKind, frameKindOf } from './kinds.ts'
 
@@ -16,11 +16,11 @@ const canAllBecomeSections = (ed: EditorController, nodes: readonly NodeRecord[]
   nodes.length > 0 &&
   nodes.every((node) => {
     const kind = frameKindOf(node)
-    const parent = parentOf(ed, node)
+    const parent = parentLayerOf(ed, node)
     return node.type === 'FRAME' && kind !== 'Section' && (parent === null || parent.type === 'SECTION')
   })
 
-export const offeredKinds = (ed: EditorController, nodes: readonly NodeRecord[]): FrameKind[] =>
+export const availableFrameKinds = (ed: EditorController, nodes: readonly NodeRecord[]): FrameKind[] =>
   nodes.every((node) => node.type === 'FRAME' && !node.isStateGroup)
     ? FRAME_KINDS.filter((kind) => kind !== 'Section' || canAllBecomeSections(ed, nodes))
     : []
@@ -30,7 +30,7 @@ function convertFrameKind(ed: EditorController, nodes: readonly NodeRecord[], to
   const others = nodes.filter((node) => frameKindOf(node) !== to)
   const [first] = others
   if (!first) return false
-  const refs = refsOf(others)
+  const refs = idsOf(others)
   const from = frameKindOf(first)
   if (to === 'Section') {
     if (!canAllBecomeSections(ed, others)) return false
@@ -42,7 +42,7 @@ function convertFrameKind(ed: EditorController, nodes: readonly NodeRecord[], to
     return true
   }
   if (from === 'Frame' && to === 'Group') {
-    const flowing = refsOf(others.filter(({ stackMode }) => isAutoLayoutMode(stackMode)))
+    const flowing = idsOf(others.filter(({ stackMode }) => isAutoLayoutMode(stackMode)))
     const bare = { fillPaints: [], strokePaints: [], effects: [] }
     ed.batch('Convert to group', () => {
       // removing auto layout with the command keeps the order in which children cover each other
@@ -56,7 +56,7 @@ function convertFrameKind(ed: EditorController, nodes: readonly NodeRecord[], to
 
 const KIND_PREFIX = 'kind:'
 
-export function frameMenu(title: string, offered: readonly FrameKind[] = FRAME_KINDS): MenuEntry[] {
+export function frameMenuEntries(title: string, offered: readonly FrameKind[] = FRAME_KINDS): MenuEntry[] {
   return [
     { header: t('Frame Layout Options') },
     ...FRAME_KINDS.map((kind) => ({
@@ -80,7 +80,11 @@ export function frameMenu(title: string, offered: readonly FrameKind[] = FRAME_K
 /**
  * Applies an entry of the frame menu: converts the layers to a frame, group or section, or gives them a preset size.
  */
-export function pickPreset(ed: EditorController, nodes: readonly NodeRecord[], entryId: string): void {
+export function applyFrameMenuEntry(
+  ed: EditorController,
+  nodes: readonly NodeRecord[],
+  entryId: string,
+): void {
   if (entryId.startsWith(KIND_PREFIX)) {
     convertFrameKind(ed, nodes, entryId.slice(KIND_PREFIX.length) as FrameKind)
     return
@@ -94,7 +98,8 @@ export function pickPreset(ed: EditorController, nodes: readonly NodeRecord[], e
     ] as const)
       for (const { guid } of nodes) {
         const node = ed.store.readNode(guid)
-        if (node) resizeOne(ed, { ...node, proportionsConstrained: false }, parentOf(ed, node), axis, value)
+        if (node)
+          resizeLayer(ed, { ...node, proportionsConstrained: false }, parentLayerOf(ed, node), axis, value)
       }
   })
 }

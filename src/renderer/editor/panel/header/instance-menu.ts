@@ -1,11 +1,11 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { type MenuEntry, type MenuItem, removeExtraSeparators } from '../../../design/index.ts'
-import { COMMAND_BY_ID, commandItem, runEditorCommand } from '../../commands/index.ts'
-import { instanceChanges, resetChanges } from '../../components/actions.ts'
-import { mainOf, readC, setOf } from '../../components/reads.ts'
+import { COMMANDS_BY_ID, createCommandItem, runEditorCommand } from '../../commands/index.ts'
+import { overrideKindsOf, resetOverrides } from '../../components/actions.ts'
+import { componentSetOf, mainComponentOf, readLayerRecord } from '../../components/reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { booleanMenu } from './booleans.tsx'
+import { booleanMenuEntries } from './booleans.tsx'
 
 const RESET_ALL = 'object.reset-all-changes'
 const RESET_NAME = 'reset-name'
@@ -15,8 +15,8 @@ const RESET_NAME = 'reset-name'
  * a variant. Returns null if the main component is missing.
  */
 function defaultInstanceName(ed: EditorController, instance: NodeRecord): string | null {
-  const main = mainOf(ed, instance)
-  return main && ((setOf(ed, main) ?? main).name ?? '')
+  const main = mainComponentOf(ed, instance)
+  return main && ((componentSetOf(ed, main) ?? main).name ?? '')
 }
 
 function isRenamedInstance(ed: EditorController, instance: NodeRecord): boolean {
@@ -25,17 +25,17 @@ function isRenamedInstance(ed: EditorController, instance: NodeRecord): boolean 
 }
 
 function resetInstanceName(ed: EditorController, instance: NodeRecord): void {
-  const change = instanceChanges(ed, instance.guid).find(({ fields }) => fields.includes('name'))
-  if (change) return void resetChanges(ed, instance.guid, change.kind)
+  const change = overrideKindsOf(ed, instance.guid).find(({ fields }) => fields.includes('name'))
+  if (change) return void resetOverrides(ed, instance.guid, change.kind)
   const name = defaultInstanceName(ed, instance)
   if (name !== null) ed.setProps([instance.guid], { name }, 'Reset name')
 }
 
 /** Returns the entries of the menu "More actions" while an instance is selected. */
-export function instanceMoreMenu(ed: EditorController, instance: NodeRecord): MenuEntry[] {
+export function instanceMenuEntries(ed: EditorController, instance: NodeRecord): MenuEntry[] {
   const renamed = isRenamedInstance(ed, instance)
   const commandEntries = (id: string, label?: string): MenuItem[] =>
-    COMMAND_BY_ID.has(id) ? [commandItem(ed, id, label)] : []
+    COMMANDS_BY_ID.has(id) ? [createCommandItem(ed, id, label)] : []
   const groups: MenuEntry[][] = [
     commandEntries('object.mark-ready-for-dev', 'Toggle ready for dev status'),
     [
@@ -49,19 +49,19 @@ export function instanceMoreMenu(ed: EditorController, instance: NodeRecord): Me
       ...commandEntries('object.push-changes'),
     ],
     commandEntries('object.use-as-mask'),
-    booleanMenu(ed, false, t),
+    booleanMenuEntries(ed, false, t),
   ]
   const enabled = (entry: MenuEntry) => typeof entry !== 'object' || !('id' in entry) || !entry.disabled
   return removeExtraSeparators(groups.flatMap((group): MenuEntry[] => ['-', ...group.filter(enabled)]))
 }
 
-export function runInstanceMore(ed: EditorController, instance: NodeRecord, id: string): void {
+export function runInstanceMenuEntry(ed: EditorController, instance: NodeRecord, id: string): void {
   if (id === RESET_NAME) return resetInstanceName(ed, instance)
   if (id !== RESET_ALL) return void runEditorCommand(ed, id)
   ed.batch('Reset instance', () => {
     runEditorCommand(ed, id)
     // the command leaves a changed name if it isn't recorded as an override
-    const now = readC(ed, instance.guid)
+    const now = readLayerRecord(ed, instance.guid)
     if (now && isRenamedInstance(ed, now)) resetInstanceName(ed, now)
   })
 }

@@ -39,13 +39,13 @@ export function frameKindOf(node: NodeRecord): FrameKind | null {
 }
 
 /** Whether layers of this type have a path that can be edited point by point. */
-export const isEditable = (type: string): boolean => isShape(type) || type === 'BOOLEAN_OPERATION'
+export const hasEditablePath = (type: string): boolean => isShape(type) || type === 'BOOLEAN_OPERATION'
 
 /**
  * Returns the kind of the selection. `inFrame` says whether the layers' parents are frames, and `editedTextId` is the id of
  * the text that is being edited on the canvas.
  */
-export function headerKind(
+export function selectionKindOf(
   nodes: readonly NodeRecord[],
   inFrame: boolean,
   editedTextId: string | null,
@@ -77,7 +77,7 @@ const ACTIONS_BY_KIND: Record<HeaderKind, readonly HeaderAction[]> = {
   shape: ['create', 'mask', 'boolean', 'edit'],
 }
 
-export function headerRow(
+export function headerActionsFor(
   kind: HeaderKind,
   inFrame: boolean,
   { set, inMain }: ComponentContext,
@@ -126,7 +126,7 @@ function nodeTypeLabel(node: NodeRecord): string {
 }
 
 /** Returns the name of a layer's type in English. A rectangle with an image or a video is called "Image". */
-export function headerTitle(node: NodeRecord): string {
+export function layerTypeTitle(node: NodeRecord): string {
   const picture = node.fillPaints?.some(
     ({ type, visible }) => visible !== false && (type === 'IMAGE' || type === 'VIDEO'),
   )

@@ -1,7 +1,7 @@
 import { useEffect, useSyncExternalStore } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isComponent, isComponentSet } from '../../../../shared/document/kinds.ts'
-import { readC } from '../../components/reads.ts'
+import { readLayerRecord } from '../../components/reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useEngineSelection } from '../../controller/hooks.ts'
 import { childIds } from '../hooks.ts'
@@ -14,10 +14,10 @@ const setsEditedTogether = new WeakMap<EditorController, Set<string>>()
 const listeners = new Set<() => void>()
 
 const multiEditedSets = (ed: EditorController): ReadonlySet<string> => setsEditedTogether.get(ed) ?? new Set()
-export const multiEdits = (ed: EditorController, set: string | null): boolean =>
+export const isMultiEdited = (ed: EditorController, set: string | null): boolean =>
   set !== null && multiEditedSets(ed).has(set)
 
-export function setMultiEdit(ed: EditorController, set: string, on: boolean): void {
+export function toggleMultiEdit(ed: EditorController, set: string, on: boolean): void {
   const sets = new Set(multiEditedSets(ed))
   if (on) sets.add(set)
   else sets.delete(set)
@@ -31,7 +31,7 @@ const subscribe = (listener: () => void) => {
 }
 export function useMultiEdit(set: string | null): boolean {
   const ed = useEditor()
-  return useSyncExternalStore(subscribe, () => multiEdits(ed, set))
+  return useSyncExternalStore(subscribe, () => isMultiEdited(ed, set))
 }
 
 const MAX_DEPTH = 256
@@ -45,12 +45,14 @@ const childrenWithName = (ed: EditorController, parent: string, name: string | u
  */
 function matchingInVariants(ed: EditorController, layer: string): string[] | null {
   const path: { name: string | undefined; at: number }[] = []
-  let node = readC(ed, layer)
+  let node = readLayerRecord(ed, layer)
   for (let level = 0; node && level < MAX_DEPTH; level++) {
-    const parent: NodeRecord | null = node.parentIndex?.guid ? readC(ed, node.parentIndex.guid) : null
+    const parent: NodeRecord | null = node.parentIndex?.guid
+      ? readLayerRecord(ed, node.parentIndex.guid)
+      : null
     if (!parent) return null
     if (isComponent(node) && isComponentSet(parent)) {
-      if (path.length === 0 || !multiEdits(ed, parent.guid)) return null
+      if (path.length === 0 || !isMultiEdited(ed, parent.guid)) return null
       const variant = node.guid
       const others = ed.engine
         .readNodes(childIds(ed, parent.guid), { fields: [] })
@@ -79,7 +81,7 @@ function matchingInVariants(ed: EditorController, layer: string): string[] | nul
  * If the variants of a component set are edited together, extends the selection of a single layer to the matching
  * layers in the other variants.
  */
-export function useMultiEditVariants(): void {
+export function useMultiEditSelection(): void {
   const ed = useEditor()
   const { refs } = useEngineSelection(ed.store)
   const only = refs.length === 1 ? refs[0] : undefined

@@ -14,13 +14,13 @@ import {
 } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { editEach, FINAL, perLayer, writeEach } from '../handlers.ts'
-import { numberLook, type Shows } from '../looks.ts'
-import { common, commonNumber, refsOf } from '../mixed.ts'
+import { editLayers, finalChange, handlersForLayers, writeLayers } from '../handlers.ts'
+import { displayedNumber, type ShownFields } from '../looks.ts'
+import { commonNumber, commonValue, idsOf } from '../mixed.ts'
 import { MotionField } from '../motion/MotionField.tsx'
 import { VariableField } from '../VariableField.tsx'
 import { bindFields } from '../variables/bind.ts'
-import { AutoLayoutSettings } from './AutoLayoutSettings.tsx'
+import { AutoLayoutSettingsPopover } from './AutoLayoutSettings.tsx'
 import type { Highlight } from './use-highlight.ts'
 
 type Justify = NonNullable<NodeRecord['stackPrimaryAlignItems']>
@@ -53,11 +53,11 @@ function useAutoGap(ed: EditorController, nodes: readonly NodeRecord[]) {
   const set = (next: boolean) => {
     if (next)
       for (const node of nodes) if (!hasAutoGap(node)) packed.current.set(node.guid, primaryAlignmentOf(node))
-    const refs = refsOf(nodes)
+    const refs = idsOf(nodes)
     ed.batch(UNDO_LABEL, () => {
       // a variable bound to the gap would make the gap fixed again
       if (next) bindFields(ed, refs, ['STACK_SPACING'], null)
-      writeEach(ed, refs, (node) => ({
+      writeLayers(ed, refs, (node) => ({
         stackPrimaryAlignItems: next ? alignmentWithAutoGap(node) : (packed.current.get(node.guid) ?? 'MIN'),
       }))
     })
@@ -69,16 +69,18 @@ function useAutoGap(ed: EditorController, nodes: readonly NodeRecord[]) {
 export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecord[]; highlight: Highlight }) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   const autoGap = useAutoGap(ed, nodes)
-  const vertical = common(nodes, (node) => node.stackMode === 'VERTICAL') === true
-  const primary = common(nodes, (node) => (hasAutoGap(node) ? 'SPACE_BETWEEN' : primaryAlignmentOf(node)))
-  const counter = common(nodes, counterAlignmentOf)
+  const vertical = commonValue(nodes, (node) => node.stackMode === 'VERTICAL') === true
+  const primary = commonValue(nodes, (node) =>
+    hasAutoGap(node) ? 'SPACE_BETWEEN' : primaryAlignmentOf(node),
+  )
+  const counter = commonValue(nodes, counterAlignmentOf)
   const value = { primary, counter } as Alignment
   const wraps = nodes.every((node) => node.stackWrap === 'WRAP')
 
   const toggleBaseline = () =>
-    editEach(ed, UNDO_LABEL, FINAL('pick'), refs, (node) => ({
+    editLayers(ed, UNDO_LABEL, finalChange('pick'), refs, (node) => ({
       stackCounterAlignItems: node.stackCounterAlignItems === 'BASELINE' ? 'MIN' : 'BASELINE',
     }))
   const gap = highlight(SPACING_HIGHLIGHT.gap)
@@ -94,7 +96,7 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
         value={value}
         data-mixed={isMixed(primary) || isMixed(counter) ? '' : undefined}
         onChange={(next) =>
-          editEach(ed, UNDO_LABEL, FINAL('pick'), refs, (node) => ({
+          editLayers(ed, UNDO_LABEL, finalChange('pick'), refs, (node) => ({
             stackCounterAlignItems: next.counter,
             ...(!hasAutoGap(node) && { stackPrimaryAlignItems: next.primary }),
           }))
@@ -122,7 +124,7 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
               onFocus={() => gap.onFocusChange(true)}
               onBlur={() => gap.onFocusChange(false)}
               onFocusChange={gap.onFocusChange}
-              {...perLayer(
+              {...handlersForLayers(
                 ed,
                 'Gap',
                 refs,
@@ -142,13 +144,15 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
               <NumericInput
                 label={t('Gap between rows')}
                 prefix="24.al.spacing-vertical"
-                value={commonNumber(nodes, lineGapOf)}
+                value={commonNumber(nodes, gapBetweenLines)}
                 onPointerEnter={lineGap.onPointerEnter}
                 onPointerLeave={lineGap.onPointerLeave}
                 onFocus={() => lineGap.onFocusChange(true)}
                 onBlur={() => lineGap.onFocusChange(false)}
                 onFocusChange={lineGap.onFocusChange}
-                {...perLayer(ed, 'Gap', refs, lineGapOf, (_, spacing) => ({ stackCounterSpacing: spacing }))}
+                {...handlersForLayers(ed, 'Gap', refs, gapBetweenLines, (_, spacing) => ({
+                  stackCounterSpacing: spacing,
+                }))}
               />
             </VariableField>
           </MotionField>
@@ -157,13 +161,13 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
     </PropertyRow>
   )
 }
-const lineGapShown = numberLook((node) => lineGapOf(node))
+const lineGapShown = displayedNumber((node) => gapBetweenLines(node))
 AutoLayoutRows.shows = {
-  stackSpacing: [numberLook((node) => effective(node, 'stackSpacing')), lineGapShown],
+  stackSpacing: [displayedNumber((node) => effective(node, 'stackSpacing')), lineGapShown],
   stackCounterSpacing: [lineGapShown],
-} satisfies Shows
+} satisfies ShownFields
 
-export const lineGapOf = (node: NodeRecord) => effective(node, 'stackCounterSpacing')
+export const gapBetweenLines = (node: NodeRecord) => effective(node, 'stackCounterSpacing')
 
 export function AutoLayoutSettingsButton({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
@@ -177,7 +181,7 @@ export function AutoLayoutSettingsButton({ nodes }: { nodes: readonly NodeRecord
         aria-expanded={anchor !== null}
         onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
       />
-      {anchor && <AutoLayoutSettings nodes={nodes} anchor={anchor} onClose={() => setAnchor(null)} />}
+      {anchor && <AutoLayoutSettingsPopover nodes={nodes} anchor={anchor} onClose={() => setAnchor(null)} />}
     </>
   )
 }

@@ -3,7 +3,7 @@ import { Checkbox, type Mixed, Popover, Select, useT } from '../../../design/ind
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRow, FormRows } from '../Form.tsx'
 import type { Fields } from '../handlers.ts'
-import { common, refsOf } from '../mixed.ts'
+import { commonValue, idsOf } from '../mixed.ts'
 
 interface Props {
   nodes: readonly NodeRecord[]
@@ -12,10 +12,10 @@ interface Props {
 }
 
 /** Popover with the auto layout settings that are rarely changed. */
-export function AutoLayoutSettings({ nodes, anchor, onClose }: Props) {
+export function AutoLayoutSettingsPopover({ nodes, anchor, onClose }: Props) {
   const t = useT()
   const ed = useEditor()
-  const write = (fields: Fields) => ed.setProps(refsOf(nodes), fields, 'Auto layout settings')
+  const write = (fields: Fields) => ed.setProps(idsOf(nodes), fields, 'Auto layout settings')
   const row = (
     label: string,
     value: string | Mixed | null,
@@ -27,8 +27,8 @@ export function AutoLayoutSettings({ nodes, anchor, onClose }: Props) {
     </FormRow>
   )
   const commonYesNo = (test: (node: NodeRecord) => boolean) =>
-    common(nodes, (node) => (test(node) ? 'yes' : 'no'))
-  const baseline = common(nodes, (node) => node.stackCounterAlignItems === 'BASELINE') ?? false
+    commonValue(nodes, (node) => (test(node) ? 'yes' : 'no'))
+  const baseline = commonValue(nodes, (node) => node.stackCounterAlignItems === 'BASELINE') ?? false
   const flows = nodes.every(({ stackMode }) => stackMode === 'HORIZONTAL')
   return (
     <Popover
@@ -60,7 +60,7 @@ export function AutoLayoutSettings({ nodes, anchor, onClose }: Props) {
         {nodes.every(({ stackWrap }) => stackWrap === 'WRAP') &&
           row(
             t('Rows'),
-            common(nodes, (node) => node.stackCounterAlignContent ?? 'AUTO'),
+            commonValue(nodes, (node) => node.stackCounterAlignContent ?? 'AUTO'),
             [
               { value: 'AUTO', label: t('Packed') },
               { value: 'SPACE_BETWEEN', label: t('Spread') },

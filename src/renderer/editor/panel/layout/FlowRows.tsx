@@ -11,15 +11,22 @@ import {
   ToggleIconButton,
   useT,
 } from '../../../design/index.ts'
-import { keyOf, useEditor } from '../../controller/hooks.ts'
-import { cancelScrub, exitToCanvas, FINAL, readLayers } from '../handlers.ts'
-import { type Look, type Shows, UNKNOWN } from '../looks.ts'
-import { common, mixed, refsOf } from '../mixed.ts'
-import { type Direction, setDirection } from './flow.ts'
-import { type Gap, spacingAxes, spacingItems, spacingOf, spacingText, writeSpacing } from './spacing.ts'
+import { idsKey, useEditor } from '../../controller/hooks.ts'
+import { cancelScrub, exitToCanvas, finalChange, readLayers } from '../handlers.ts'
+import { type DisplayedValue, type ShownFields, UNKNOWN } from '../looks.ts'
+import { commonValue, idsOf, mixedValue } from '../mixed.ts'
+import { type Direction, setFlowDirection } from './flow.ts'
+import {
+  axesWithSpacing,
+  commonSpacing,
+  type Gap,
+  spacingAsText,
+  spacingItems,
+  writeSpacing,
+} from './spacing.ts'
 
 export type Flow = 'NONE' | Direction
-export const flowOf = (node: NodeRecord): Flow => node.stackMode ?? 'NONE'
+export const layoutFlowOf = (node: NodeRecord): Flow => node.stackMode ?? 'NONE'
 
 const FLOW_OPTIONS: readonly Segment<Flow>[] = [
   { value: 'NONE', icon: '24.layout.freeform', tooltip: 'Freeform' },
@@ -42,14 +49,14 @@ interface FlowRowProps {
 export function FlowRow({ nodes, disabled = false, onAdd, onRemove }: FlowRowProps) {
   const t = useT()
   const ed = useEditor()
-  const flow = common(nodes, flowOf)
-  const laid = nodes.every((node) => flowOf(node) !== 'NONE')
+  const flow = commonValue(nodes, layoutFlowOf)
+  const laid = nodes.every((node) => layoutFlowOf(node) !== 'NONE')
   const pick = (next: Flow) => {
     if (next === 'NONE') return onRemove()
     ed.batch('Auto layout direction', () => {
       // a vertical layout orders the layers from top to bottom, as a grid fills its rows
       if (!laid) onAdd(next === 'GRID' ? 'VERTICAL' : undefined)
-      setDirection(ed, ed.selection, next)
+      setFlowDirection(ed, ed.selection, next)
     })
   }
   return (
@@ -81,13 +88,13 @@ function WrapToggle({
 }) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   return grid ? (
     <ToggleIconButton
       icon="24.layout-tidy-up-grid"
       label={t('Toggle automatic positioning')}
       disabled={disabled}
-      pressed={common(nodes, (node) => node.gridReflowEnabled === true) ?? false}
+      pressed={commonValue(nodes, (node) => node.gridReflowEnabled === true) ?? false}
       onPressedChange={(on) =>
         ed.setProps(
           refs,
@@ -101,10 +108,10 @@ function WrapToggle({
       icon="24.al.layout-wrap"
       label={t('Wrap')}
       disabled={disabled}
-      pressed={common(nodes, (node) => node.stackWrap === 'WRAP') ?? false}
+      pressed={commonValue(nodes, (node) => node.stackWrap === 'WRAP') ?? false}
       onPressedChange={(on) =>
         on
-          ? ed.batch('Wrap', () => setDirection(ed, refs, 'HORIZONTAL', { stackWrap: 'WRAP' }))
+          ? ed.batch('Wrap', () => setFlowDirection(ed, refs, 'HORIZONTAL', { stackWrap: 'WRAP' }))
           : ed.setProps(refs, { stackWrap: 'NO_WRAP' }, 'Wrap')
       }
     />
@@ -121,7 +128,7 @@ const TEXT_SIZINGS: readonly Segment<TextSizing>[] = [
 export function TextResizingRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
-  const value = common(nodes, (node) => node.textAutoResize ?? 'NONE') as TextSizing | Mixed | null
+  const value = commonValue(nodes, (node) => node.textAutoResize ?? 'NONE') as TextSizing | Mixed | null
   return (
     <PropertyRow label={t('Resizing')} span={2}>
       <SegmentedControl
@@ -129,7 +136,7 @@ export function TextResizingRow({ nodes }: { nodes: readonly NodeRecord[] }) {
         label={t('Resizing')}
         value={value}
         options={TEXT_SIZINGS.map((one) => ({ ...one, tooltip: t(one.tooltip ?? '') }))}
-        onChange={(next) => ed.setProps(refsOf(nodes), { textAutoResize: next }, 'Resizing')}
+        onChange={(next) => ed.setProps(idsOf(nodes), { textAutoResize: next }, 'Resizing')}
       />
     </PropertyRow>
   )
@@ -140,17 +147,17 @@ export function SpacingRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   const items = spacingItems(ed, nodes)
-  const refs = refsOf(nodes)
-  const selection = keyOf(refs)
+  const refs = idsOf(nodes)
+  const selection = idsKey(refs)
   // Keep showing a field that was used, until other layers are selected. Otherwise it would vanish once the layers
   // overlap, and the user couldn't move them apart again.
   const used = useRef({ selection, axes: new Set<Axis>() })
   if (used.current.selection !== selection) used.current = { selection, axes: new Set() }
-  const axes = new Set([...spacingAxes(items), ...used.current.axes])
+  const axes = new Set([...axesWithSpacing(items), ...used.current.axes])
   if (axes.size === 0) return null
   const field = (axis: Axis) => {
     if (!axes.has(axis)) return <span key={axis} />
-    const value = spacingOf(items, axis)
+    const value = commonSpacing(items, axis)
     const write = (gap: Gap, info: ChangeInfo) => {
       used.current.axes.add(axis)
       writeSpacing(ed, refs, axis, gap, info)
@@ -160,13 +167,13 @@ export function SpacingRow({ nodes }: { nodes: readonly NodeRecord[] }) {
         key={axis}
         label={axis === 'x' ? t('Horizontal spacing') : t('Vertical spacing')}
         prefix={axis === 'x' ? '24.al.spacing-horizontal' : '24.al.spacing-vertical'}
-        value={mixed(value === 'mixed' ? [0, 1] : [value])}
+        value={mixedValue(value === 'mixed' ? [0, 1] : [value])}
         onChange={write}
         onExpression={write}
         onScrubBy={(offset, info) => write((own) => own + offset, info)}
         onStep={(delta) => {
-          const now = spacingOf(spacingItems(ed, readLayers(ed, refs)), axis)
-          if (now !== 'mixed') write(now + delta, FINAL('step'))
+          const now = commonSpacing(spacingItems(ed, readLayers(ed, refs)), axis)
+          if (now !== 'mixed') write(now + delta, finalChange('step'))
         }}
         onCancel={() => cancelScrub(ed)}
         onExit={exitToCanvas(ed)}
@@ -180,5 +187,9 @@ export function SpacingRow({ nodes }: { nodes: readonly NodeRecord[] }) {
     </PropertyRow>
   )
 }
-const spacingShown: readonly Look[] = [(layers, ed) => spacingText(ed, layers) ?? UNKNOWN]
-SpacingRow.shows = { visible: spacingShown, transform: spacingShown, size: spacingShown } satisfies Shows
+const spacingShown: readonly DisplayedValue[] = [(layers, ed) => spacingAsText(ed, layers) ?? UNKNOWN]
+SpacingRow.shows = {
+  visible: spacingShown,
+  transform: spacingShown,
+  size: spacingShown,
+} satisfies ShownFields

@@ -8,16 +8,23 @@ import {
 } from '../../../../shared/geometry/grid-tracks.ts'
 import { Icon, IconButton, MenuButton, PanelSection, TextInput, useT } from '../../../design/index.ts'
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
-import { FINAL, readLayers } from '../handlers.ts'
+import { finalChange, readLayers } from '../handlers.ts'
 import { childIds } from '../hooks.ts'
-import { GapField } from './GridRows.tsx'
-import { parseTrackLabel, pickedSizing, setCounts, trackLabel, trackMenu, writeTrackSizing } from './grid.ts'
+import { GridGapField } from './GridRows.tsx'
+import {
+  parseTrackLabel,
+  setGridCounts,
+  sizingForType,
+  trackLabel,
+  trackSizingMenu,
+  writeTrackSizing,
+} from './grid.ts'
 
 /**
  * Panel for editing the columns and rows of a grid one by one. It replaces all sections while the grid's settings are
  * open or some of its columns or rows are selected.
  */
-export function GridPanel({ frame }: { frame: string }) {
+export function GridSettingsPanel({ frame }: { frame: string }) {
   const t = useT()
   const ed = useEditor()
   const [grid = null] = useNodes([frame])
@@ -50,7 +57,7 @@ function GridTracksSection({ grid, axis }: { grid: NodeRecord; axis: GridAxis })
   const selected =
     chosen?.frame === grid.guid && chosen.axis === axis ? findTracksByIds(grid, axis, chosen.tracks) : []
   const add = () =>
-    setCounts(ed, [grid.guid], columns ? 'Add column' : 'Add row', FINAL('pick'), {
+    setGridCounts(ed, [grid.guid], columns ? 'Add column' : 'Add row', finalChange('pick'), {
       [axis]: tracks.length + 1,
     })
   const select = (index: number, more: boolean) => {
@@ -77,7 +84,7 @@ function GridTracksSection({ grid, axis }: { grid: NodeRecord; axis: GridAxis })
       <div className="grid-tracks">
         <div className="grid-gap">
           <span>{t('Gap')}</span>
-          <GapField nodes={[grid]} axis={axis} />
+          <GridGapField nodes={[grid]} axis={axis} />
         </div>
         {tracks.map((track, index) => (
           <GridTrackRow
@@ -135,14 +142,14 @@ function GridTrackRow({ grid, axis, track, index, selected, onSelect, onRemove }
         <MenuButton
           label={name}
           overField=".menu-field"
-          entries={() => trackMenu(grid, axis, index)}
+          entries={() => trackSizingMenu(grid, axis, index)}
           onSelect={(id) =>
             writeTrackSizing(
               ed,
               grid.guid,
               axis,
               editedTracks,
-              pickedSizing(grid, axis, index, id as Track['sizing']['type']),
+              sizingForType(grid, axis, index, id as Track['sizing']['type']),
             )
           }
         >

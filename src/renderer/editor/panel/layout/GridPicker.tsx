@@ -13,15 +13,15 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { cancelScrub, FINAL } from '../handlers.ts'
-import { mixed, mixedNumber, refsOf } from '../mixed.ts'
+import { cancelScrub, finalChange } from '../handlers.ts'
+import { idsOf, mixedNumber, mixedValue } from '../mixed.ts'
 import {
   type GridCounts,
   gridSnapshot,
   parseRowCount,
   restoreGrids,
   rowCountLabel,
-  setCounts,
+  setGridCounts,
 } from './grid.ts'
 
 const PICKER_COLUMNS = 8
@@ -38,10 +38,10 @@ interface Props {
  * Popover for choosing the size of a grid: a click on a cell makes it the last one. Escape restores the grid that the
  * popover opened with.
  */
-export function GridPicker({ anchor, grids, onClose }: Props) {
+export function GridSizePicker({ anchor, grids, onClose }: Props) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(grids)
+  const refs = idsOf(grids)
   const picker = useRef<HTMLDivElement>(null)
   const [before] = useState(() => gridSnapshot(ed, refs))
   const [preview, setPreview] = useState<{ column: number; row: number } | null>(null)
@@ -101,7 +101,7 @@ export function GridPicker({ anchor, grids, onClose }: Props) {
                 onPointerEnter={() => setPreview({ column, row })}
                 onFocus={() => setPreview({ column, row })}
                 onClick={() => {
-                  setCounts(ed, refs, 'Grid', FINAL('pick'), { columns: column, rows: row })
+                  setGridCounts(ed, refs, 'Grid', finalChange('pick'), { columns: column, rows: row })
                   onClose()
                 }}
                 onKeyDown={(event) => {
@@ -131,18 +131,24 @@ export function GridPicker({ anchor, grids, onClose }: Props) {
 function GridCountFields({ refs, grids }: { refs: readonly string[]; grids: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
-  const rows = mixed(grids.map(rowCountLabel)) ?? ''
+  const rows = mixedValue(grids.map(rowCountLabel)) ?? ''
   const auto = grids.every(addsRowsAutomatically)
   const first = Math.max(1, grids[0] ? tracksOf(grids[0], 'rows').length : 1)
   const setColumns = (columns: GridCounts['columns'], info: ChangeInfo) => {
     // Start again from the original grids. Columns that an earlier value of the drag removed then come back with their
     // children.
     ed.cancelEdit()
-    setCounts(ed, refs, 'Number of columns', info, { columns })
+    setGridCounts(ed, refs, 'Number of columns', info, { columns })
   }
   const setRows = (want: number | 'auto' | null) => {
     if (want !== null)
-      setCounts(ed, refs, 'Number of rows', FINAL('type'), want === 'auto' ? { auto: true } : { rows: want })
+      setGridCounts(
+        ed,
+        refs,
+        'Number of rows',
+        finalChange('type'),
+        want === 'auto' ? { auto: true } : { rows: want },
+      )
   }
   return (
     <div className="grid-counts">
@@ -155,7 +161,7 @@ function GridCountFields({ refs, grids }: { refs: readonly string[]; grids: read
         value={mixedNumber(grids.map((grid) => tracksOf(grid, 'columns').length))}
         onChange={setColumns}
         onExpression={setColumns}
-        onStep={(delta) => setColumns((own) => own + delta, FINAL('step'))}
+        onStep={(delta) => setColumns((own) => own + delta, finalChange('step'))}
         onScrubBy={(offset, info) => setColumns((own) => own + offset, info)}
         onCancel={() => cancelScrub(ed)}
       />

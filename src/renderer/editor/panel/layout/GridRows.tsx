@@ -10,15 +10,15 @@ import {
 import { SPACING_FIELDS } from '../../../../shared/schema/index.ts'
 import { NumericInput, PropertyRow, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { perLayer } from '../handlers.ts'
+import { handlersForLayers } from '../handlers.ts'
 import { useParents } from '../hooks.ts'
-import { EACH_CHANGE, type Shows } from '../looks.ts'
-import { commonNumber, refsOf } from '../mixed.ts'
+import { ALWAYS_CHANGED, type ShownFields } from '../looks.ts'
+import { commonNumber, idsOf } from '../mixed.ts'
 import { MotionField } from '../motion/MotionField.tsx'
 import { VariableField } from '../VariableField.tsx'
 import { AutoLayoutSettingsButton } from './AutoLayoutRows.tsx'
-import { GridPicker } from './GridPicker.tsx'
-import { spanFields, spanOf } from './grid.ts'
+import { GridSizePicker } from './GridPicker.tsx'
+import { fieldsForSpan, gridSpanOf } from './grid.ts'
 
 /** Largest number of columns and rows that the small preview of a grid shows. */
 const MAX_PREVIEW_TRACKS = { columns: 6, rows: 4 }
@@ -61,19 +61,19 @@ export function GridDimensionsRow({ nodes }: { nodes: readonly NodeRecord[] }) {
         </span>
       </button>
       <div className="design-stack">
-        <GapField nodes={nodes} axis="columns" />
-        <GapField nodes={nodes} axis="rows" />
+        <GridGapField nodes={nodes} axis="columns" />
+        <GridGapField nodes={nodes} axis="rows" />
       </div>
-      {anchor && <GridPicker anchor={anchor} grids={nodes} onClose={() => setAnchor(null)} />}
+      {anchor && <GridSizePicker anchor={anchor} grids={nodes} onClose={() => setAnchor(null)} />}
     </PropertyRow>
   )
 }
 GridDimensionsRow.shows = {
-  size: EACH_CHANGE,
-  ...(Object.fromEntries(SPACING_FIELDS.map((field) => [field, EACH_CHANGE])) as Shows),
-} satisfies Shows
+  size: ALWAYS_CHANGED,
+  ...(Object.fromEntries(SPACING_FIELDS.map((field) => [field, ALWAYS_CHANGED])) as ShownFields),
+} satisfies ShownFields
 
-export function GapField({ nodes, axis }: { nodes: readonly NodeRecord[]; axis: GridAxis }) {
+export function GridGapField({ nodes, axis }: { nodes: readonly NodeRecord[]; axis: GridAxis }) {
   const t = useT()
   const ed = useEditor()
   const field = axis === 'columns' ? 'gridColumnGap' : 'gridRowGap'
@@ -92,10 +92,10 @@ export function GapField({ nodes, axis }: { nodes: readonly NodeRecord[]; axis: 
           prefix={prefix}
           min={0}
           value={commonNumber(nodes, get)}
-          {...perLayer(
+          {...handlersForLayers(
             ed,
             'Gap',
-            refsOf(nodes),
+            idsOf(nodes),
             get,
             (_, value) => ({ [field]: atLeastZero(value) }),
             atLeastZero,
@@ -111,14 +111,14 @@ export function GridSpanRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   const parents = useParents(nodes)
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   const field = (axis: GridAxis) => {
     const most = nodes.map((node, at) => {
       const parent = parents[at]
       return parent ? maxSpanOf(parent, node, axis) : MAX_GRID_TRACKS
     })
     const label = axis === 'columns' ? 'Column span' : 'Row span'
-    const value = commonNumber(nodes, (node) => spanOf(node, axis))
+    const value = commonNumber(nodes, (node) => gridSpanOf(node, axis))
     return (
       <NumericInput
         key={axis}
@@ -128,12 +128,12 @@ export function GridSpanRow({ nodes }: { nodes: readonly NodeRecord[] }) {
         max={Math.min(...most)}
         precision={0}
         value={value}
-        {...perLayer(
+        {...handlersForLayers(
           ed,
           label,
           refs,
-          (node) => spanOf(node, axis),
-          (node, next) => spanFields(ed, node, axis, next),
+          (node) => gridSpanOf(node, axis),
+          (node, next) => fieldsForSpan(ed, node, axis, next),
         )}
       />
     )

@@ -2,7 +2,13 @@ import { useEffect, useRef } from 'react'
 import { findTracksByIds, type Track, tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
 import { ContextMenu, TextInput, useT } from '../../../design/index.ts'
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
-import { parseTrackLabel, pickedSizing, trackMenu, tracksLabel, writeTrackSizing } from './grid.ts'
+import {
+  commonTrackLabel,
+  parseTrackLabel,
+  sizingForType,
+  trackSizingMenu,
+  writeTrackSizing,
+} from './grid.ts'
 
 /** Text field and menu on the canvas for the size of the selected columns or rows of a grid. */
 export function GridTrackEditor() {
@@ -49,7 +55,7 @@ export function GridTrackEditor() {
       >
         <TextInput
           label={columns ? t('Column size') : t('Row size')}
-          value={tracksLabel(tracks)}
+          value={commonTrackLabel(tracks)}
           onCommit={(text) => {
             const sizing = parseTrackLabel(text)
             if (sizing) write(sizing)
@@ -61,9 +67,9 @@ export function GridTrackEditor() {
         className="grid-track-menu"
         label={columns ? t('Column sizing') : t('Row sizing')}
         at={{ x: box.x, y: box.y + box.height + 4 }}
-        entries={trackMenu(frame, axis, first)}
+        entries={trackSizingMenu(frame, axis, first)}
         ignore={field}
-        onSelect={(id) => write(pickedSizing(frame, axis, first, id as Track['sizing']['type']))}
+        onSelect={(id) => write(sizingForType(frame, axis, first, id as Track['sizing']['type']))}
         onClose={close}
       />
     </>

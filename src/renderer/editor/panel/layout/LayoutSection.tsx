@@ -1,27 +1,27 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isFrame } from '../../../../shared/document/kinds.ts'
 import { Checkbox, isMixed, PanelSection, PropertyGrid, PropertyRow, useT } from '../../../design/index.ts'
-import { runEngine } from '../../commands/index.ts'
+import { runEngineCommand } from '../../commands/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { BindOffer, BoundPropertyRow } from '../components/BindButton.tsx'
+import { BoundPropertyRow, UnboundFieldButton } from '../components/BindButton.tsx'
 import { useParents, usePropertyLabels } from '../hooks.ts'
-import type { Shows } from '../looks.ts'
-import { common, refsOf } from '../mixed.ts'
-import { Rows } from '../Rows.tsx'
-import { isInstanceLayer } from '../sections.ts'
-import { NUMBERS } from '../tab-order.ts'
+import type { ShownFields } from '../looks.ts'
+import { commonValue, idsOf } from '../mixed.ts'
+import { SectionRows } from '../Rows.tsx'
+import { isInsideInstance } from '../sections.ts'
+import { NUMBERS_ATTRIBUTE } from '../tab-order.ts'
 import { AutoLayoutRows } from './AutoLayoutRows.tsx'
-import { FlowRow, flowOf, SpacingRow, TextResizingRow } from './FlowRows.tsx'
+import { FlowRow, layoutFlowOf, SpacingRow, TextResizingRow } from './FlowRows.tsx'
 import { GridDimensionsRow, GridSpanRow } from './GridRows.tsx'
 import { PaddingRows } from './PaddingRows.tsx'
-import { DimensionsRow, LimitRow, useLimitAxes } from './SizeRows.tsx'
+import { DimensionsRow, LimitRow, useAxesWithLimits } from './SizeRows.tsx'
 import { useSpacingHighlight } from './use-highlight.ts'
 
 /** Whether a layer can have auto layout. */
 const canHaveAutoLayout = (node: NodeRecord) => isFrame(node) && !node.isStateGroup
 /** Whether all layers are frames with auto layout. */
 const haveAllAutoLayout = (nodes: readonly NodeRecord[]): boolean =>
-  nodes.every((node) => canHaveAutoLayout(node) && flowOf(node) !== 'NONE')
+  nodes.every((node) => canHaveAutoLayout(node) && layoutFlowOf(node) !== 'NONE')
 
 const slotContentField = (layer: string) => ({ layer, field: 'SLOT_CONTENT_ID', type: 'SLOT' }) as const
 
@@ -32,57 +32,59 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const labels = usePropertyLabels()
   const parents = useParents(nodes)
   const highlight = useSpacingHighlight()
-  const limits = useLimitAxes(nodes)
+  const limits = useAxesWithLimits(nodes)
 
   const frames = nodes.every(canHaveAutoLayout)
   const only = nodes.length === 1 && nodes[0]?.type === 'FRAME' ? nodes[0].guid : undefined
-  const flow = common(nodes, flowOf)
+  const flow = commonValue(nodes, layoutFlowOf)
   const grid = flow === 'GRID'
   const laid = haveAllAutoLayout(nodes)
   const inGrid = parents.every((parent) => parent?.stackMode === 'GRID')
   // whether an auto layout positions any of the layers, and therefore decides about their spacing
   const placed = nodes.some(
     (node, at) =>
-      flowOf(parents[at] ?? node) !== 'NONE' && parents[at] && node.stackPositioning !== 'ABSOLUTE',
+      layoutFlowOf(parents[at] ?? node) !== 'NONE' && parents[at] && node.stackPositioning !== 'ABSOLUTE',
   )
   return (
     <PanelSection
       title={t('Layout')}
-      actions={only && <BindOffer {...slotContentField(only)} />}
-      {...NUMBERS}
+      actions={only && <UnboundFieldButton {...slotContentField(only)} />}
+      {...NUMBERS_ATTRIBUTE}
     >
       <PropertyGrid labels={labels}>
         {frames && (
           <FlowRow
             nodes={nodes}
-            disabled={nodes.some((node) => node.type === 'INSTANCE' || isInstanceLayer(node))}
-            onAdd={(direction) => runEngine(ed, 'ADD_AUTO_LAYOUT', { direction })}
-            onRemove={() => runEngine(ed, 'REMOVE_AUTO_LAYOUT')}
+            disabled={nodes.some((node) => node.type === 'INSTANCE' || isInsideInstance(node))}
+            onAdd={(direction) => runEngineCommand(ed, 'ADD_AUTO_LAYOUT', { direction })}
+            onRemove={() => runEngineCommand(ed, 'REMOVE_AUTO_LAYOUT')}
           />
         )}
         {nodes.every(({ type }) => type === 'TEXT') && <TextResizingRow nodes={nodes} />}
-        <Rows shows={DimensionsRow.shows}>
+        <SectionRows shows={DimensionsRow.shows}>
           {(nodes) => <DimensionsRow nodes={nodes} parents={parents} onLimit={limits.open} />}
-        </Rows>
+        </SectionRows>
         {limits.axes.map((axis) => (
           <LimitRow key={axis} axis={axis} nodes={nodes} />
         ))}
         {inGrid && <GridSpanRow nodes={nodes} />}
         {laid && !grid && !isMixed(flow) && (
-          <Rows shows={AutoLayoutRows.shows}>
+          <SectionRows shows={AutoLayoutRows.shows}>
             {(nodes) => <AutoLayoutRows nodes={nodes} highlight={highlight} />}
-          </Rows>
+          </SectionRows>
         )}
         {frames && grid && (
-          <Rows shows={GridDimensionsRow.shows}>{(nodes) => <GridDimensionsRow nodes={nodes} />}</Rows>
+          <SectionRows shows={GridDimensionsRow.shows}>
+            {(nodes) => <GridDimensionsRow nodes={nodes} />}
+          </SectionRows>
         )}
         {laid && (
-          <Rows shows={PaddingRows.shows}>
+          <SectionRows shows={PaddingRows.shows}>
             {(nodes) => <PaddingRows nodes={nodes} highlight={highlight} />}
-          </Rows>
+          </SectionRows>
         )}
-        {!laid && !placed && !nodes.some(isInstanceLayer) && (
-          <Rows shows={SpacingRow.shows}>{(nodes) => <SpacingRow nodes={nodes} />}</Rows>
+        {!laid && !placed && !nodes.some(isInsideInstance) && (
+          <SectionRows shows={SpacingRow.shows}>{(nodes) => <SpacingRow nodes={nodes} />}</SectionRows>
         )}
         {frames && <ClipRow nodes={nodes} />}
         {only && <BoundPropertyRow {...slotContentField(only)} />}
@@ -92,18 +94,18 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
 }
 // The section itself isn't rendered again when layers are moved or resized, because its rows listen to the changes that
 // they show.
-LayoutSection.shows = {} satisfies Shows
+LayoutSection.shows = {} satisfies ShownFields
 
 function ClipRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
-  const clips = common(nodes, (node) => node.frameMaskDisabled !== true) ?? false
+  const clips = commonValue(nodes, (node) => node.frameMaskDisabled !== true) ?? false
   return (
     <PropertyRow span={2}>
       <Checkbox
         label={t('Clip content')}
         checked={clips}
-        onChange={(on) => ed.setProps(refsOf(nodes), { frameMaskDisabled: !on }, 'Clip content')}
+        onChange={(on) => ed.setProps(idsOf(nodes), { frameMaskDisabled: !on }, 'Clip content')}
       />
     </PropertyRow>
   )

@@ -10,19 +10,19 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { writeEach } from '../handlers.ts'
-import { numberLook, type Shows } from '../looks.ts'
-import { refsOf } from '../mixed.ts'
+import { writeLayers } from '../handlers.ts'
+import { displayedNumber, type ShownFields } from '../looks.ts'
+import { idsOf } from '../mixed.ts'
 import { VariableField } from '../VariableField.tsx'
 import {
   type PaddingSide,
   paddingAt,
-  paddingDisplay,
-  paddingFields,
-  paddingFromText,
   paddingHandlers,
-  paddingHighlight,
-  unstored,
+  paddingHighlightMask,
+  paddingToShow,
+  paddingWithoutRecord,
+  parsePaddingList,
+  toPaddingFields,
 } from './padding.ts'
 import type { Highlight } from './use-highlight.ts'
 
@@ -137,14 +137,14 @@ export function PaddingRows({ nodes, highlight }: { nodes: readonly NodeRecord[]
     </>
   )
 }
-const paddingShown = (side: PaddingSide) => numberLook((node) => paddingAt(node, side))
+const paddingShown = (side: PaddingSide) => displayedNumber((node) => paddingAt(node, side))
 const [rightLook, bottomLook] = [paddingShown('right'), paddingShown('bottom')]
 PaddingRows.shows = {
   stackHorizontalPadding: [paddingShown('left'), rightLook],
   stackVerticalPadding: [paddingShown('top'), bottomLook],
   stackPaddingRight: [rightLook],
   stackPaddingBottom: [bottomLook],
-} satisfies Shows
+} satisfies ShownFields
 
 interface PaddingFieldProps {
   nodes: readonly NodeRecord[]
@@ -157,13 +157,15 @@ interface PaddingFieldProps {
 function PaddingField({ nodes, spec, highlight, picking, onPicking }: PaddingFieldProps) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
-  const shown = paddingDisplay(nodes, spec.sides)
-  const { onFocusChange, ...hover } = highlight(paddingHighlight(spec.sides))
+  const refs = idsOf(nodes)
+  const shown = paddingToShow(nodes, spec.sides)
+  const { onFocusChange, ...hover } = highlight(paddingHighlightMask(spec.sides))
   const typeList = (text: string) => {
-    const padding = paddingFromText(text, spec.sides)
+    const padding = parsePaddingList(text, spec.sides)
     if (!padding) return false
-    ed.batch('Padding', () => writeEach(ed, refs, (node) => paddingFields({ ...unstored(node), ...padding })))
+    ed.batch('Padding', () =>
+      writeLayers(ed, refs, (node) => toPaddingFields({ ...paddingWithoutRecord(node), ...padding })),
+    )
     return true
   }
   return (

@@ -18,24 +18,31 @@ import {
   useT,
 } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { keyOf, useEditor } from '../../controller/hooks.ts'
-import { editEach, FINAL, type FieldHandlers, type Fields, perLayer, writeEach } from '../handlers.ts'
-import { parentOf } from '../hooks.ts'
-import type { Shows } from '../looks.ts'
-import { common, commonNumber, mixedNumber, refsOf, roundPanel } from '../mixed.ts'
+import { idsKey, useEditor } from '../../controller/hooks.ts'
+import {
+  editLayers,
+  type FieldHandlers,
+  type Fields,
+  finalChange,
+  handlersForLayers,
+  writeLayers,
+} from '../handlers.ts'
+import { parentLayerOf } from '../hooks.ts'
+import type { ShownFields } from '../looks.ts'
+import { commonNumber, commonValue, idsOf, mixedNumber, roundForPanel } from '../mixed.ts'
 import { VariableField } from '../VariableField.tsx'
 import {
   applySizing,
   canFill,
   canHug,
-  hasLimits,
+  canSetSize,
+  fieldsWithoutLimits,
+  hasSizeLimits,
   hasSizingMenu,
-  limitOf,
-  ownsSize,
-  scaleTo,
-  sizeFields,
-  sizeLabels,
-  withoutLimits,
+  resizeOrGetFields,
+  scaleLayerTo,
+  sizeFieldLabels,
+  sizeLimitOf,
 } from './resize.ts'
 
 interface RowProps {
@@ -48,9 +55,9 @@ const sizingIcon = (axis: Axis, kind: 'fixed' | 'hug' | 'fill' | 'min' | 'max') 
   `24.al.${ICON_WORD[axis]}-${kind}` as IconName
 
 const commonSize = (nodes: readonly NodeRecord[], axis: Axis): number | Mixed | null =>
-  commonNumber(nodes, (node) => roundPanel(node.size?.[axis] ?? 0))
+  commonNumber(nodes, (node) => roundForPanel(node.size?.[axis] ?? 0))
 const commonSizing = ({ nodes, parents }: RowProps, axis: Axis): Sizing | Mixed | null =>
-  common(nodes, (node, at) => sizingOf(node, parents[at], axis))
+  commonValue(nodes, (node, at) => sizingOf(node, parents[at], axis))
 
 /**
  * Returns the menu entries for how layers are sized on an axis: fixed, hug contents or fill container. Sizings that no
@@ -91,15 +98,15 @@ interface DimensionsProps extends RowProps {
 }
 
 function sizeHandlers(ed: EditorController, nodes: readonly NodeRecord[], axis: Axis): FieldHandlers {
-  const handlers = perLayer(
+  const handlers = handlersForLayers(
     ed,
     axis === 'x' ? 'Width' : 'Height',
-    refsOf(nodes),
+    idsOf(nodes),
     (node) => node.size?.[axis] ?? 0,
     (node, value, start) =>
       ed.store.tool === 'SCALE'
-        ? scaleTo(ed, node, axis, value)
-        : sizeFields(ed, node, parentOf(ed, node), axis, value, start),
+        ? scaleLayerTo(ed, node, axis, value)
+        : resizeOrGetFields(ed, node, parentLayerOf(ed, node), axis, value, start),
     (value) => Math.max(0.01, value),
   )
   // Groups and the Scale tool also resize the layers inside. Each value of a drag therefore starts again from the
@@ -133,10 +140,10 @@ const MAX_LABEL_LENGTH = 6
 export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
   const t = useT()
   const ed = useEditor()
-  const labels = sizeLabels(nodes, parents)
+  const labels = sizeFieldLabels(nodes, parents)
   const menu = hasSizingMenu(nodes, parents)
   const [binding, setBinding] = useState<Axis | null>(null)
-  const closed = nodes.some((node, at) => !ownsSize(node, parents[at] ?? null))
+  const closed = nodes.some((node, at) => !canSetSize(node, parents[at] ?? null))
   // a layer that is always as large as its contents would ignore a variable
   const takesVariable = !nodes.some(isSizedByContent)
   const resizable = () => nodes.every((node, at) => canHug(node) || canFill(node, parents[at] ?? null))
@@ -214,7 +221,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
 }
 DimensionsRow.shows = {
   size: [(nodes) => commonSize(nodes, 'x'), (nodes) => commonSize(nodes, 'y')],
-} satisfies Shows
+} satisfies ShownFields
 
 interface SizingMenuProps {
   axis: Axis
@@ -250,9 +257,9 @@ function ProportionsToggle({ nodes }: { nodes: readonly NodeRecord[] }) {
     <ToggleIconButton
       icon="24.aspect"
       label={t('Constrain proportions')}
-      pressed={common(nodes, (node) => node.proportionsConstrained === true) ?? false}
+      pressed={commonValue(nodes, (node) => node.proportionsConstrained === true) ?? false}
       onPressedChange={(on) =>
-        ed.setProps(refsOf(nodes), { proportionsConstrained: on }, 'Constrain proportions')
+        ed.setProps(idsOf(nodes), { proportionsConstrained: on }, 'Constrain proportions')
       }
     />
   )
@@ -264,12 +271,15 @@ function ProportionsToggle({ nodes }: { nodes: readonly NodeRecord[] }) {
  * Returns the axes for which the min and max size are shown: those with a limit, and those that `open` has added for
  * the current selection.
  */
-export function useLimitAxes(nodes: readonly NodeRecord[]): { axes: Axis[]; open: (axis: Axis) => void } {
-  const key = keyOf(refsOf(nodes))
+export function useAxesWithLimits(nodes: readonly NodeRecord[]): {
+  axes: Axis[]
+  open: (axis: Axis) => void
+} {
+  const key = idsKey(idsOf(nodes))
   const [opened, setOpened] = useState<{ key: string; axes: readonly Axis[] }>({ key, axes: [] })
   const added = opened.key === key ? opened.axes : []
   const axes = (['x', 'y'] as const).filter(
-    (axis) => added.includes(axis) || nodes.some((node) => hasLimits(node, axis)),
+    (axis) => added.includes(axis) || nodes.some((node) => hasSizeLimits(node, axis)),
   )
   return { axes, open: (axis) => setOpened({ key, axes: [...added, axis] }) }
 }
@@ -294,7 +304,7 @@ const LIMIT_FIELDS: Record<Axis, readonly LimitSpec[]> = {
 export function LimitRow({ axis, nodes }: { axis: Axis; nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   const remove = axis === 'x' ? 'Remove min and max width' : 'Remove min and max height'
   return (
     <PropertyRow
@@ -305,17 +315,17 @@ export function LimitRow({ axis, nodes }: { axis: Axis; nodes: readonly NodeReco
           tone="secondary"
           label={t(remove)}
           onClick={() =>
-            ed.batch(remove, () => writeEach(ed, refs, (node) => ({ ...withoutLimits(node, axis) })))
+            ed.batch(remove, () => writeLayers(ed, refs, (node) => ({ ...fieldsWithoutLimits(node, axis) })))
           }
         />
       }
     >
       {LIMIT_FIELDS[axis].map(({ which, label, placeholder, bound }) => {
-        const limits = nodes.map((node) => limitOf(node, which, axis))
+        const limits = nodes.map((node) => sizeLimitOf(node, which, axis))
         const none = limits.every((limit) => limit === null)
         const set = (node: NodeRecord, value: number | null, start = node): Fields => {
           const fields = changeSizeLimit(start, which, axis, value)
-          if (!ownsSize(node, parentOf(ed, node))) return { [`${which}Size`]: fields[`${which}Size`] }
+          if (!canSetSize(node, parentLayerOf(ed, node))) return { [`${which}Size`]: fields[`${which}Size`] }
           // an earlier value of the drag may have resized the layer, so restore its original size
           const shrunk = node.size?.[axis] !== start.size?.[axis]
           return shrunk ? { size: start.size, ...fields } : { ...fields }
@@ -328,16 +338,16 @@ export function LimitRow({ axis, nodes }: { axis: Axis; nodes: readonly NodeReco
               prefix={sizingIcon(axis, which)}
               min={0}
               value={none ? null : mixedNumber(limits.map((limit) => limit ?? 0))}
-              {...perLayer(
+              {...handlersForLayers(
                 ed,
                 label,
                 refs,
                 // without a limit, start from a value that changes nothing: 0 as the min size, the layer's own size as
                 // the max size
-                (node) => limitOf(node, which, axis) ?? (which === 'min' ? 0 : (node.size?.[axis] ?? 0)),
+                (node) => sizeLimitOf(node, which, axis) ?? (which === 'min' ? 0 : (node.size?.[axis] ?? 0)),
                 set,
               )}
-              onClear={() => void editEach(ed, label, FINAL('type'), refs, (node) => set(node, null))}
+              onClear={() => void editLayers(ed, label, finalChange('type'), refs, (node) => set(node, null))}
             />
           </VariableField>
         )

@@ -2,7 +2,7 @@ import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
 import { gridDefaults, sessionForNewTracks } from '../../../../shared/geometry/grid-tracks.ts'
 import { childFillForNewDirection, sizingForNewDirection } from '../../../../shared/geometry/sizing.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { readLayers, writeEach } from '../handlers.ts'
+import { readLayers, writeLayers } from '../handlers.ts'
 
 export type Direction = 'HORIZONTAL' | 'VERTICAL' | 'GRID'
 
@@ -10,7 +10,7 @@ export type Direction = 'HORIZONTAL' | 'VERTICAL' | 'GRID'
  * Changes the direction of auto layouts. Their layers keep their width and height settings: fixed, hug contents or fill
  * container.
  */
-export function setDirection(
+export function setFlowDirection(
   ed: EditorController,
   refs: readonly string[],
   newDirection: Direction,
@@ -18,9 +18,9 @@ export function setDirection(
 ): void {
   for (const frame of readLayers(ed, refs)) {
     const children = ed.engine.readNode(frame.guid, { fields: [], childIds: true })?.childIds ?? []
-    writeEach(ed, children, (child) => childFillForNewDirection(child, frame, newDirection))
+    writeLayers(ed, children, (child) => childFillForNewDirection(child, frame, newDirection))
   }
-  writeEach(ed, refs, (frame) => ({
+  writeLayers(ed, refs, (frame) => ({
     ...directionFields(frame, newDirection),
     ...sizingForNewDirection(frame, newDirection),
     ...moreFields,

@@ -16,12 +16,13 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { formatNumber, type IconName, type MenuEntry } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { type Fields, readLayers } from '../handlers.ts'
-import { childIds, parentOf } from '../hooks.ts'
-import { isAbsolute } from '../position/constraints.ts'
+import { childIds, parentLayerOf } from '../hooks.ts'
+import { ignoresAutoLayout } from '../position/constraints.ts'
 import { paddingOf } from './padding.ts'
 
 const SPAN_FIELD = { columns: 'gridColumnSpan', rows: 'gridRowSpan' } as const
-export const spanOf = (child: NodeRecord, axis: GridAxis): number => Math.max(1, child[SPAN_FIELD[axis]] ?? 1)
+export const gridSpanOf = (child: NodeRecord, axis: GridAxis): number =>
+  Math.max(1, child[SPAN_FIELD[axis]] ?? 1)
 
 export interface GridCounts {
   /** The number of columns for all grids, or a function that returns it from a grid's current number. */
@@ -35,7 +36,7 @@ export interface GridCounts {
  * Changes the number of columns or rows of grids. Children in a removed column or row move to the last remaining one,
  * and spans that reach beyond the grid are reduced.
  */
-export function setCounts(
+export function setGridCounts(
   ed: EditorController,
   refs: readonly string[],
   undoLabel: string,
@@ -76,7 +77,7 @@ export function setCounts(
       for (const child of children) {
         const now = { ...child, ...moved.get(child.guid) }
         for (const axis of ['columns', 'rows'] as const)
-          if (counts[axis] !== undefined && spanOf(child, axis) > maxSpanOf(next, now, axis))
+          if (counts[axis] !== undefined && gridSpanOf(child, axis) > maxSpanOf(next, now, axis))
             moved.set(child.guid, {
               ...moved.get(child.guid),
               [SPAN_FIELD[axis]]: maxSpanOf(next, now, axis),
@@ -90,8 +91,10 @@ export function setCounts(
 
 /** Returns how many automatic rows become empty because the grid got more columns. */
 function countEmptiedRows(before: NodeRecord, after: NodeRecord, children: readonly NodeRecord[]): number {
-  const standing = children.filter((child) => child.visible !== false && !isAbsolute(child))
-  const isPlain = standing.every((child) => spanOf(child, 'columns') === 1 && spanOf(child, 'rows') === 1)
+  const standing = children.filter((child) => child.visible !== false && !ignoresAutoLayout(child))
+  const isPlain = standing.every(
+    (child) => gridSpanOf(child, 'columns') === 1 && gridSpanOf(child, 'rows') === 1,
+  )
   if (!addsRowsAutomatically(before) || !before.gridReflowEnabled || !isPlain) return 0
   const [was, is] = [before, after].map((grid) =>
     Math.ceil(standing.length / Math.max(1, tracksOf(grid, 'columns').length)),
@@ -108,24 +111,24 @@ const ITEM_FIELDS = ['gridColumnAnchor', 'gridRowAnchor', 'gridColumnSpan', 'gri
  * The fields of a grid, or of a child's position in it, before an edit. Null means that the record didn't have the
  * field: restoring removes it.
  */
-export interface GridEntry {
+export interface GridSnapshotEntry {
   guid: string
   fields: Fields
 }
 
-const pickFields = (node: NodeRecord, names: readonly (keyof NodeRecord)[]): GridEntry => ({
+const pickFields = (node: NodeRecord, names: readonly (keyof NodeRecord)[]): GridSnapshotEntry => ({
   guid: node.guid,
   fields: Object.fromEntries(names.map((name) => [name, node[name] ?? null])),
 })
 
-export const gridSnapshot = (ed: EditorController, refs: readonly string[]): GridEntry[] =>
+export const gridSnapshot = (ed: EditorController, refs: readonly string[]): GridSnapshotEntry[] =>
   readLayers(ed, refs).flatMap((grid) => [
     pickFields(grid, GRID_FIELDS),
     ...readLayers(ed, childIds(ed, grid.guid)).map((child) => pickFields(child, ITEM_FIELDS)),
   ])
 
 /** Restores grids to a snapshot. Returns false if nothing had changed since. */
-export function restoreGrids(ed: EditorController, snapshot: readonly GridEntry[]): boolean {
+export function restoreGrids(ed: EditorController, snapshot: readonly GridSnapshotEntry[]): boolean {
   const changed = snapshot.filter(({ guid, fields }) => {
     const [node] = readLayers(ed, [guid])
     return (
@@ -155,7 +158,7 @@ export const parseTrackLabel = (text: string): Track['sizing'] | null =>
   parseTrackInput(text.trim().toLowerCase() === t('Hug').toLowerCase() ? 'hug' : text)
 
 /** Returns the common size of several columns or rows as text. The text is empty if the sizes differ. */
-export function tracksLabel(tracks: readonly Track[]): string {
+export function commonTrackLabel(tracks: readonly Track[]): string {
   const labels = new Set(tracks.map(trackLabel))
   return labels.size === 1 ? ([...labels][0] ?? '') : ''
 }
@@ -172,7 +175,7 @@ export function parseRowCount(text: string): number | 'auto' | null {
 // ---------------------------------------------------------------- sizes
 
 /** Returns the size of a column or row in px. Returns null if it depends on the contents. */
-export function trackSize(frame: NodeRecord, axis: GridAxis, index: number): number | null {
+export function trackSizePx(frame: NodeRecord, axis: GridAxis, index: number): number | null {
   const tracks = tracksOf(frame, axis)
   const track = tracks[index]
   if (!track) return null
@@ -189,13 +192,13 @@ export function trackSize(frame: NodeRecord, axis: GridAxis, index: number): num
   return weight > 0 ? Math.round((Math.max(0, free) * track.sizing.value) / weight) : null
 }
 
-export function trackMenu(frame: NodeRecord, axis: GridAxis, index: number): MenuEntry[] {
+export function trackSizingMenu(frame: NodeRecord, axis: GridAxis, index: number): MenuEntry[] {
   const track = tracksOf(frame, axis)[index]
   if (!track) return []
   const word = axis === 'columns' ? 'width' : 'height'
   const icon = (kind: string) => `24.al.${word}-${kind}` as IconName
   const { type } = track.sizing
-  const size = trackSize(frame, axis, index)
+  const size = trackSizePx(frame, axis, index)
   const fixed = axis === 'columns' ? t('Fixed width') : t('Fixed height')
   const entry = (id: Track['sizing']['type'], label: string, kind: string): MenuEntry => ({
     id,
@@ -215,7 +218,7 @@ export function trackMenu(frame: NodeRecord, axis: GridAxis, index: number): Men
  * Returns the new size setting of a column or row after the user picked a type (fixed, hug contents or fill container)
  * in its menu.
  */
-export function pickedSizing(
+export function sizingForType(
   frame: NodeRecord,
   axis: GridAxis,
   index: number,
@@ -224,7 +227,7 @@ export function pickedSizing(
   const now = tracksOf(frame, axis)[index]?.sizing
   if (type === 'HUG') return { type, value: 1 }
   if (type === 'FLEX') return { type, value: now?.type === 'FLEX' ? now.value : 1 }
-  const size = trackSize(frame, axis, index)
+  const size = trackSizePx(frame, axis, index)
   return { type, value: size ?? (now?.type === 'FIXED' ? Math.round(now.value) : 100) }
 }
 
@@ -255,8 +258,13 @@ export function writeTrackSizing(
 }
 
 /** Returns the fields that make a child span `value` columns or rows, or as many as its grid has. */
-export function spanFields(ed: EditorController, child: NodeRecord, axis: GridAxis, value: number): Fields {
-  const grid = parentOf(ed, child)
+export function fieldsForSpan(
+  ed: EditorController,
+  child: NodeRecord,
+  axis: GridAxis,
+  value: number,
+): Fields {
+  const grid = parentLayerOf(ed, child)
   const most = grid ? maxSpanOf(grid, child, axis) : MAX_GRID_TRACKS
   return { [SPAN_FIELD[axis]]: Math.min(most, Math.max(1, Math.round(value))) }
 }

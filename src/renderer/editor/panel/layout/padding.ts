@@ -6,7 +6,7 @@ import { SPACING_HIGHLIGHT } from '../../../../shared/geometry/spacing.ts'
 import { formatNumber } from '../../../design/index.ts'
 import { applyScrubOffset } from '../../../design/numbers/stepping.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { cancelScrub, editEach, exitToCanvas, FINAL, type FieldHandlers } from '../handlers.ts'
+import { cancelScrub, editLayers, exitToCanvas, type FieldHandlers, finalChange } from '../handlers.ts'
 
 export type PaddingSide = 'left' | 'top' | 'right' | 'bottom'
 export type Padding = Record<PaddingSide, number>
@@ -28,7 +28,7 @@ export const paddingOf = (node: NodeRecord): Padding => ({
   bottom: paddingAt(node, 'bottom'),
 })
 
-export function paddingFields(padding: Partial<Padding>): Partial<NodeRecord> {
+export function toPaddingFields(padding: Partial<Padding>): Partial<NodeRecord> {
   const fields: Partial<NodeRecord> = {}
   for (const side in padding) fields[FIELD_OF_SIDE[side as PaddingSide]] = padding[side as PaddingSide]
   return fields
@@ -37,13 +37,13 @@ export function paddingFields(padding: Partial<Padding>): Partial<NodeRecord> {
 const TOLERANCE = 0.005
 const areNearlyEqual = (a: number, b: number) => Math.abs(a - b) <= TOLERANCE
 
-export type PaddingShown = { value: number } | { text: string } | { mixed: true }
+export type PaddingText = { value: number } | { text: string } | { mixed: true }
 
 /**
  * Returns what a field shows for the padding of several sides: a common value, a list such as "19, 22", or `mixed` if
  * the layers differ.
  */
-export function paddingDisplay(nodes: readonly NodeRecord[], sides: readonly PaddingSide[]): PaddingShown {
+export function paddingToShow(nodes: readonly NodeRecord[], sides: readonly PaddingSide[]): PaddingText {
   const [first] = nodes
   if (!first) return { mixed: true }
   const values = sides.map((side) => paddingAt(first, side))
@@ -60,7 +60,7 @@ export function paddingDisplay(nodes: readonly NodeRecord[], sides: readonly Pad
  * the horizontal padding, and after three numbers the left side gets the padding of the right. Returns null for any
  * other text.
  */
-export function paddingFromText(text: string, sides: readonly PaddingSide[]): Partial<Padding> | null {
+export function parsePaddingList(text: string, sides: readonly PaddingSide[]): Partial<Padding> | null {
   const parts = text.includes(',') ? text.split(',') : /\d\s+\d/.test(text) ? text.trim().split(/\s+/) : []
   const values = parts.map(evaluateConstantExpression)
   if (values.length < 2 || values.length > sides.length || values.some(Number.isNaN)) return null
@@ -69,14 +69,14 @@ export function paddingFromText(text: string, sides: readonly PaddingSide[]): Pa
   return Object.fromEntries(sides.map((side, at) => [side, [a, b][at] ?? b]))
 }
 
-export const paddingHighlight = (sides: readonly PaddingSide[]): number =>
+export const paddingHighlightMask = (sides: readonly PaddingSide[]): number =>
   sides.reduce((mask, side) => mask | SPACING_HIGHLIGHT[side], 0)
 
 /**
  * Returns the right and bottom padding if the record doesn't contain them. They then default to the opposite side, so
  * they have to be written too when that side changes.
  */
-export function unstored(node: NodeRecord): Partial<Padding> {
+export function paddingWithoutRecord(node: NodeRecord): Partial<Padding> {
   const padding: Partial<Padding> = {}
   if (node.stackPaddingRight === undefined) padding.right = paddingAt(node, 'right')
   if (node.stackPaddingBottom === undefined) padding.bottom = paddingAt(node, 'bottom')
@@ -91,18 +91,19 @@ export function paddingHandlers(
   sides: readonly PaddingSide[],
 ): FieldHandlers {
   const write = (node: NodeRecord, next: (side: PaddingSide) => number) => {
-    const padding = unstored(node)
+    const padding = paddingWithoutRecord(node)
     for (const side of sides) padding[side] = Math.max(0, next(side))
-    return paddingFields(padding)
+    return toPaddingFields(padding)
   }
   const each = (info: ChangeInfo, next: (value: number) => number) =>
-    void editEach(ed, UNDO_LABEL, info, refs, (node) => write(node, (side) => next(paddingAt(node, side))))
+    void editLayers(ed, UNDO_LABEL, info, refs, (node) => write(node, (side) => next(paddingAt(node, side))))
   return {
-    onChange: (value, info) => void editEach(ed, UNDO_LABEL, info, refs, (node) => write(node, () => value)),
-    onStep: (delta) => each(FINAL('step'), (value) => value + delta),
+    onChange: (value, info) =>
+      void editLayers(ed, UNDO_LABEL, info, refs, (node) => write(node, () => value)),
+    onStep: (delta) => each(finalChange('step'), (value) => value + delta),
     onExpression: (rule, info) => each(info, rule),
     onScrubBy: (offset, info) =>
-      void editEach(ed, UNDO_LABEL, info, refs, (node, start) =>
+      void editLayers(ed, UNDO_LABEL, info, refs, (node, start) =>
         write(node, (side) => applyScrubOffset(paddingAt(start, side), offset)),
       ),
     onCancel: () => cancelScrub(ed),

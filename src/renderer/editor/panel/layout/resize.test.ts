@@ -4,7 +4,7 @@ import { startTextInNode } from '../../../../../engine/text/fixture.ts'
 import { rotation, translateMatrix } from '../../../../shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
 import { testEditor } from '../../controller/fixture.ts'
-import { resizeOne } from './resize.ts'
+import { resizeLayer } from './resize.ts'
 import { resizeToFit } from './spacing.ts'
 
 beforeAll(startTextInNode)
@@ -48,7 +48,7 @@ test.each<[what: string, parts: Fields[], axis: 'x' | 'y', value: number, around
   )
   ed.setProps(['1:9'], { opacity: 0.5 }, 'Opacity')
   const words = ed.engine.readNode('1:3')?.size
-  resizeOne(ed, ed.engine.readNode('1:1')!, ed.engine.readNode('1:9')!, axis, value)
+  resizeLayer(ed, ed.engine.readNode('1:1')!, ed.engine.readNode('1:9')!, axis, value)
   expect(ed.engine.readNode('1:1')!.size![axis]).toBeCloseTo(value, 3)
   if (parts[1]?.type === 'TEXT') expect(ed.engine.readNode('1:3')!.size).toEqual(words)
   if (!parts[0]?.transform) return

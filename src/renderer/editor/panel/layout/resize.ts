@@ -9,7 +9,7 @@ import {
 } from '../../../../shared/geometry/sizing.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Fields } from '../handlers.ts'
-import { isInstanceLayer } from '../sections.ts'
+import { isInsideInstance } from '../sections.ts'
 
 /** Smallest width, height or scale factor that can be applied, because 0 couldn't be scaled up again. */
 const MIN_SIZE = 0.01
@@ -21,8 +21,8 @@ export const canFill = (node: NodeRecord, parent: NodeRecord | null): boolean =>
  * Whether the size of a layer can be set. Inside an instance the main component determines it, except for nested
  * instances and for layers that an auto layout positions.
  */
-export const ownsSize = (node: NodeRecord, parent: NodeRecord | null): boolean =>
-  !isInstanceLayer(node) || node.type === 'INSTANCE' || (isInFlow(node, parent) && !isSizedByContent(node))
+export const canSetSize = (node: NodeRecord, parent: NodeRecord | null): boolean =>
+  !isInsideInstance(node) || node.type === 'INSTANCE' || (isInFlow(node, parent) && !isSizedByContent(node))
 
 export const hasSizingMenu = (
   nodes: readonly NodeRecord[],
@@ -36,7 +36,7 @@ export interface SizeLabels {
 }
 
 /** Returns the labels of the size fields in English. */
-export function sizeLabels(
+export function sizeFieldLabels(
   nodes: readonly NodeRecord[],
   parents: readonly (NodeRecord | null)[],
 ): SizeLabels {
@@ -91,7 +91,7 @@ function sizeAfterChange(node: NodeRecord, axis: Axis, value: number, start: Nod
  *
  * Groups are resized at once instead, so this must be called inside an edit. It then returns null.
  */
-export function sizeFields(
+export function resizeOrGetFields(
   ed: EditorController,
   node: NodeRecord,
   parent: NodeRecord | null,
@@ -125,33 +125,33 @@ export function sizeFields(
  * Scales a layer to a typed size, as the Scale tool does: texts, strokes and gaps are scaled too. Returns null because
  * the caller has no fields to write.
  */
-export function scaleTo(ed: EditorController, node: NodeRecord, axis: Axis, value: number): null {
+export function scaleLayerTo(ed: EditorController, node: NodeRecord, axis: Axis, value: number): null {
   const now = node.size?.[axis]
   if (now) ed.engine.command('SCALE_LAYERS', { refs: [node.guid], factor: Math.max(MIN_SIZE, value) / now })
   return null
 }
 
-export function resizeOne(
+export function resizeLayer(
   ed: EditorController,
   node: NodeRecord,
   parent: NodeRecord | null,
   axis: Axis,
   value: number,
 ): void {
-  const fields = sizeFields(ed, node, parent, axis, value)
+  const fields = resizeOrGetFields(ed, node, parent, axis, value)
   if (fields) ed.engine.setProps([node.guid], fields)
 }
 
 // ---------------------------------------------------------------- limits
 
-export const limitOf = (node: NodeRecord, which: 'min' | 'max', axis: Axis): number | null =>
+export const sizeLimitOf = (node: NodeRecord, which: 'min' | 'max', axis: Axis): number | null =>
   (which === 'min' ? node.minSize : node.maxSize)?.value?.[axis] || null
 
-export const hasLimits = (node: NodeRecord, axis: Axis): boolean =>
-  limitOf(node, 'min', axis) !== null || limitOf(node, 'max', axis) !== null
+export const hasSizeLimits = (node: NodeRecord, axis: Axis): boolean =>
+  sizeLimitOf(node, 'min', axis) !== null || sizeLimitOf(node, 'max', axis) !== null
 
 /** Returns the fields that remove the min and max size on an axis. 0 means no limit. */
-export const withoutLimits = (node: NodeRecord, axis: Axis): Partial<NodeRecord> => ({
+export const fieldsWithoutLimits = (node: NodeRecord, axis: Axis): Partial<NodeRecord> => ({
   ...(node.minSize?.value && { minSize: { value: { ...node.minSize.value, [axis]: 0 } } }),
   ...(node.maxSize?.value && { maxSize: { value: { ...node.maxSize.value, [axis]: 0 } } }),
 })

@@ -4,8 +4,8 @@ import { startTextInNode } from '../../../../../engine/text/fixture.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { translation } from '../../../../shared/geometry/matrix.ts'
 import { testEditor } from '../../controller/fixture.ts'
-import { perLayer } from '../handlers.ts'
-import { moveTo, positionOf } from '../position/place.ts'
+import { handlersForLayers } from '../handlers.ts'
+import { positionOf, transformAfterMoveTo } from '../position/place.ts'
 import { writeSpacing } from './spacing.ts'
 
 beforeAll(startTextInNode)
@@ -31,12 +31,12 @@ test('dragging the position of two layers moves them by the same distance, altho
   const ed = await grouped()
   const refs = ['1:2', '1:3']
   const places = () => refs.map((ref) => positionOf(ed, ed.engine.readNode(ref)!, 'x'))
-  const field = perLayer(
+  const field = handlersForLayers(
     ed,
     'X-position',
     refs,
     (node) => positionOf(ed, node, 'x'),
-    (node, value) => moveTo(ed, node, 'x', value),
+    (node, value) => transformAfterMoveTo(ed, node, 'x', value),
   )
   for (let by = 1; by <= 10; by++) field.onScrubBy(by, live)
   field.onScrubBy(10, done)

@@ -14,11 +14,11 @@ import {
 } from '../../../../shared/geometry/matrix.ts'
 import { fixedSizingIfFilling } from '../../../../shared/geometry/sizing.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { worldTransform } from '../../controller/geometry.ts'
-import { readLayers, startsOf, writeEach } from '../handlers.ts'
-import { childIds, parentOf } from '../hooks.ts'
-import { roundPanel } from '../mixed.ts'
-import { moveBy } from '../position/place.ts'
+import { nodeToPageTransform } from '../../controller/geometry.ts'
+import { layersAtGestureStart, readLayers, writeLayers } from '../handlers.ts'
+import { childIds, parentLayerOf } from '../hooks.ts'
+import { roundForPanel } from '../mixed.ts'
+import { transformAfterMoveBy } from '../position/place.ts'
 
 /** A layer whose distance to its neighbours is measured or changed. */
 export interface SpacingItem {
@@ -56,14 +56,14 @@ function toSpacingItem(node: NodeRecord, spaceOf: TransformOf): SpacingItem {
  * Returns the contents of the spacing fields as text, for detecting changes. Returns null, which means unknown, for
  * layers in different parents or in a rotated one.
  */
-export function spacingText(ed: EditorController, nodes: readonly NodeRecord[]): string | null {
+export function spacingAsText(ed: EditorController, nodes: readonly NodeRecord[]): string | null {
   const [first] = nodes
   const parent = first?.parentIndex?.guid
   if (!first || nodes.some((node) => node.parentIndex?.guid !== parent)) return null
   const { m00, m01, m10, m11 } = parentTransforms(ed)(first)
   if (m00 !== 1 || m01 !== 0 || m10 !== 0 || m11 !== 1) return null
   const items = spacingItems(ed, nodes)
-  return [spacingAxes(items).join(''), spacingOf(items, 'x'), spacingOf(items, 'y')].join()
+  return [axesWithSpacing(items).join(''), commonSpacing(items, 'x'), commonSpacing(items, 'y')].join()
 }
 
 export function spacingItems(ed: EditorController, nodes: readonly NodeRecord[]): SpacingItem[] {
@@ -77,8 +77,8 @@ function parentTransforms(ed: EditorController): (node: NodeRecord) => Matrix {
   return (node) => {
     let space = known.get(node.parentIndex?.guid)
     if (space) return space
-    const parent = parentOf(ed, node)
-    space = parent ? worldTransform(ed, parent) : IDENTITY_MATRIX
+    const parent = parentLayerOf(ed, node)
+    space = parent ? nodeToPageTransform(ed, parent) : IDENTITY_MATRIX
     known.set(node.parentIndex?.guid, space)
     return space
   }
@@ -111,7 +111,7 @@ function distanceOfStarts(items: readonly SpacingItem[], axis: Axis): number {
  * Returns the axes on which the layers have a spacing because they are next to each other. If all overlap, it is the
  * axis along which they are staggered.
  */
-export function spacingAxes(items: readonly SpacingItem[]): Axis[] {
+export function axesWithSpacing(items: readonly SpacingItem[]): Axis[] {
   if (items.length < 2) return []
   const apart = AXES.filter((axis) => {
     let [first] = items as [SpacingItem]
@@ -150,7 +150,7 @@ function hasUnequalGaps(items: readonly SpacingItem[], axis: Axis): boolean {
   return Math.abs(room / (items.length - 1) - gap) > 2 * GAP_TOLERANCE
 }
 
-export function spacingOf(items: readonly SpacingItem[], axis: Axis): number | 'mixed' {
+export function commonSpacing(items: readonly SpacingItem[], axis: Axis): number | 'mixed' {
   if (items.length > MAX_SORTED_LAYERS && hasUnequalGaps(items, axis)) return 'mixed'
   let first: number | undefined
   let last: Lane<SpacingItem> | undefined
@@ -162,14 +162,14 @@ export function spacingOf(items: readonly SpacingItem[], axis: Axis): number | '
     }
     last = lane
   }
-  return roundPanel(first ?? 0)
+  return roundForPanel(first ?? 0)
 }
 
 /** One gap for all layers, or a function that returns the new gap for a current one. */
 export type Gap = number | ((own: number) => number)
 
 /** Returns how far each layer has to move along the axis to get the wanted gaps. The first layer stays in place. */
-export function respace(items: readonly SpacingItem[], axis: Axis, gap: Gap): Map<string, number> {
+export function movesForGap(items: readonly SpacingItem[], axis: Axis, gap: Gap): Map<string, number> {
   const moves = new Map<string, number>()
   let last: { end: number; move: number } | null = null
   for (const { start, end, items: moved } of groupIntoLanes(items, axis)) {
@@ -194,12 +194,12 @@ export function writeSpacing(
   const label = axis === 'x' ? 'Horizontal spacing' : 'Vertical spacing'
   const layers = spacedLayers(ed, readLayers(ed, refs))
   const ids = layers.map(({ guid }) => guid)
-  const starts = startsOf(ed, label, info, ids)
+  const starts = layersAtGestureStart(ed, label, info, ids)
   const began = layers.map((node) => starts?.get(node.guid) ?? node)
   const spaceThen = starts ? parentTransformsAtStart(ed, starts) : parentTransforms(ed)
   ed.edit(label, info, () => {
     const spaceNow = parentTransforms(ed)
-    const moves = respace(
+    const moves = movesForGap(
       began.map((node) => toSpacingItem(node, spaceThen)),
       axis,
       gap,
@@ -208,12 +208,12 @@ export function writeSpacing(
     const moved = starts ? ids : [...moves.keys()]
     const move = (node: NodeRecord, start: NodeRecord) => {
       const [then, now] = [spaceThen(start), spaceNow(node)]
-      const placed = moveBy(start, then, axis, moves.get(start.guid) ?? 0)
+      const placed = transformAfterMoveBy(start, then, axis, moves.get(start.guid) ?? 0)
       return sameMatrix(then, now)
         ? placed
         : { transform: multiply(multiply(invert(now), then), placed.transform) }
     }
-    writeEach(ed, moved, move, starts)
+    writeLayers(ed, moved, move, starts)
   })
 }
 
@@ -233,13 +233,13 @@ function parentTransformsAtStart(ed: EditorController, starts: ReadonlyMap<strin
   return spaceOf
 }
 
-export const canFit = (node: NodeRecord) =>
+export const canResizeToFit = (node: NodeRecord) =>
   isDesign(node) && !isInstance(node) && !isAutoLayoutMode(node.stackMode)
 
 /** Resizes frames to fit their visible children, which stay in place on the page. */
 export function resizeToFit(ed: EditorController, refs: readonly string[]): void {
   ed.batch('Resize to fit', () => {
-    for (const frame of readLayers(ed, refs).filter(canFit)) {
+    for (const frame of readLayers(ed, refs).filter(canResizeToFit)) {
       const children = readLayers(ed, childIds(ed, frame.guid))
       const box = unionBoxes(
         children
@@ -247,7 +247,7 @@ export function resizeToFit(ed: EditorController, refs: readonly string[]): void
           .map((child) => boundsOfLayer(child.transform ?? IDENTITY_MATRIX, child.size ?? NO_SIZE)),
       )
       if (!box || box.width <= 0 || box.height <= 0) continue
-      const around = parentOf(ed, frame)
+      const around = parentLayerOf(ed, frame)
       const moved = multiply(frame.transform ?? IDENTITY_MATRIX, {
         ...IDENTITY_MATRIX,
         m02: box.x,

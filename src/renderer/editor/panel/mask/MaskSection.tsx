@@ -1,9 +1,9 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isMixed, PanelSection, PropertyGrid, PropertyRow, Select, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import type { Shows } from '../looks.ts'
-import { common, refsOf } from '../mixed.ts'
-import { pickProps, previewProps } from '../preview.ts'
+import type { ShownFields } from '../looks.ts'
+import { commonValue, idsOf } from '../mixed.ts'
+import { applyPickedFields, previewFields } from '../preview.ts'
 
 export type MaskType = NonNullable<NodeRecord['maskType']>
 
@@ -19,8 +19,8 @@ export function MaskSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   if (nodes.length === 0 || nodes.some(({ mask }) => mask !== true)) return null
-  const value = common(nodes, ({ maskType }) => maskType ?? 'ALPHA')
-  const refs = refsOf(nodes)
+  const value = commonValue(nodes, ({ maskType }) => maskType ?? 'ALPHA')
+  const refs = idsOf(nodes)
   const options = MASK_TYPES.map((type) => ({ ...type, label: t(type.label) }))
   return (
     <PanelSection title={t('Mask')}>
@@ -33,12 +33,12 @@ export function MaskSection({ nodes }: { nodes: readonly NodeRecord[] }) {
             options={
               isMixed(value) ? [{ value: '', label: t('Mixed'), disabled: true }, ...options] : options
             }
-            onPreview={previewProps(ed, refs, UNDO_LABEL, (type) => maskTypeFields(type as MaskType))}
-            onChange={(type) => pickProps(ed, refs, UNDO_LABEL, maskTypeFields(type as MaskType))}
+            onPreview={previewFields(ed, refs, UNDO_LABEL, (type) => maskTypeFields(type as MaskType))}
+            onChange={(type) => applyPickedFields(ed, refs, UNDO_LABEL, maskTypeFields(type as MaskType))}
           />
         </PropertyRow>
       </PropertyGrid>
     </PanelSection>
   )
 }
-MaskSection.shows = {} satisfies Shows
+MaskSection.shows = {} satisfies ShownFields

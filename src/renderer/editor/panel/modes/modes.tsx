@@ -1,41 +1,41 @@
 import { useMemo } from 'react'
 import { Icon, IconButton, MenuButton, MIXED, PropertyRow, Select, useT } from '../../../design/index.ts'
-import { BUT_PLACES, useDocumentVersion, useEditor } from '../../controller/hooks.ts'
-import { type ModeAt, modesAt, setExplicitMode } from '../../variables/binding.ts'
-import { modeCollections } from '../../variables/collections.ts'
+import { ALL_BUT_GEOMETRY, useDocumentVersion, useEditor } from '../../controller/hooks.ts'
+import { type LayerMode, setVariableMode, variableModesOfLayer } from '../../variables/binding.ts'
+import { collectionsWithModes } from '../../variables/collections.ts'
 import type { EditorCollection } from '../../variables/variable-index.ts'
-import { mixed } from '../mixed.ts'
+import { mixedValue } from '../mixed.ts'
 import type { PageSectionProps } from '../places.ts'
-import { useAssets } from '../variables/pills.tsx'
+import { useLocalAssets } from '../variables/pills.tsx'
 
 interface Props {
   /** Ids of layers, or of a page. */
   refs: readonly string[]
 }
 
-function useVariableModes(refs: readonly string[]): ReadonlyMap<string, ModeAt>[] {
+function useVariableModes(refs: readonly string[]): ReadonlyMap<string, LayerMode>[] {
   const ed = useEditor()
-  const assets = useAssets()
-  const version = useDocumentVersion(BUT_PLACES)
+  const assets = useLocalAssets()
+  const version = useDocumentVersion(ALL_BUT_GEOMETRY)
   const key = refs.join()
   return useMemo(
-    () => (assets && version >= 0 && key ? key.split(',').map((ref) => modesAt(ed, ref)) : []),
+    () => (assets && version >= 0 && key ? key.split(',').map((ref) => variableModesOfLayer(ed, ref)) : []),
     [ed, key, assets, version],
   )
 }
 
-const inheritedModeName = ({ modes }: EditorCollection, state: ModeAt | undefined): string =>
+const inheritedModeName = ({ modes }: EditorCollection, state: LayerMode | undefined): string =>
   (modes.find(({ id }) => id === state?.inherited) ?? modes[0])?.name ?? ''
 
 const SUBMENU_PREFIX = 'submenu:'
 
 /** Menu for choosing the variable modes of layers or of a page. They apply to everything inside. */
-export function ApplyModeButton({ refs }: Props) {
+export function VariableModeButton({ refs }: Props) {
   const t = useT()
   const ed = useEditor()
   // render the button again when variables change
-  useAssets()
-  const collections = modeCollections(ed)
+  useLocalAssets()
+  const collections = collectionsWithModes(ed)
   if (refs.length === 0 || collections.length === 0) return null
   return (
     <MenuButton
@@ -46,7 +46,7 @@ export function ApplyModeButton({ refs }: Props) {
       entries={() =>
         collections.map((collection) => {
           const { id, name, modes } = collection
-          const state = modesAt(ed, refs[0] as string).get(id)
+          const state = variableModesOfLayer(ed, refs[0] as string).get(id)
           return {
             id: SUBMENU_PREFIX + id,
             label: name,
@@ -68,7 +68,7 @@ export function ApplyModeButton({ refs }: Props) {
       }
       onSelect={(entry) => {
         const [collection = '', choice = 'auto'] = entry.split('|')
-        setExplicitMode(ed, refs, collection, choice === 'auto' ? null : choice)
+        setVariableMode(ed, refs, collection, choice === 'auto' ? null : choice)
       }}
     >
       <Icon name="24.variable.mode.small" />
@@ -77,17 +77,17 @@ export function ApplyModeButton({ refs }: Props) {
 }
 
 /** Rows for the variable modes that were chosen for the layers or the page themselves, rather than inherited. */
-export function ModeRows({ refs }: Props) {
+export function VariableModeRows({ refs }: Props) {
   const t = useT()
   const ed = useEditor()
-  const { collections, library } = useAssets()
+  const { collections, library } = useLocalAssets()
   const states = useVariableModes(refs)
   if (states.length === 0) return null
   return [...collections, ...library.collections]
     .filter(({ id }) => states.every((state) => state.get(id)?.explicit))
     .map((collection) => {
       const { id, name, modes } = collection
-      const value = mixed(states.map((state) => state.get(id)?.mode ?? ''))
+      const value = mixedValue(states.map((state) => state.get(id)?.mode ?? ''))
       const differ = value === MIXED
       return (
         <PropertyRow
@@ -96,7 +96,7 @@ export function ModeRows({ refs }: Props) {
             <IconButton
               icon="24.minus.small"
               label={t('Remove variable mode')}
-              onClick={() => setExplicitMode(ed, refs, id, null)}
+              onClick={() => setVariableMode(ed, refs, id, null)}
             />
           }
         >
@@ -116,12 +116,12 @@ export function ModeRows({ refs }: Props) {
               ...modes.map((mode) => ({ value: mode.id, label: mode.name })),
               ...(differ ? [{ value: 'mixed', label: t('Mixed'), disabled: true }] : []),
             ]}
-            onChange={(choice) => setExplicitMode(ed, refs, id, choice === 'auto' ? null : choice)}
+            onChange={(choice) => setVariableMode(ed, refs, id, choice === 'auto' ? null : choice)}
           />
         </PropertyRow>
       )
     })
 }
 
-export const PageModeButton = ({ page }: PageSectionProps) => <ApplyModeButton refs={[page]} />
-export const PageModeRows = ({ page }: PageSectionProps) => <ModeRows refs={[page]} />
+export const PageModeButton = ({ page }: PageSectionProps) => <VariableModeButton refs={[page]} />
+export const PageModeRows = ({ page }: PageSectionProps) => <VariableModeRows refs={[page]} />

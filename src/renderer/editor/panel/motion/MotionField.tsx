@@ -4,9 +4,9 @@ import { type KeyframeField, keyframeFieldKey } from '../../../../shared/motion/
 import { cx } from '../../../design/cx.ts'
 import { tooltipProps, useT } from '../../../design/index.ts'
 import { useEditor, useTopics, useUi } from '../../controller/hooks.ts'
-import { refsOf } from '../mixed.ts'
-import { MOTION_UI_DEFAULT, readFieldStates, toggleKeyframe } from './edit.ts'
-import { combinedState, type FieldStates, type KeyframeState } from './states.ts'
+import { idsOf } from '../mixed.ts'
+import { MOTION_UI_DEFAULT, readKeyframeStates, toggleKeyframe } from './edit.ts'
+import { combineKeyframeStates, type FieldStates, type KeyframeState } from './states.ts'
 
 export interface MotionStates {
   refs: readonly string[]
@@ -28,14 +28,14 @@ function useMotionFieldStates(nodes: readonly NodeRecord[]): MotionStates {
   const [changes, changed] = useReducer((count: number) => count + 1, 0)
   useEffect(() => ed.engine.on('MOTION_CHANGED', changed), [ed])
   return useMemo(() => {
-    const refs = refsOf(nodes)
+    const refs = idsOf(nodes)
     const fresh = version + changes >= 0
-    return { refs, states: fresh ? readFieldStates(ed, refs) : {}, timeUs, auto }
+    return { refs, states: fresh ? readKeyframeStates(ed, refs) : {}, timeUs, auto }
   }, [ed, nodes, timeUs, auto, version, changes])
 }
 
 /** Provides the fields inside with the keyframes of the selected layers. */
-export function MotionFieldStates({
+export function MotionStatesProvider({
   nodes,
   children,
 }: {
@@ -70,14 +70,14 @@ export function MotionField({ field, axis, disabled = false, className, children
   const motion = useMotionStates()
   if (!motion) return <>{children}</>
   const { refs, states, timeUs, auto } = motion
-  const alone = axis !== undefined && combinedState(states, refs, axis).state !== 'none'
+  const alone = axis !== undefined && combineKeyframeStates(states, refs, axis).state !== 'none'
   const shown = alone ? propertyField(axis) : typeof field === 'string' ? propertyField(field) : field
   const key = keyframeFieldKey(shown)
-  const { state, keyframes } = combinedState(states, refs, key)
+  const { state, keyframes } = combineKeyframeStates(states, refs, key)
   return (
     <span className={cx('motion-field', className)} data-field={key} data-state={state}>
       {children}
-      <KeyframeDiamond
+      <KeyframeButton
         state={state}
         auto={auto}
         disabled={disabled}
@@ -96,7 +96,7 @@ interface KeyframeDiamondProps {
   bare?: boolean
 }
 
-export function KeyframeDiamond({ state, onClick, disabled, auto, bare }: KeyframeDiamondProps) {
+export function KeyframeButton({ state, onClick, disabled, auto, bare }: KeyframeDiamondProps) {
   const t = useT()
   const label = state === 'keyframe' ? t('Remove keyframe') : t('Add keyframe')
   return (

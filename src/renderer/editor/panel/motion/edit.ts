@@ -10,7 +10,7 @@ export const MOTION_UI_DEFAULT = { timeUs: 0, autoKeyframe: false, playing: fals
  * Returns which fields of the layers have keyframes. The result is empty if the engine is busy or doesn't support
  * motion.
  */
-export function readFieldStates(ed: EditorController, refs: readonly string[]): FieldStates {
+export function readKeyframeStates(ed: EditorController, refs: readonly string[]): FieldStates {
   try {
     return (ed.engine.motionFieldStates([...refs]) ?? {}) as FieldStates
   } catch {

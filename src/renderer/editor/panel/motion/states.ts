@@ -23,7 +23,11 @@ export interface CombinedState {
   keyframes: Keyframe[]
 }
 
-export function combinedState(states: FieldStates, refs: readonly string[], key: string): CombinedState {
+export function combineKeyframeStates(
+  states: FieldStates,
+  refs: readonly string[],
+  key: string,
+): CombinedState {
   const each = refs.map((ref) => states[ref]?.[key])
   const state = (one: FieldState | undefined) => one?.state ?? 'none'
   const whole = each.length > 0 && each.every((one) => state(one) === 'keyframe')

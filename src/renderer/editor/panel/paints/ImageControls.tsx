@@ -3,7 +3,7 @@ import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { trackPointer } from '../../../design/color/track-pointer.ts'
 import { Slider, useT } from '../../../design/index.ts'
 import { adjustmentValue, IMAGE_ADJUSTMENTS, type Paint, withAdjustment } from '../../images/paints.ts'
-import { cropOf, held, unstretched, withCrop, zoomed, zoomOf } from './crop.ts'
+import { cropOf, cropZoom, moveCropInside, undistortCrop, withCrop, zoomCrop } from './crop.ts'
 import './paints.css'
 
 type Change = (paint: Paint, info: ChangeInfo) => void
@@ -15,7 +15,7 @@ interface ImageControlsProps {
 }
 
 /** Sliders for adjusting an image, for example its exposure and contrast. */
-export function ImageControls({ paint, onChange, onCancel }: ImageControlsProps) {
+export function ImageAdjustments({ paint, onChange, onCancel }: ImageControlsProps) {
   return (
     <div className="image-controls">
       {IMAGE_ADJUSTMENTS.map(({ field, label }) => (
@@ -68,13 +68,13 @@ interface CropPadProps extends ImageControlsProps {
  * Shows a whole image with a frame around its visible part. The user can move the frame by dragging and change its size
  * with a slider.
  */
-export function CropPad({ paint, url, layer, onChange, onCancel }: CropPadProps) {
+export function ImageCropper({ paint, url, layer, onChange, onCancel }: CropPadProps) {
   const t = useT()
   const stop = useRef<() => void>(undefined)
   useEffect(() => () => stop.current?.(), [])
   if (!url) return null
   const shown = cropOf(paint)
-  const crop = unstretched(shown, paint, layer)
+  const crop = undistortCrop(shown, paint, layer)
   const { originalImageWidth: width = 1, originalImageHeight: height = 1 } = paint
   const onPointerDown = (event: PointerEvent<HTMLElement>) => {
     const picture = event.currentTarget.parentElement
@@ -88,7 +88,7 @@ export function CropPad({ paint, url, layer, onChange, onCancel }: CropPadProps)
       (_fx, _fy, _dy, at) => {
         const x = crop.x + (at.clientX - clientX) / box.width
         const y = crop.y + (at.clientY - clientY) / box.height
-        last = withCrop(paint, held({ ...crop, x, y }))
+        last = withCrop(paint, moveCropInside({ ...crop, x, y }))
         onChange(last, { final: false, source: 'drag' })
       },
       (cancelled) => (cancelled ? onCancel?.() : onChange(last, { final: true, source: 'drag' })),
@@ -101,7 +101,7 @@ export function CropPad({ paint, url, layer, onChange, onCancel }: CropPadProps)
     event.stopPropagation()
     const by = ARROW_KEY_STEP * (event.shiftKey ? 10 : 1)
     const [dx = 0, dy = 0] = way
-    onChange(withCrop(paint, held({ ...crop, x: crop.x + dx * by, y: crop.y + dy * by })), {
+    onChange(withCrop(paint, moveCropInside({ ...crop, x: crop.x + dx * by, y: crop.y + dy * by })), {
       final: true,
       source: 'step',
     })
@@ -132,11 +132,11 @@ export function CropPad({ paint, url, layer, onChange, onCancel }: CropPadProps)
           min={1}
           max={MAX_ZOOM}
           step={0.05}
-          value={Math.min(MAX_ZOOM, Math.max(1, zoomOf(crop)))}
-          onChange={(zoom, info) => onChange(withCrop(paint, zoomed(crop, zoom)), info)}
+          value={Math.min(MAX_ZOOM, Math.max(1, cropZoom(crop)))}
+          onChange={(zoom, info) => onChange(withCrop(paint, zoomCrop(crop, zoom)), info)}
           onCancel={onCancel}
         />
-        <output>{Math.round(zoomOf(crop) * 100)}%</output>
+        <output>{Math.round(cropZoom(crop) * 100)}%</output>
       </div>
     </div>
   )

@@ -13,19 +13,19 @@ import {
   useT,
   useTheme,
 } from '../../../design/index.ts'
-import { imageAction } from '../../ai/service.ts'
+import { findImageAction } from '../../ai/service.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useImageUrl, useNodes } from '../../controller/hooks.ts'
 import {
-  fromPicker,
-  gradientRotated90,
+  fromPickerPaint,
   isGradientType,
   isImageLike,
   type Paint,
   paintImageHash,
-  toPicker,
+  rotateGradient90,
+  toPickerPaint,
 } from '../../images/paints.ts'
-import { hashBytes, normalizeHash, progressivePaintFields } from '../../images/thumb-hash.ts'
+import { hashToBytes, normalizeHash, placeholderFields } from '../../images/thumb-hash.ts'
 import { bindPaint } from '../../variables/binding.ts'
 import { applyStyle } from '../../variables/styles.ts'
 import { createFirstVariable } from '../../variables/variables.ts'
@@ -33,31 +33,31 @@ import { pageColors } from '../colors/gather.ts'
 import {
   bindSelectionColor,
   cancelSelectionColor,
-  FollowedUses,
   paintOf,
-  styleAt,
+  styleIdOf,
   styleSelectionColor,
+  TrackedUses,
   writeGradientUses,
   writeSelectionColor,
 } from '../colors/write.ts'
-import { ShaderEffects, ShaderParams } from '../effects/Shaders.tsx'
-import { shaderPaint } from '../effects/shader.ts'
+import { ShaderPickerPopover, ShaderSettings } from '../effects/Shaders.tsx'
+import { toShaderPaint } from '../effects/shader.ts'
 import { useEntry } from '../entries.ts'
-import { setBoundList } from '../given.ts'
+import { writeListInEachMode } from '../given.ts'
 import { readLayers } from '../handlers.ts'
-import { refsOf } from '../mixed.ts'
+import { idsOf } from '../mixed.ts'
 import type { PickerProps, PickTarget } from '../places.ts'
-import { selectedWords, useSelectedWords } from '../selected-words.ts'
-import { type PaintField, paintScope } from '../variables/bind.ts'
+import { useSelectedTextStyles, withSelectedTextStyle } from '../selected-words.ts'
+import { colorVariableScope, type PaintField } from '../variables/bind.ts'
 import { VariableList } from '../variables/VariableList.tsx'
 import { OpenVariablesButton } from '../variables/VariablePicker.tsx'
-import { chooseImageFor } from './choose-image.ts'
-import { backgroundBehind, contrastCategoryOfNodes } from './contrast.ts'
-import { croppedFor, isSameCrop, isUpright } from './crop.ts'
-import { editedPaint, FINAL_PICK, paintsOf, writePaints } from './edit.ts'
-import { CropPad, ImageControls } from './ImageControls.tsx'
+import { chooseImageForPaint } from './choose-image.ts'
+import { backgroundColorBehind, contrastCategoryOfLayers } from './contrast.ts'
+import { adaptCropToLayer, isSameCrop, isUnrotatedImage } from './crop.ts'
+import { PICKED_CHANGE, paintFromPicker, paintsOf, writePaints } from './edit.ts'
+import { ImageAdjustments, ImageCropper } from './ImageControls.tsx'
 import { GifPreview, VideoPreview } from './Playback.tsx'
-import { useNodePreview, usePatternSourcePick } from './pattern.ts'
+import { useLayerPreview, usePatternSourcePick } from './pattern.ts'
 import { useSwatchSets } from './swatches.ts'
 import { useGradientHandles } from './use-gradient-handles.ts'
 
@@ -119,7 +119,7 @@ function SelectionColorPicker({ target, onClose }: Props<'colors'>) {
   const t = useT()
   const ed = useEditor()
   const base = useCommonPickerProps(ed, target.anchor, onClose)
-  const followed = useMemo(() => new FollowedUses(ed, target.uses), [ed, target.uses])
+  const followed = useMemo(() => new TrackedUses(ed, target.uses), [ed, target.uses])
   const [seen, setSeen] = useState({ followed, uses: target.uses })
   const { uses } = seen.followed === followed ? seen : target
   const [first] = uses
@@ -135,14 +135,14 @@ function SelectionColorPicker({ target, onClose }: Props<'colors'>) {
     if (node && !isDragging.current) setSeen({ followed, uses: followed.now() })
   }, [followed, node])
   if (!paint) return null
-  const currentUses = (info: ChangeInfo = FINAL_PICK) => {
+  const currentUses = (info: ChangeInfo = PICKED_CHANGE) => {
     const now = isDragging.current ? uses : followed.now()
     isDragging.current = !info.final
     return now
   }
-  const value = toPicker(paint)
+  const value = toPickerPaint(paint)
   const gradient = isGradient(value)
-  const style = node && styleAt(node, first)
+  const style = node && styleIdOf(node, first)
   const onChange = (next: PickerPaint, info: ChangeInfo) => {
     if (isGradientType(paint.type) || next.type !== 'SOLID')
       return writeGradientUses(ed, currentUses(info), next, info)
@@ -189,7 +189,7 @@ const NONE: readonly Paint[] = []
 
 function LayerPaintPicker({ target, nodes: layers, canvasColor, onClose }: Props<'paint'>) {
   const { field, index } = target
-  const { nodes } = useSelectedWords(layers)
+  const { nodes } = useSelectedTextStyles(layers)
   const [first] = nodes
   const paints = first ? paintsOf(first, field) : NONE
   const entry = useEntry(target, index, paints)
@@ -223,14 +223,14 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
   const { field } = target
   const { index } = entry
   const paint = paints[index]!
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   const base = useCommonPickerProps(ed, target.anchor, onClose)
   const label = field === 'fillPaints' ? 'Fill' : 'Stroke'
   // Returns the current paints and the edited paint's index. A chosen image may arrive after the picker has closed and
   // other users have changed the list.
   const readCurrentPaints = () => {
     const node = ed.store.readNode(first.guid)
-    const list = node ? paintsOf(selectedWords(ed, node).node, field) : NONE
+    const list = node ? paintsOf(withSelectedTextStyle(ed, node).node, field) : NONE
     return { list, at: entry.placeIn(list) }
   }
   const writePaintPerLayer = (paintFor: (layer: NodeRecord) => Paint, info: ChangeInfo) => {
@@ -238,10 +238,10 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
     if (at < 0) return
     ed.edit(label, info, () => {
       for (const layer of readLayers(ed, refs))
-        setBoundList(ed, [layer.guid], field, list.with(at, paintFor(layer)))
+        writeListInEachMode(ed, [layer.guid], field, list.with(at, paintFor(layer)))
     })
   }
-  const writePaint = (next: Paint, info: ChangeInfo = FINAL_PICK) => {
+  const writePaint = (next: Paint, info: ChangeInfo = PICKED_CHANGE) => {
     const { list, at } = readCurrentPaints()
     const now = list[at]
     if (!now) return
@@ -253,7 +253,7 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
       const own = paintsOf(layer, field)[at]
       return isLeft && own?.imageScaleMode === 'STRETCH'
         ? { ...next, transform: own.transform }
-        : croppedFor(next, layer.size)
+        : adaptCropToLayer(next, layer.size)
     }, info)
   }
   /** Starts cropping an image. Each layer first keeps showing the part that it already shows. */
@@ -269,9 +269,9 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
 
   const gradient = isGradientType(paint.type)
   const stops = useGradientHandles(ed, refs, field, index, gradient)
-  const make = field === 'fillPaints' ? imageAction('make-image') : null
+  const make = field === 'fillPaints' ? findImageAction('make-image') : null
   const onMakeImage = make?.enabled?.(ed) === false ? null : (make?.run ?? null)
-  const image = useImageInputs({
+  const image = useImageControls({
     paint,
     layer: first.size,
     latest,
@@ -288,7 +288,7 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
   const [shaders, setShaders] = useState<Element | null>(null)
   const custom = paint.type === 'CUSTOM'
   const background = useMemo(
-    () => backgroundBehind(ed, first.guid, canvasColor),
+    () => backgroundColorBehind(ed, first.guid, canvasColor),
     [ed, first.guid, canvasColor],
   )
 
@@ -296,7 +296,7 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
     const now = latest.current
     if (next.imageScaleMode === 'CROP' && now.imageScaleMode !== 'STRETCH' && isImageLike(now))
       startCropping(now, info)
-    else writePaint(editedPaint(now, next), info)
+    else writePaint(paintFromPicker(now, next), info)
   }
   const createVariableFromPaint = () => {
     const { color, opacity = 1 } = paint
@@ -306,7 +306,7 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
       const id = createFirstVariable(ed, 'COLOR', { kind: 'literal', value })
       if (!id) return
       // the opacity is now part of the variable's colour
-      if (opacity !== 1) setBoundList(ed, refs, field, paints.with(index, { ...paint, opacity: 1 }))
+      if (opacity !== 1) writeListInEachMode(ed, refs, field, paints.with(index, { ...paint, opacity: 1 }))
       bindPaint(ed, refs, field, index, id)
     })
   }
@@ -315,7 +315,7 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
       <ColorPicker
         {...base}
         {...image}
-        value={toPicker(paint)}
+        value={toPickerPaint(paint)}
         {...stops}
         // clicks on the canvas mustn't close the picker while they move the gradient's handles or choose the pattern's
         // source
@@ -323,12 +323,12 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
         onChange={onChange}
         onCancel={cancel}
         contrastBackground={field === 'fillPaints' && !custom ? background : undefined}
-        contrastCategory={contrastCategoryOfNodes(nodes)}
+        contrastCategory={contrastCategoryOfLayers(nodes)}
         pattern={pattern}
-        onRotateGradient={() => writePaint(gradientRotated90(latest.current))}
+        onRotateGradient={() => writePaint(rotateGradient90(latest.current))}
         shader={
           custom ? (
-            <ShaderParams
+            <ShaderSettings
               target={paint}
               onChange={(next, info) => writePaint(next as Paint, info)}
               onCancel={cancel}
@@ -351,7 +351,7 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
         libraries={
           <VariableList
             types={['COLOR']}
-            scope={paintScope(nodes, field)}
+            scope={colorVariableScope(nodes, field)}
             consumer={first.guid}
             current={colorVariableId(paint)}
             styleKind="FILL"
@@ -366,13 +366,13 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
         }
       />
       {shaders && (
-        <ShaderEffects
+        <ShaderPickerPopover
           anchor={shaders}
           placement="left"
           title="Shader fills"
           list={SHADER_FILLS}
           onPick={(preset) => {
-            writePaint(shaderPaint(preset, latest.current))
+            writePaint(toShaderPaint(preset, latest.current))
             setShaders(null)
           }}
           onClose={() => setShaders(null)}
@@ -394,7 +394,7 @@ interface ImageInputs {
 }
 
 /** Returns the controls that the colour picker shows for images, GIFs and videos. */
-export function useImageInputs({
+export function useImageControls({
   paint,
   layer,
   latest,
@@ -406,8 +406,11 @@ export function useImageInputs({
   const ed = useEditor()
   const url = useImageUrl(paintImageHash(paint))
   const choose = () =>
-    void chooseImageFor(ed, (patch, drop) => {
-      const next = { ...fromPicker(latest.current, { ...toPicker(latest.current), type: 'IMAGE' }), ...patch }
+    void chooseImageForPaint(ed, (patch, drop) => {
+      const next = {
+        ...fromPickerPaint(latest.current, { ...toPickerPaint(latest.current), type: 'IMAGE' }),
+        ...patch,
+      }
       for (const member of drop) delete next[member]
       set(next)
     })
@@ -424,16 +427,16 @@ export function useImageInputs({
       frame={paint.animationFrame ?? 0}
       onCover={async (animationFrame, still) => {
         const file = new File([still], `${paint.image?.name ?? 'GIF'}.png`, { type: still.type })
-        const [cover] = (await ed.images.import([file])).images
+        const [cover] = (await ed.images.importFiles([file])).images
         if (!cover || !(await ed.whenFree())) return
         // remove the thumbnail and the blurred placeholder too, because they show the former frame
         const { imageThumbnail: _, thumbHash: __, ...now } = latest.current
-        const image = { hash: hashBytes(cover.hash), name: paint.image?.name }
-        set({ ...now, image, ...progressivePaintFields(cover), animationFrame } as Paint)
+        const image = { hash: hashToBytes(cover.hash), name: paint.image?.name }
+        set({ ...now, image, ...placeholderFields(cover), animationFrame } as Paint)
       }}
     />
-  ) : free && has && isUpright(paint) ? (
-    <CropPad paint={paint} url={url} layer={layer} onChange={set} onCancel={cancel} />
+  ) : free && has && isUnrotatedImage(paint) ? (
+    <ImageCropper paint={paint} url={url} layer={layer} onChange={set} onCancel={cancel} />
   ) : undefined
   return {
     imageUrl: url,
@@ -452,7 +455,7 @@ export function useImageInputs({
         )}
       </>
     ),
-    imageControls: has && <ImageControls paint={paint} onChange={set} onCancel={cancel} />,
+    imageControls: has && <ImageAdjustments paint={paint} onChange={set} onCancel={cancel} />,
   }
 }
 
@@ -474,7 +477,7 @@ function usePatternControls({
   const ed = useEditor()
   const on = paint.type === 'PATTERN'
   const source = (on && paint.sourceNodeId) || null
-  const previewUrl = useNodePreview(ed, source)
+  const previewUrl = useLayerPreview(ed, source)
   const [picking, setPicking] = usePatternSourcePick(ed, refs, field, index, paints)
   const [node] = useNodes(source ? [source] : [])
   if (!on) return undefined

@@ -3,9 +3,9 @@ import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
 import { ColorInput, useT } from '../../../design/index.ts'
 import { useImageUrl } from '../../controller/hooks.ts'
-import { type Paint, paintImageHash, paintSwatch, toPicker } from '../../images/paints.ts'
+import { type Paint, paintImageHash, paintSwatchCss, toPickerPaint } from '../../images/paints.ts'
 import { normalizeHash } from '../../images/thumb-hash.ts'
-import { editedPaint } from './edit.ts'
+import { paintFromPicker } from './edit.ts'
 
 const PAINT_TYPE_LABELS: Readonly<Record<string, string>> = {
   GRADIENT_LINEAR: 'Linear',
@@ -19,7 +19,7 @@ const PAINT_TYPE_LABELS: Readonly<Record<string, string>> = {
   CUSTOM: 'Shader',
 }
 /** Returns the name of a paint's type in English. */
-export const paintLabel = (paint: Paint): string =>
+export const paintTypeLabel = (paint: Paint): string =>
   paint.animatedImage?.hash ? 'GIF' : (PAINT_TYPE_LABELS[paint.type ?? ''] ?? 'Solid')
 
 export const toPercent = (opacity: number | undefined): number => Math.round((opacity ?? 1) * 100)
@@ -40,12 +40,12 @@ export function PaintRow({ paint, label, onChange, onCancel, onPick, className }
   const url = useImageUrl(paintImageHash(paint), normalizeHash(paint.imageThumbnail?.hash))
   const solid = paint.type === 'SOLID'
   const hex = rgbToHex(paint.color ?? { r: 0, g: 0, b: 0 })
-  const kind = t(paintLabel(paint))
+  const kind = t(paintTypeLabel(paint))
   return (
     <ColorInput
       label={tx('paint', label)}
       className={className}
-      color={solid ? hex : paintSwatch(paint, url)}
+      color={solid ? hex : paintSwatchCss(paint, url)}
       opacity={toPercent(paint.opacity)}
       swatchLabel={solid ? t('Solid color hex: {hex}', { hex: hexWithoutHash(hex).toUpperCase() }) : kind}
       valueLabel={solid ? undefined : kind}
@@ -53,7 +53,10 @@ export function PaintRow({ paint, label, onChange, onCancel, onPick, className }
         const color = hexToRgba(typed)
         const opacity = percent === undefined ? paint.opacity : percent / 100
         if (color)
-          onChange(editedPaint(paint, { ...toPicker(paint), color: { ...color, a: 1 }, opacity }), info)
+          onChange(
+            paintFromPicker(paint, { ...toPickerPaint(paint), color: { ...color, a: 1 }, opacity }),
+            info,
+          )
       }}
       onOpacity={(percent, info) => onChange({ ...paint, opacity: percent / 100 }, info)}
       onCancel={onCancel}

@@ -8,17 +8,17 @@ import { useEditor } from '../../controller/hooks.ts'
 import type { Paint } from '../../images/paints.ts'
 import { useEntryNames } from '../entries.ts'
 import { ItemList } from '../ItemList.tsx'
-import { EACH_CHANGE, type Shows } from '../looks.ts'
-import { refsOf } from '../mixed.ts'
+import { ALWAYS_CHANGED, type ShownFields } from '../looks.ts'
+import { idsOf } from '../mixed.ts'
 import { MotionField } from '../motion/MotionField.tsx'
 import type { SectionProps } from '../places.ts'
-import { useSelectedWords } from '../selected-words.ts'
+import { useSelectedTextStyles } from '../selected-words.ts'
 import { AppliedStyle } from '../styles/AppliedStyle.tsx'
 import { StylesButton } from '../styles/StylesButton.tsx'
-import { sharedStyle } from '../styles/slots.ts'
+import { commonStyleId } from '../styles/slots.ts'
 import type { PaintField } from '../variables/bind.ts'
 import { BoundPaintRow } from '../variables/bound.tsx'
-import { newPaint, sharedPaints, writePaints } from './edit.ts'
+import { commonPaints, createPaint, writePaints } from './edit.ts'
 import { PaintRow } from './PaintRow.tsx'
 
 declare module '../places.ts' {
@@ -44,7 +44,7 @@ interface PaintsSectionProps extends Pick<SectionProps, 'onPick'> {
 }
 
 /** Section with the fills or strokes that the selected layers have in common, topmost first. */
-export function PaintsSection({
+export function PaintListSection({
   title,
   field,
   nodes,
@@ -55,12 +55,12 @@ export function PaintsSection({
 }: PaintsSectionProps) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   const slot = field === 'fillPaints' ? 'fill' : 'stroke'
-  const shared = differ ? null : sharedPaints(nodes, field)
+  const shared = differ ? null : commonPaints(nodes, field)
   const paints = shared ?? NONE
   const names = useEntryNames(paints, refs)
-  const style = sharedStyle(nodes, slot)
+  const style = commonStyleId(nodes, slot)
   const styled = style !== null && !isMixed(style)
   const lower = title.toLowerCase()
   const write = (next: readonly Paint[], info?: ChangeInfo, label: string = title) =>
@@ -97,7 +97,7 @@ export function PaintsSection({
               label={t(`Add ${lower}`)}
               disabled={refs.length === 0}
               onClick={() =>
-                write([...paints, newPaint(field, nodes, paints.length)], undefined, `Add ${lower}`)
+                write([...paints, createPaint(field, nodes, paints.length)], undefined, `Add ${lower}`)
               }
             />
           )}
@@ -127,7 +127,7 @@ export function PaintsSection({
 }
 
 export function FillSection({ paintNodes, onPick }: SectionProps) {
-  const { nodes, differ } = useSelectedWords(paintNodes)
-  return <PaintsSection title="Fill" field="fillPaints" nodes={nodes} differ={differ} onPick={onPick} />
+  const { nodes, differ } = useSelectedTextStyles(paintNodes)
+  return <PaintListSection title="Fill" field="fillPaints" nodes={nodes} differ={differ} onPick={onPick} />
 }
-FillSection.shows = { fillPaints: EACH_CHANGE } satisfies Shows
+FillSection.shows = { fillPaints: ALWAYS_CHANGED } satisfies ShownFields

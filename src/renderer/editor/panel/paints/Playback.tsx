@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { detectVideoType } from '../../../../shared/media/sniff.ts'
 import { Banner, IconButton, Slider, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { type GifFrames, gifFrames } from '../../images/import.ts'
+import { type GifFrames, readGifFrames } from '../../images/import.ts'
 import './paints.css'
 import { readDeviceValue, writeDeviceValue } from '../../../kept.ts'
 
@@ -112,7 +112,7 @@ export function GifPreview({ hash, frame, onCover }: GifPreviewProps) {
     if (!medium) return
     let alive = true
     let found: GifFrames | null = null
-    void gifFrames(medium.bytes).then((decoded) => {
+    void readGifFrames(medium.bytes).then((decoded) => {
       found = decoded
       if (alive) setFrames(decoded)
       else decoded?.close()

@@ -3,7 +3,7 @@ import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Paint } from '../../images/paints.ts'
 import { pickImageFiles } from '../../images/pick-files.ts'
-import { hashBytes, progressivePaintFields } from '../../images/thumb-hash.ts'
+import { hashToBytes, placeholderFields } from '../../images/thumb-hash.ts'
 
 type ApplyImage = (patch: Paint, drop: readonly (keyof Paint)[]) => void
 
@@ -11,10 +11,10 @@ type ApplyImage = (patch: Paint, drop: readonly (keyof Paint)[]) => void
  * Lets the user choose an image, video or GIF for a paint. `apply` receives the fields to write and the names of the
  * fields to remove.
  */
-export async function chooseImageFor(ed: EditorController, apply: ApplyImage): Promise<void> {
+export async function chooseImageForPaint(ed: EditorController, apply: ApplyImage): Promise<void> {
   if (!ed.images.store) return void showToast({ message: t("Images can't be added to this file") })
   const files = await pickImageFiles(false)
-  if (files.length > 0 && !ed.engine.destroyed) await ed.arriving(importImageFile(ed, files, apply))
+  if (files.length > 0 && !ed.engine.destroyed) await ed.trackLoading(importImageFile(ed, files, apply))
 }
 
 async function importImageFile(
@@ -22,7 +22,7 @@ async function importImageFile(
   files: readonly File[],
   apply: ApplyImage,
 ): Promise<void> {
-  const { images, failed } = await ed.images.import(files)
+  const { images, failed } = await ed.images.importFiles(files)
   if (!(await ed.whenFree())) return
   const [image] = images
   if (!image) {
@@ -31,13 +31,13 @@ async function importImageFile(
     return void showToast({ kind: 'error', message: reason ? `${message}: ${reason}` : message })
   }
   const still = {
-    image: { hash: hashBytes(image.hash), name: image.name },
+    image: { hash: hashToBytes(image.hash), name: image.name },
     originalImageWidth: image.width,
     originalImageHeight: image.height,
-    ...progressivePaintFields(image),
+    ...placeholderFields(image),
   } as Paint
   if (image.video)
-    apply({ ...still, type: 'VIDEO', video: { hash: hashBytes(image.video) } } as Paint, [
+    apply({ ...still, type: 'VIDEO', video: { hash: hashToBytes(image.video) } } as Paint, [
       'animatedImage',
       'animationFrame',
     ])
@@ -46,7 +46,7 @@ async function importImageFile(
       {
         ...still,
         type: 'IMAGE',
-        animatedImage: { hash: hashBytes(image.animated) },
+        animatedImage: { hash: hashToBytes(image.animated) },
         animationFrame: 0,
       } as Paint,
       ['video'],

@@ -7,7 +7,7 @@ import {
 import { parseStyleName } from '../../../../shared/fonts/match.ts'
 import { withVisibleStyle } from '../../../../shared/text/seen.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { upFrom } from '../../controller/geometry.ts'
+import { layerAndAncestors } from '../../controller/geometry.ts'
 
 interface Rgba {
   r: number
@@ -17,7 +17,7 @@ interface Rgba {
 }
 
 /** Returns how much contrast the selected layers need. For texts this depends on their size and weight. */
-export function contrastCategoryOfNodes(nodes: readonly NodeRecord[]): ContrastCategory | 'mixed' {
+export function contrastCategoryOfLayers(nodes: readonly NodeRecord[]): ContrastCategory | 'mixed' {
   const categories = new Set<ContrastCategory>()
   for (const node of nodes) {
     if (node.type !== 'TEXT') {
@@ -37,8 +37,8 @@ export function contrastCategoryOfNodes(nodes: readonly NodeRecord[]): ContrastC
  * Returns the colour behind a layer: the topmost visible solid fill of the nearest ancestor that has one, otherwise the
  * canvas colour.
  */
-export function backgroundBehind(ed: EditorController, ref: string | null, canvasColor: Rgba): Rgba {
-  for (const { guid, type, fillPaints } of upFrom(ed, ref)) {
+export function backgroundColorBehind(ed: EditorController, ref: string | null, canvasColor: Rgba): Rgba {
+  for (const { guid, type, fillPaints } of layerAndAncestors(ed, ref)) {
     if (type === 'CANVAS') break
     if (guid === ref) continue
     const fill = fillPaints?.findLast(

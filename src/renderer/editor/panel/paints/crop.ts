@@ -1,4 +1,4 @@
-import { sameData } from '../../controller/canvas-facades.ts'
+import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import type { Paint } from '../../images/paints.ts'
 
 /** The part of an image that its layer shows: left edge, top edge, width and height as fractions of the image. */
@@ -18,7 +18,7 @@ export function cropOf(paint: Paint): Crop {
 }
 
 /** Whether an image isn't rotated in its layer. Rotated images can only be cropped on the canvas. */
-export const isUpright = ({ transform }: Paint): boolean => !transform?.m01 && !transform?.m10
+export const isUnrotatedImage = ({ transform }: Paint): boolean => !transform?.m01 && !transform?.m10
 
 export const withCrop = (paint: Paint, { x, y, w, h }: Crop): Paint => ({
   ...paint,
@@ -32,7 +32,7 @@ const RATIO_TOLERANCE = 0.005
  * Returns a crop of the same area that shows the image without distortion. An image is distorted if its layer was
  * resized to other proportions.
  */
-export function unstretched(crop: Crop, paint: Paint, layer?: { x: number; y: number }): Crop {
+export function undistortCrop(crop: Crop, paint: Paint, layer?: { x: number; y: number }): Crop {
   const { originalImageWidth: width = 0, originalImageHeight: height = 0 } = paint
   const by = layer ? (layer.x * crop.h * height) / (layer.y * crop.w * width) : 1
   if (!(by > 0 && by < Number.POSITIVE_INFINITY) || Math.abs(by - 1) < RATIO_TOLERANCE) return crop
@@ -40,12 +40,12 @@ export function unstretched(crop: Crop, paint: Paint, layer?: { x: number; y: nu
   // a crop that was inside the image must not become larger than the image
   const scale = Math.max(crop.w, crop.h) <= 1 ? Math.min(1, 1 / Math.max(w, h)) : 1
   const [x, y] = [crop.x + (crop.w - w * scale) / 2, crop.y + (crop.h - h * scale) / 2]
-  return held({ x, y, w: w * scale, h: h * scale })
+  return moveCropInside({ x, y, w: w * scale, h: h * scale })
 }
 
 /** Whether two paints show the same part of images with equal dimensions. */
 export const isSameCrop = (a: Paint, b: Paint): boolean =>
-  sameData(a.transform, b.transform) &&
+  isSameEngineValue(a.transform, b.transform) &&
   a.originalImageWidth === b.originalImageWidth &&
   a.originalImageHeight === b.originalImageHeight
 
@@ -53,29 +53,29 @@ export const isSameCrop = (a: Paint, b: Paint): boolean =>
 const MIN_SHARE = 0.02
 
 /** Enlarges or reduces a crop around its centre. At a `zoom` of 1 it is as large as the image allows. */
-export function zoomed(crop: Crop, zoom: number): Crop {
+export function zoomCrop(crop: Crop, zoom: number): Crop {
   const most = 1 / Math.max(crop.w, crop.h)
   const scale = Math.max(MIN_SHARE / Math.min(crop.w, crop.h), most / zoom)
   const [w, h] = [crop.w * scale, crop.h * scale]
-  return held({ x: crop.x + (crop.w - w) / 2, y: crop.y + (crop.h - h) / 2, w, h })
+  return moveCropInside({ x: crop.x + (crop.w - w) / 2, y: crop.y + (crop.h - h) / 2, w, h })
 }
-export const zoomOf = ({ w, h }: Crop): number => 1 / Math.max(w, h)
+export const cropZoom = ({ w, h }: Crop): number => 1 / Math.max(w, h)
 
 /**
  * Adapts a cropped image to a layer with other proportions. The crop keeps its centre and zoom as far as possible, and
  * the image isn't distorted.
  */
-export function croppedFor(paint: Paint, layer: { x: number; y: number } = { x: 0, y: 0 }): Paint {
+export function adaptCropToLayer(paint: Paint, layer: { x: number; y: number } = { x: 0, y: 0 }): Paint {
   const { originalImageWidth: width = 0, originalImageHeight: height = 0 } = paint
   const w = (layer.x * height) / (layer.y * width)
-  if (!isUpright(paint) || !(w > 0 && w < Number.POSITIVE_INFINITY)) return paint
+  if (!isUnrotatedImage(paint) || !(w > 0 && w < Number.POSITIVE_INFINITY)) return paint
   const crop = cropOf(paint)
   const [x, y] = [crop.x + (crop.w - w) / 2, crop.y + (crop.h - 1) / 2]
-  return withCrop(paint, zoomed({ x, y, w, h: 1 }, zoomOf(crop)))
+  return withCrop(paint, zoomCrop({ x, y, w, h: 1 }, cropZoom(crop)))
 }
 
 /** Moves a crop back inside the image. A crop that is larger than the image stays where it is. */
-export const held = ({ x, y, w, h }: Crop): Crop => ({
+export const moveCropInside = ({ x, y, w, h }: Crop): Crop => ({
   x: w <= 1 ? Math.min(1 - w, Math.max(0, x)) : x,
   y: h <= 1 ? Math.min(1 - h, Math.max(0, y)) : y,
   w,

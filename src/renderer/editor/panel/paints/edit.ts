@@ -5,15 +5,15 @@ import { isFrame } from '../../../../shared/document/kinds.ts'
 import { matchStopVariables } from '../../../../shared/look/bound-stops.ts'
 import { BLACK_FILL, GREY_FILL, WHITE_FILL } from '../../../../shared/look/new-layers.ts'
 import { DEFAULTS } from '../../../../shared/schema/index.ts'
-import { sameData } from '../../controller/canvas-facades.ts'
+import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { fromPicker, isGradientType, type Paint, toPicker } from '../../images/paints.ts'
-import { sameBound, setBoundList } from '../given.ts'
-import { common } from '../mixed.ts'
+import { fromPickerPaint, isGradientType, type Paint, toPickerPaint } from '../../images/paints.ts'
+import { isSameExceptVariableValues, writeListInEachMode } from '../given.ts'
+import { commonValue } from '../mixed.ts'
 import type { PaintField } from '../variables/bind.ts'
 
 /** Returns the paint that the "+" button adds to a list of fills or strokes. */
-export function newPaint(field: PaintField, nodes: readonly NodeRecord[], paintCount: number): Paint {
+export function createPaint(field: PaintField, nodes: readonly NodeRecord[], paintCount: number): Paint {
   if (paintCount > 0) return { ...BLACK_FILL, opacity: 0.2 }
   if (field === 'strokePaints') return BLACK_FILL
   return nodes.length > 0 && nodes.every(isFrame) ? WHITE_FILL : GREY_FILL
@@ -24,23 +24,23 @@ export function newPaint(field: PaintField, nodes: readonly NodeRecord[], paintC
  * instead.
  */
 export const isSameRgb = (a: Paint['color'], b: Paint['color']): boolean =>
-  !!a && !!b && sameData({ ...a, a: 1 }, { ...b, a: 1 })
+  !!a && !!b && isSameEngineValue({ ...a, a: 1 }, { ...b, a: 1 })
 
 /**
  * Converts a paint from the colour picker to the document's format. `base` is the paint before the change. If the user
  * changed a value that came from a variable, the variable is detached.
  */
-export function editedPaint(base: Paint, next: PickerPaint): Paint {
-  const shownBefore = toPicker(base)
-  const paint = fromPicker(base, next)
+export function paintFromPicker(base: Paint, next: PickerPaint): Paint {
+  const shownBefore = toPickerPaint(base)
+  const paint = fromPickerPaint(base, next)
   const isColorLeft =
     next.type === 'SOLID' && shownBefore.type === 'SOLID' && isSameRgb(paint.color, shownBefore.color)
   // the picker shows a shader as a solid colour, which replaces the shader only if the user chooses that colour
-  if (base.type === 'CUSTOM' && isColorLeft && !sameData(next, shownBefore))
+  if (base.type === 'CUSTOM' && isColorLeft && !isSameEngineValue(next, shownBefore))
     return { ...base, opacity: paint.opacity, blendMode: paint.blendMode }
   // keep the original colour: if it comes from a variable, it may have an alpha that the picker dropped
   if (isColorLeft && base.type === 'SOLID' && base.color) paint.color = base.color
-  if (!sameData(paint.color, base.color) || paint.type !== 'SOLID') delete paint.colorVar
+  if (!isSameEngineValue(paint.color, base.color) || paint.type !== 'SOLID') delete paint.colorVar
   if (paint.opacity !== base.opacity) delete paint.opacityVar
   const stopsVar = isGradientType(paint.type) && matchStopVariables(base, paint.stops ?? [])
   if (stopsVar) paint.stopsVar = stopsVar
@@ -48,7 +48,7 @@ export function editedPaint(base: Paint, next: PickerPaint): Paint {
   return paint
 }
 
-export const FINAL_PICK: ChangeInfo = { final: true, source: 'pick' }
+export const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
 
 export function writePaints(
   ed: EditorController,
@@ -56,9 +56,9 @@ export function writePaints(
   field: PaintField,
   paints: readonly Paint[],
   label: string,
-  info: Pick<ChangeInfo, 'final'> = FINAL_PICK,
+  info: Pick<ChangeInfo, 'final'> = PICKED_CHANGE,
 ): void {
-  ed.edit(label, info, () => setBoundList(ed, refs, field, paints))
+  ed.edit(label, info, () => writeListInEachMode(ed, refs, field, paints))
 }
 
 const NONE: readonly Paint[] = []
@@ -68,10 +68,10 @@ const withPaintDefaults = (paint: Paint): Paint => ({ ...DEFAULTS.Paint, ...pain
 
 /** Whether two lists of paints are equal. A missing field counts as its default value. */
 const arePaintsEqual = (a: readonly Paint[], b: readonly Paint[]): boolean =>
-  sameData(a, b) || sameBound(a.map(withPaintDefaults), b.map(withPaintDefaults))
+  isSameEngineValue(a, b) || isSameExceptVariableValues(a.map(withPaintDefaults), b.map(withPaintDefaults))
 
 /** Returns the paints that all layers have in common. Returns null if the layers' paints differ. */
-export function sharedPaints(nodes: readonly NodeRecord[], field: PaintField): readonly Paint[] | null {
-  const shared = common(nodes, (node) => paintsOf(node, field), arePaintsEqual)
+export function commonPaints(nodes: readonly NodeRecord[], field: PaintField): readonly Paint[] | null {
+  const shared = commonValue(nodes, (node) => paintsOf(node, field), arePaintsEqual)
   return isMixed(shared) ? null : (shared ?? [])
 }

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import type { EditorController } from '../../controller/controller.ts'
-import { topLevelOf } from '../../controller/geometry.ts'
+import { topLevelLayerOf } from '../../controller/geometry.ts'
 import { useDocumentVersion } from '../../controller/hooks.ts'
 import type { Paint } from '../../images/paints.ts'
 import type { PaintField } from '../variables/bind.ts'
@@ -9,7 +9,7 @@ import { writePaints } from './edit.ts'
 const PREVIEW_SIZE = 412
 
 /** Renders the layer that a pattern repeats, as a data URL for the colour picker's preview. */
-export function useNodePreview(ed: EditorController, guid: string | null): string | null {
+export function useLayerPreview(ed: EditorController, guid: string | null): string | null {
   const version = useDocumentVersion()
   return useMemo(() => {
     if (!guid || version < 0) return null
@@ -37,9 +37,9 @@ function patternSourceAt(
   y: number,
   paintedLayers: readonly string[],
 ): string | null {
-  const refused = new Set(paintedLayers.map((ref) => topLevelOf(ed, ref)?.guid))
+  const refused = new Set(paintedLayers.map((ref) => topLevelLayerOf(ed, ref)?.guid))
   for (const hit of ed.engine.hitTest(x, y)) {
-    const top = topLevelOf(ed, hit)?.guid
+    const top = topLevelLayerOf(ed, hit)?.guid
     if (top) return refused.has(top) ? null : top
   }
   return null

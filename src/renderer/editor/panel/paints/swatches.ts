@@ -5,10 +5,10 @@ import { resolveVariable } from '../../../../shared/variables/values.ts'
 import { useT } from '../../../design/index.ts'
 import { readDeviceValue, writeDeviceValue } from '../../../kept.ts'
 import { useRemoteAssets } from '../../libraries/hooks.ts'
-import { remoteDefaultValue } from '../../libraries/remote-assets.ts'
+import { remoteVariableValue } from '../../libraries/remote-assets.ts'
 import type { EditorVariable, StyleRecord } from '../../variables/variable-index.ts'
 import { isColor } from '../variables/glyphs.tsx'
-import { useAssets } from '../variables/pills.tsx'
+import { useLocalAssets } from '../variables/pills.tsx'
 
 interface Color {
   r: number
@@ -17,14 +17,14 @@ interface Color {
 }
 
 /** Returns a colour as CSS: as a hex value if it is opaque, otherwise as `rgba()`. */
-export function swatchText(color: Color, alpha: number): string {
+export function colorToCss(color: Color, alpha: number): string {
   if (alpha >= 1) return rgbToHex(color)
   const [r, g, b] = [color.r, color.g, color.b].map((channel) => Math.round(channel * 255))
   return `rgba(${r}, ${g}, ${b}, ${Math.round(alpha * 100) / 100})`
 }
 
 /** Returns the colours of variables and styles as CSS, without duplicates. */
-export function swatchColors(
+export function collectSwatches(
   variables: readonly Pick<EditorVariable, 'id' | 'type'>[],
   styles: readonly Pick<StyleRecord, 'kind' | 'node'>[],
   valueOf: (id: string) => unknown,
@@ -32,13 +32,13 @@ export function swatchColors(
   const found = new Set<string>()
   for (const { id, type } of variables) {
     const value = type === 'COLOR' ? valueOf(id) : null
-    if (isColor(value)) found.add(swatchText(value, value.a ?? 1))
+    if (isColor(value)) found.add(colorToCss(value, value.a ?? 1))
   }
   for (const { kind, node } of styles) {
     const top =
       kind === 'FILL' &&
       node.fillPaints?.findLast(({ type, visible, color }) => type === 'SOLID' && visible !== false && color)
-    if (top && top.color) found.add(swatchText(top.color, (top.color.a ?? 1) * (top.opacity ?? 1)))
+    if (top && top.color) found.add(colorToCss(top.color, (top.color.a ?? 1) * (top.opacity ?? 1)))
   }
   return [...found]
 }
@@ -59,7 +59,7 @@ const savedSwatchSet = (): string => readDeviceValue(SWATCH_SET_KEY) ?? 'page'
  */
 export function useSwatchSets() {
   const t = useT()
-  const assets = useAssets()
+  const assets = useLocalAssets()
   const remote = useRemoteAssets()
   const sets = useMemo(() => {
     const valueOf = (id: string) => resolveVariable(id, assets.lookup)
@@ -67,12 +67,12 @@ export function useSwatchSets() {
       .sort((a, b) => a.name.localeCompare(b.name, intlLocale()))
       .map((source): SwatchSet => {
         const { library, name, variables, styles } = source
-        const colors = swatchColors(variables, styles, (id) => remoteDefaultValue(id, source))
+        const colors = collectSwatches(variables, styles, (id) => remoteVariableValue(id, source))
         return { id: `library:${library}`, label: name, colors }
       })
       .filter(({ colors }) => colors.length > 0)
     if (libraries[0]) libraries[0].separated = true
-    const colors = swatchColors(assets.variables, assets.styles, valueOf)
+    const colors = collectSwatches(assets.variables, assets.styles, valueOf)
     const local: SwatchSet = { id: 'local', label: t('Local assets'), colors }
     return colors.length > 0 ? [local, ...libraries] : libraries
   }, [assets, remote, t])

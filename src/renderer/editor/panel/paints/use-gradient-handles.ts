@@ -9,14 +9,14 @@ import type { PaintField } from '../variables/bind.ts'
  * Makes Escape cancel only the current drag on the canvas. Otherwise it would also close the popover that the dragged
  * handles belong to.
  */
-export function useEscapeFromDrag(ed: EditorController, on: boolean): void {
+export function useEscapeCancelsDrag(ed: EditorController, on: boolean): void {
   useEffect(() => {
     if (!on) return
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || !ed.gestureActive) return
       event.preventDefault()
       event.stopImmediatePropagation()
-      ed.engineKey('down', event, modifiersOf(event))
+      ed.sendKeyToEngine('down', event, modifiersOf(event))
     }
     const options = { capture: true }
     window.addEventListener('keydown', onKeyDown, options)
@@ -41,7 +41,7 @@ export function useGradientHandles(
   latest.current = stop
   const edit = useRef<ReturnType<typeof startGradientEdit>>(null)
   const only = refs.length === 1 ? refs[0] : undefined
-  useEscapeFromDrag(ed, gradient)
+  useEscapeCancelsDrag(ed, gradient)
   useEffect(() => {
     if (!only || !field || !gradient) return
     const started = startGradientEdit(ed.engine, only, field, index)

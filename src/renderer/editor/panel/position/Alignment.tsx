@@ -2,12 +2,12 @@ import { memo } from 'react'
 import type { CommandName } from '../../../../../engine/index.ts'
 import { Icon, IconButton, type IconName, MenuButton, useT } from '../../../design/index.ts'
 import {
-  COMMAND_BY_ID,
-  commandItem,
+  COMMANDS_BY_ID,
+  createCommandItem,
   type EditorCommand,
   isEnabled,
   runEditorCommand,
-  runEngine,
+  runEngineCommand,
   shortcutOf,
 } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -52,7 +52,7 @@ export const AlignmentRow = memo(({ single }: { single: boolean }) => {
       {ALIGNMENT_BUTTONS.map((group) => (
         <span key={group[0]?.[0]} className="align-group">
           {group.map(([id, icon]) => {
-            const command = COMMAND_BY_ID.get(id)
+            const command = COMMANDS_BY_ID.get(id)
             return command && <CommandIconButton key={id} command={command} icon={icon} />
           })}
         </span>
@@ -77,7 +77,7 @@ export const FlipButtons = memo(() => {
   return (
     <span className="align-group">
       {(['horizontal', 'vertical'] as const).map((direction) => {
-        const command = COMMAND_BY_ID.get(`object.flip-${direction}`)
+        const command = COMMANDS_BY_ID.get(`object.flip-${direction}`)
         return (
           command && (
             <CommandIconButton key={direction} command={command} icon={`24.flip.${direction}.small`} />
@@ -100,7 +100,7 @@ function CommandIconButton({ command, icon, disabled, run }: GroupButtonProps) {
       onClick={(event) => {
         const engine = ALIGN_TO_PARENT_COMMANDS[command.id]
         if (run && !isEnabled(ed, command)) run()
-        else if (event.shiftKey && engine) runEngine(ed, engine, { toParent: true })
+        else if (event.shiftKey && engine) runEngineCommand(ed, engine, { toParent: true })
         else runEditorCommand(ed, command.id)
       }}
     />
@@ -132,8 +132,8 @@ function MoreAlignmentButton({ single }: { single: boolean }) {
       tooltip
       align="end"
       entries={() =>
-        MORE_COMMANDS.filter((id) => COMMAND_BY_ID.has(id)).map((id) => ({
-          ...commandItem(ed, id),
+        MORE_COMMANDS.filter((id) => COMMANDS_BY_ID.has(id)).map((id) => ({
+          ...createCommandItem(ed, id),
           ...(single ? { disabled: false } : {}),
         }))
       }

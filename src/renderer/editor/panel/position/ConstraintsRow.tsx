@@ -3,13 +3,13 @@ import { isSizedByContent } from '../../../../shared/document/kinds.ts'
 import { isMixed, type Mixed, PropertyRow, Select, ToggleIconButton, useT } from '../../../design/index.ts'
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
 import { useWithoutGroups } from '../hooks.ts'
-import { common, refsOf } from '../mixed.ts'
-import { ConstraintsWidget } from './ConstraintsWidget.tsx'
+import { commonValue, idsOf } from '../mixed.ts'
+import { ConstraintsDiagram } from './ConstraintsWidget.tsx'
 import {
   CONSTRAINT_ICONS,
   CONSTRAINT_OPTIONS,
   type Constraint,
-  clickConstraint,
+  constraintAfterClick,
   normalizeConstraint,
 } from './constraints.ts'
 
@@ -31,11 +31,11 @@ export function ConstraintsRow({ nodes: chosen }: { nodes: readonly NodeRecord[]
   const inside = useNodes(leaves ?? NONE)
   const nodes = leaves ? inside.filter((node) => node !== null) : chosen
   const valueOf = (axis: 'x' | 'y') =>
-    (common(nodes, (node) => normalizeConstraint(node[CONSTRAINT_FIELD[axis]])) ?? 'MIN') as
+    (commonValue(nodes, (node) => normalizeConstraint(node[CONSTRAINT_FIELD[axis]])) ?? 'MIN') as
       | Constraint
       | Mixed
   const write = (axis: 'x' | 'y', value: Constraint) =>
-    ed.setProps(refsOf(nodes), { [CONSTRAINT_FIELD[axis]]: value }, 'Constraints')
+    ed.setProps(idsOf(nodes), { [CONSTRAINT_FIELD[axis]]: value }, 'Constraints')
   const select = (axis: 'x' | 'y', label: string, menuWidth: number) => {
     const now = valueOf(axis)
     return (
@@ -56,13 +56,13 @@ export function ConstraintsRow({ nodes: chosen }: { nodes: readonly NodeRecord[]
         {select('x', t('Horizontal constraints'), 126)}
         {select('y', t('Vertical constraints'), 136)}
       </div>
-      <ConstraintsWidget
+      <ConstraintsDiagram
         horizontal={valueOf('x')}
         vertical={valueOf('y')}
         onClick={(direction, side, toggle) => {
           const axis = direction === 'horizontal' ? 'x' : 'y'
           const now = valueOf(axis)
-          write(axis, clickConstraint(isMixed(now) ? 'MIN' : now, side, toggle))
+          write(axis, constraintAfterClick(isMixed(now) ? 'MIN' : now, side, toggle))
         }}
       />
     </PropertyRow>

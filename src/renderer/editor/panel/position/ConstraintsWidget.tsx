@@ -1,5 +1,5 @@
 import { type Mixed, useT } from '../../../design/index.ts'
-import { type Constraint, type Side, selectedSides } from './constraints.ts'
+import { type Constraint, pinnedSides, type Side } from './constraints.ts'
 
 type Axis = 'horizontal' | 'vertical'
 type Line = readonly [x1: number, y1: number, x2: number, y2: number]
@@ -37,12 +37,12 @@ interface Props {
 }
 
 /** Diagram of a layer inside its frame. The user clicks a line to pin the layer to that side or to the centre. */
-export function ConstraintsWidget({ horizontal, vertical, onClick }: Props) {
+export function ConstraintsDiagram({ horizontal, vertical, onClick }: Props) {
   const t = useT()
   const values = { horizontal, vertical }
   const lit = (axis: Axis, side: Side) => {
     const value = values[axis]
-    return typeof value === 'string' && selectedSides(value).includes(side)
+    return typeof value === 'string' && pinnedSides(value).includes(side)
   }
   return (
     <div className="constraint-widget" role="group" aria-label={t('Constraint widget')}>

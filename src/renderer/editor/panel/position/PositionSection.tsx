@@ -10,17 +10,25 @@ import {
 } from '../../../design/index.ts'
 
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { perLayer } from '../handlers.ts'
-import { parentOf, useParents, usePropertyLabels } from '../hooks.ts'
-import { type Look, numberLook, type Shows, UNKNOWN } from '../looks.ts'
-import { common, commonNumber, refsOf, roundPanel } from '../mixed.ts'
-import { isInstanceLayer } from '../sections.ts'
-import { NUMBERS } from '../tab-order.ts'
+import { handlersForLayers } from '../handlers.ts'
+import { parentLayerOf, useParents, usePropertyLabels } from '../hooks.ts'
+import { type DisplayedValue, displayedNumber, type ShownFields, UNKNOWN } from '../looks.ts'
+import { commonNumber, commonValue, idsOf, roundForPanel } from '../mixed.ts'
+import { isInsideInstance } from '../sections.ts'
+import { NUMBERS_ATTRIBUTE } from '../tab-order.ts'
 import { VariableField } from '../VariableField.tsx'
 import { AlignmentRow, FlipButtons } from './Alignment.tsx'
 import { ConstraintsRow, ConstraintsToggle } from './ConstraintsRow.tsx'
-import { allConstrained, isAbsolute } from './constraints.ts'
-import { degreesOf, isMirrored, moveTo, normalDegrees, positionOf, rotationOf, turnTo } from './place.ts'
+import { haveAllConstraints, ignoresAutoLayout } from './constraints.ts'
+import {
+  isMirrored,
+  normalizeDegrees,
+  positionOf,
+  rotationDegreesOf,
+  rotationOf,
+  transformAfterMoveTo,
+  transformAfterRotation,
+} from './place.ts'
 
 /** Section for the alignment, position and rotation of the selected layers. */
 export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
@@ -29,14 +37,14 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const labels = usePropertyLabels()
   const parents = useParents(nodes)
   const constraintsOpen = useUi((ui) => ui.constraintsOpen === true)
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   const inLayout = nodes.every((_, at) => isAutoLayoutMode(parents[at]?.stackMode))
   // These fields are read-only for layers inside an instance, which the main component positions and rotates. Auto
   // layout positions its children too.
-  const inside = nodes.some(isInstanceLayer)
+  const inside = nodes.some(isInsideInstance)
   const held =
-    inside || nodes.some((node, at) => isAutoLayoutMode(parents[at]?.stackMode) && !isAbsolute(node))
-  const constrained = allConstrained(ed, nodes)
+    inside || nodes.some((node, at) => isAutoLayoutMode(parents[at]?.stackMode) && !ignoresAutoLayout(node))
+  const constrained = haveAllConstraints(ed, nodes)
 
   const place = (axis: 'x' | 'y') => (
     <VariableField
@@ -49,19 +57,19 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
         label={axis === 'x' ? t('X-position') : t('Y-position')}
         prefix={axis.toUpperCase()}
         disabled={held}
-        value={commonNumber(nodes, (node) => roundPanel(positionOf(ed, node, axis)))}
-        {...perLayer(
+        value={commonNumber(nodes, (node) => roundForPanel(positionOf(ed, node, axis)))}
+        {...handlersForLayers(
           ed,
           axis === 'x' ? 'X-position' : 'Y-position',
           refs,
           (node) => positionOf(ed, node, axis),
-          (node, value) => moveTo(ed, node, axis, value),
+          (node, value) => transformAfterMoveTo(ed, node, axis, value),
         )}
       />
     </VariableField>
   )
   return (
-    <PanelSection title={t('Position')} {...NUMBERS}>
+    <PanelSection title={t('Position')} {...NUMBERS_ATTRIBUTE}>
       <PropertyGrid labels={labels}>
         <AlignmentRow single={nodes.length === 1} />
         <PropertyRow
@@ -84,13 +92,13 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
               disabled={inside}
               prefix="24.rotation"
               unit="°"
-              value={commonNumber(nodes, (node) => roundPanel(rotationOf(ed, node)))}
-              {...perLayer(
+              value={commonNumber(nodes, (node) => roundForPanel(rotationOf(ed, node)))}
+              {...handlersForLayers(
                 ed,
                 'Rotation',
                 refs,
                 (node) => rotationOf(ed, node),
-                (node, value) => turnTo(ed, node, normalDegrees(value)),
+                (node, value) => transformAfterRotation(ed, node, normalizeDegrees(value)),
               )}
             />
           </VariableField>
@@ -104,24 +112,24 @@ PositionSection.shows = {
   transform: [
     positionShown(({ transform }) => transform?.m02 ?? 0),
     positionShown(({ transform }) => transform?.m12 ?? 0),
-    positionShown(({ transform }) => (transform ? degreesOf(transform) : 0)),
+    positionShown(({ transform }) => (transform ? rotationDegreesOf(transform) : 0)),
   ],
   // the left edge of a mirrored layer depends on its width
-  size: [numberLook(({ transform, size }) => (transform && isMirrored(transform) ? (size?.x ?? 0) : 0))],
-} satisfies Shows
+  size: [displayedNumber(({ transform, size }) => (transform && isMirrored(transform) ? (size?.x ?? 0) : 0))],
+} satisfies ShownFields
 
 /**
  * Detects changes of a position or rotation that the panel shows. The result is unknown for layers in a group, because
  * moving the group changes their position too.
  */
-function positionShown(read: (node: NodeRecord) => number): Look {
-  const look = numberLook((node) => roundPanel(read(node)))
+function positionShown(read: (node: NodeRecord) => number): DisplayedValue {
+  const look = displayedNumber((node) => roundForPanel(read(node)))
   return (layers, ed) => {
     let parent: string | undefined
     for (const node of layers) {
       if (node.parentIndex?.guid === parent) continue
       parent = node.parentIndex?.guid
-      const holder = parentOf(ed, node)
+      const holder = parentLayerOf(ed, node)
       if (holder && isSizedByContent(holder)) return UNKNOWN
     }
     return look(layers, ed)
@@ -136,9 +144,9 @@ function IgnoreAutoLayoutToggle({ nodes }: { nodes: readonly NodeRecord[] }) {
     <ToggleIconButton
       icon="24.absolute"
       label={t('Ignore auto layout')}
-      pressed={common(nodes, isAbsolute) ?? false}
+      pressed={commonValue(nodes, ignoresAutoLayout) ?? false}
       onPressedChange={(next) =>
-        ed.setProps(refsOf(nodes), { stackPositioning: next ? 'ABSOLUTE' : 'AUTO' }, 'Ignore auto layout')
+        ed.setProps(idsOf(nodes), { stackPositioning: next ? 'ABSOLUTE' : 'AUTO' }, 'Ignore auto layout')
       }
     />
   )

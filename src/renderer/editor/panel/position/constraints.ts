@@ -57,13 +57,13 @@ const PINNED_SIDES: Record<Constraint, readonly Side[]> = {
   CENTER: ['center'],
   SCALE: [],
 }
-export const selectedSides = (constraint: Constraint): readonly Side[] => PINNED_SIDES[constraint]
+export const pinnedSides = (constraint: Constraint): readonly Side[] => PINNED_SIDES[constraint]
 
 /**
  * Returns the constraint after a click on a side in the constraints diagram. If `toggle` is set, the click adds or
  * removes this side. Otherwise it replaces the pinned sides.
  */
-export function clickConstraint(current: Constraint, side: Side, toggle: boolean): Constraint {
+export function constraintAfterClick(current: Constraint, side: Side, toggle: boolean): Constraint {
   if (side === 'center') return current === 'CENTER' ? 'SCALE' : 'CENTER'
   if (!toggle) return side === 'min' ? 'MIN' : 'MAX'
   const pins = new Set(PINNED_SIDES[current])
@@ -73,7 +73,7 @@ export function clickConstraint(current: Constraint, side: Side, toggle: boolean
   return pins.has('min') ? 'MIN' : pins.has('max') ? 'MAX' : 'SCALE'
 }
 
-export interface Holder {
+export interface Ancestor {
   type: string
   stackMode?: string
   group: boolean
@@ -83,7 +83,7 @@ export interface Holder {
  * Whether a layer has constraints. `chain` contains its ancestors, starting with its parent, and `absolute` says
  * whether the layer ignores auto layout.
  */
-function hasConstraints(chain: readonly Holder[], absolute: boolean): boolean {
+function hasConstraints(chain: readonly Ancestor[], absolute: boolean): boolean {
   const [parent] = chain
   if (!parent || !isLayer(parent.type)) return false
   if (!parent.group && isAutoLayoutMode(parent.stackMode) && !absolute) return false
@@ -93,21 +93,24 @@ function hasConstraints(chain: readonly Holder[], absolute: boolean): boolean {
 
 const MAX_DEPTH = 64
 
-export const isAbsolute = (node: NodeRecord): boolean => node.stackPositioning === 'ABSOLUTE'
+export const ignoresAutoLayout = (node: NodeRecord): boolean => node.stackPositioning === 'ABSOLUTE'
 
-export function allConstrained(ed: Pick<EditorController, 'store'>, nodes: readonly NodeRecord[]): boolean {
+export function haveAllConstraints(
+  ed: Pick<EditorController, 'store'>,
+  nodes: readonly NodeRecord[],
+): boolean {
   // siblings have the same ancestors, which are therefore looked up once per parent
-  const holders = new Map<string | undefined, Holder[]>()
+  const holders = new Map<string | undefined, Ancestor[]>()
   return nodes.every((node) => {
     const parent = node.parentIndex?.guid
     let chain = holders.get(parent)
     if (!chain) holders.set(parent, (chain = groupsAndFrameAround(ed, node)))
-    return hasConstraints(chain, isAbsolute(node))
+    return hasConstraints(chain, ignoresAutoLayout(node))
   })
 }
 
-function groupsAndFrameAround({ store }: Pick<EditorController, 'store'>, node: NodeRecord): Holder[] {
-  const chain: Holder[] = []
+function groupsAndFrameAround({ store }: Pick<EditorController, 'store'>, node: NodeRecord): Ancestor[] {
+  const chain: Ancestor[] = []
   let up = node.parentIndex?.guid ? store.readNode(node.parentIndex.guid) : null
   while (up && chain.length < MAX_DEPTH) {
     const group = isGroup(up)

@@ -2,13 +2,17 @@ import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import { multiply, rotation, scaling, translation } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { degreesOf, moveTo, positionOf, turnTo } from './place.ts'
+import { positionOf, rotationDegreesOf, transformAfterMoveTo, transformAfterRotation } from './place.ts'
 
 test.each([0, 30, 120, 180, -90])('a mirrored layer has its visible rotation of %i°', (degrees) => {
   const transform = multiply(rotation((-degrees * Math.PI) / 180), scaling(-1, 1))
-  expect(degreesOf(transform)).toBeCloseTo(degrees)
+  expect(rotationDegreesOf(transform)).toBeCloseTo(degrees)
   const ed = { store: { readNode: () => null } } as unknown as EditorController
-  const upright = turnTo(ed, { guid: '1:1', type: 'FRAME', transform, size: { x: 40, y: 20 } }, 0)
+  const upright = transformAfterRotation(
+    ed,
+    { guid: '1:1', type: 'FRAME', transform, size: { x: 40, y: 20 } },
+    0,
+  )
   expect(upright.transform).toMatchObject({ m00: -1, m01: 0, m10: 0, m11: 1 })
 })
 
@@ -25,7 +29,7 @@ test.each([
     transform: multiply(translation(x, y), mirror),
   } as const
   expect([positionOf(ed, photo, 'x'), positionOf(ed, photo, 'y')]).toEqual([100, 50])
-  expect(moveTo(ed, photo, 'x', 0).transform.m02).toBe(x - 100)
+  expect(transformAfterMoveTo(ed, photo, 'x', 0).transform.m02).toBe(x - 100)
 })
 
 test('layers can be rotated and moved inside a group that an animation scales to zero', () => {
@@ -40,7 +44,7 @@ test('layers can be rotated and moved inside a group that an animation scales to
   engine.runMotionCommand('MOTION_ADD_KEYFRAME', { nodes: ['1:2'], field: 'SCALE_XY', timeUs: 0, value })
   engine.setMotion({ on: true, root: '1:1', timeUs: 0 })
   const ed = { store: { readNode: (id: string) => engine.readNode(id) } } as unknown as EditorController
-  engine.setProps(['1:3'], turnTo(ed, engine.readNode('1:3')!, 90))
-  engine.setProps(['1:3'], moveTo(ed, engine.readNode('1:3')!, 'x', 30))
+  engine.setProps(['1:3'], transformAfterRotation(ed, engine.readNode('1:3')!, 90))
+  engine.setProps(['1:3'], transformAfterMoveTo(ed, engine.readNode('1:3')!, 'x', 30))
   expect(engine.it.doc.node('1:3')!.rec.transform).toMatchObject({ m00: 0, m01: 1, m10: -1, m11: 0 })
 })

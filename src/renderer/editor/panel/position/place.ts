@@ -10,7 +10,7 @@ import {
   transformPoint,
 } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { groupChain } from '../../controller/geometry.ts'
+import { groupsTransform } from '../../controller/geometry.ts'
 
 type Axis = 'x' | 'y'
 type Reader = Pick<EditorController, 'store'>
@@ -20,7 +20,7 @@ type Reader = Pick<EditorController, 'store'>
  * the panel.
  */
 function transformInFrame(ed: Reader, node: NodeRecord): Matrix {
-  const chain = groupChain(ed, node)
+  const chain = groupsTransform(ed, node)
   const transform = node.transform ?? IDENTITY_MATRIX
   return chain === IDENTITY_MATRIX ? transform : multiply(chain, transform)
 }
@@ -44,27 +44,38 @@ export const isMirrored = ({ m00, m01, m10, m11 }: Matrix): boolean => m00 * m11
  * rotation, so the vertical axis is measured if the layer is mirrored. Variables, plugins and agents always measure the
  * horizontal axis, as stored designs do.
  */
-export function degreesOf(m: Matrix): number {
+export function rotationDegreesOf(m: Matrix): number {
   const turn = isMirrored(m) ? Math.atan2(m.m01, m.m11) : Math.atan2(-m.m10, m.m00)
-  return normalDegrees((turn * 180) / Math.PI) + 0
+  return normalizeDegrees((turn * 180) / Math.PI) + 0
 }
 
-export const rotationOf = (ed: Reader, node: NodeRecord): number => degreesOf(transformInFrame(ed, node))
+export const rotationOf = (ed: Reader, node: NodeRecord): number =>
+  rotationDegreesOf(transformInFrame(ed, node))
 
 /**
  * Converts an angle to the range above -180° and up to 180°. Half a turn is always 180°, even with a rounding error.
  */
-export const normalDegrees = (degrees: number): number =>
+export const normalizeDegrees = (degrees: number): number =>
   degrees - 360 * Math.ceil(degrees / 360 - 0.5 - 1e-9)
 
-export const moveTo = (ed: Reader, node: NodeRecord, axis: Axis, value: number): { transform: Matrix } =>
-  moveBy(node, groupChain(ed, node), axis, value - positionOf(ed, node, axis))
+export const transformAfterMoveTo = (
+  ed: Reader,
+  node: NodeRecord,
+  axis: Axis,
+  value: number,
+): { transform: Matrix } =>
+  transformAfterMoveBy(node, groupsTransform(ed, node), axis, value - positionOf(ed, node, axis))
 
 /**
  * Returns a layer's transform after moving it along an axis. `space` is the transform from the layer's parent to the
  * coordinates that the axis belongs to.
  */
-export function moveBy(node: NodeRecord, space: Matrix, axis: Axis, delta: number): { transform: Matrix } {
+export function transformAfterMoveBy(
+  node: NodeRecord,
+  space: Matrix,
+  axis: Axis,
+  delta: number,
+): { transform: Matrix } {
   const transform = node.transform ?? IDENTITY_MATRIX
   const { m00, m01, m10, m11 } = invert(space)
   const x = delta * (axis === 'x' ? m00 : m01)
@@ -73,10 +84,10 @@ export function moveBy(node: NodeRecord, space: Matrix, axis: Axis, delta: numbe
 }
 
 /** Returns the transform that rotates a layer to `degrees` around its centre. */
-export function turnTo(ed: Reader, node: NodeRecord, degrees: number): { transform: Matrix } {
+export function transformAfterRotation(ed: Reader, node: NodeRecord, degrees: number): { transform: Matrix } {
   const transform = node.transform ?? IDENTITY_MATRIX
   const { x = 0, y = 0 } = node.size ?? {}
-  const chain = groupChain(ed, node)
+  const chain = groupsTransform(ed, node)
   const centre = transformPoint(multiply(chain, transform), x / 2, y / 2)
   const by = (-(degrees - rotationOf(ed, node)) * Math.PI) / 180
   const turned = multiply(rotation(by, centre.x, centre.y), multiply(chain, transform))

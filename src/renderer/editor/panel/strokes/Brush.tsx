@@ -4,17 +4,24 @@ import { SCATTER_STROKE_RANGES, type ScatterStroke } from '../../../../shared/lo
 import { Icon, isMixed, Popover, type PopoverProps, SegmentedControl, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRow } from '../Form.tsx'
-import { mixed, refsOf } from '../mixed.ts'
+import { idsOf, mixedValue } from '../mixed.ts'
 import {
+  BRUSH_MENU_SECTIONS,
   type BrushEntry,
-  brushEntryOf,
   brushLabel,
   brushPreviewUrl,
-  brushSections,
-  SECTIONS,
+  findBrushEntry,
+  listBrushSections,
 } from './brushes.ts'
-import { pickStrokeBrush, scatterOf, setScatter, setStretch, stretchOf, strokeBrushOf } from './model.ts'
-import { SettingRow } from './SettingRow.tsx'
+import {
+  applyStrokeBrush,
+  scatterSettingsOf,
+  setScatterSetting,
+  setStretchDirection,
+  stretchDirectionOf,
+  strokeBrushOf,
+} from './model.ts'
+import { StrokeNumberRow } from './SettingRow.tsx'
 import './strokes.css'
 
 const BRUSH_PREVIEW = { width: 88, height: 20 } as const
@@ -43,7 +50,7 @@ interface BrushMenuProps extends Pick<PopoverProps, 'anchor' | 'placement' | 'ig
   onClose: () => void
 }
 
-export function BrushMenu({
+export function BrushPickerPopover({
   anchor,
   placement = 'top',
   ignore,
@@ -54,8 +61,8 @@ export function BrushMenu({
 }: BrushMenuProps) {
   const t = useT()
   const ed = useEditor()
-  const [sections] = useState(() => brushSections(ed))
-  const shown = SECTIONS.map(({ id, label }) => ({
+  const [sections] = useState(() => listBrushSections(ed))
+  const shown = BRUSH_MENU_SECTIONS.map(({ id, label }) => ({
     id,
     label: t(label),
     entries: sections[id].filter((entry) => !type || entry.type === type),
@@ -146,10 +153,10 @@ const SCATTER_FIELDS = [
 export function BrushRows({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   const [menu, setMenu] = useState<Element | null>(null)
-  const guid = mixed(nodes.map(strokeBrushOf))
-  const entry = isMixed(guid) ? null : brushEntryOf(brushSections(ed), guid)
+  const guid = mixedValue(nodes.map(strokeBrushOf))
+  const entry = isMixed(guid) ? null : findBrushEntry(listBrushSections(ed), guid)
   return (
     <>
       <FormRow label={t('Brush')}>
@@ -167,12 +174,12 @@ export function BrushRows({ nodes }: { nodes: readonly NodeRecord[] }) {
         </button>
       </FormRow>
       {menu && (
-        <BrushMenu
+        <BrushPickerPopover
           anchor={menu}
           placement="left-of-panel"
           current={entry}
           onPick={(next) => {
-            pickStrokeBrush(ed, refs, next)
+            applyStrokeBrush(ed, refs, next)
             setMenu(null)
           }}
           onClose={() => setMenu(null)}
@@ -183,25 +190,25 @@ export function BrushRows({ nodes }: { nodes: readonly NodeRecord[] }) {
           <SegmentedControl<'FORWARD' | 'BACKWARD'>
             fullWidth
             label={t('Direction')}
-            value={mixed(nodes.map(stretchOf))}
+            value={mixedValue(nodes.map(stretchDirectionOf))}
             options={[
               { value: 'FORWARD', label: t('Forward') },
               { value: 'BACKWARD', label: t('Backward') },
             ]}
-            onChange={(direction) => setStretch(ed, refs, direction)}
+            onChange={(direction) => setStretchDirection(ed, refs, direction)}
           />
         </FormRow>
       )}
       {entry?.type === 'SCATTER' &&
         SCATTER_FIELDS.map(({ id, ...field }) => (
-          <SettingRow
+          <StrokeNumberRow
             key={id}
             {...field}
             nodes={nodes}
             undoLabel="Brush"
             range={SCATTER_STROKE_RANGES[id]}
-            read={(node) => scatterOf(ed, node)[id]}
-            write={(some, value) => setScatter(ed, some, id, value)}
+            read={(node) => scatterSettingsOf(ed, node)[id]}
+            write={(some, value) => setScatterSetting(ed, some, id, value)}
           />
         ))}
     </>

@@ -2,10 +2,10 @@ import type { ReactNode } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { type Mixed, NumericInput, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { DrawSlider, type SliderSpec } from '../effects/DrawSlider.tsx'
+import { FieldSlider, type SliderSpec } from '../effects/DrawSlider.tsx'
 import { FormRow } from '../Form.tsx'
-import { perLayer } from '../handlers.ts'
-import { mixedNumber, refsOf } from '../mixed.ts'
+import { handlersForLayers } from '../handlers.ts'
+import { idsOf, mixedNumber } from '../mixed.ts'
 
 const useIsDrawMode = (): boolean => useUi((ui) => ui.mode === 'draw')
 
@@ -13,7 +13,7 @@ const FieldWithSlider = ({ field, slider }: { field: ReactNode; slider: SliderSp
   slider ? (
     <span className="field-slider">
       {field}
-      <DrawSlider spec={slider} />
+      <FieldSlider spec={slider} />
     </span>
   ) : (
     field
@@ -35,7 +35,7 @@ interface SettingRowProps {
 }
 
 /** Number field for a setting of dynamic strokes or scatter brushes. In draw mode it also has a slider. */
-export function SettingRow(props: SettingRowProps) {
+export function StrokeNumberRow(props: SettingRowProps) {
   const {
     nodes,
     label,
@@ -50,8 +50,8 @@ export function SettingRow(props: SettingRowProps) {
   const t = useT()
   const ed = useEditor()
   const draw = useIsDrawMode()
-  const refs = refsOf(nodes)
-  const each = perLayer(ed, undoLabel, refs, read, (node, next) => void write([node.guid], next))
+  const refs = idsOf(nodes)
+  const each = handlersForLayers(ed, undoLabel, refs, read, (node, next) => void write([node.guid], next))
   const shared: Omit<SliderSpec, 'label' | 'max'> & { value: number | Mixed | null } = {
     min,
     step,

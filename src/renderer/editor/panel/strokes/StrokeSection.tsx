@@ -17,39 +17,45 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { editEach, FINAL, type Fields, perLayer, perNumber } from '../handlers.ts'
+import {
+  editLayers,
+  type Fields,
+  finalChange,
+  handlersForEachNumber,
+  handlersForLayers,
+} from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
-import { EACH_CHANGE, numberLook, type Shows } from '../looks.ts'
-import { common, commonNumber, mixed, mixedNumber, refsOf } from '../mixed.ts'
-import { PaintsSection } from '../paints/PaintsSection.tsx'
+import { ALWAYS_CHANGED, displayedNumber, type ShownFields } from '../looks.ts'
+import { commonNumber, commonValue, idsOf, mixedNumber, mixedValue } from '../mixed.ts'
+import { PaintListSection } from '../paints/PaintsSection.tsx'
 import type { SectionProps } from '../places.ts'
-import { pickProps, previewProps } from '../preview.ts'
+import { applyPickedFields, previewFields } from '../preview.ts'
 import { VariableField } from '../VariableField.tsx'
 import {
-  isOpenPath,
+  canHaveEndPoints,
   SIDE_FIELD,
   type StrokeSide,
   sideWeight,
   strokeSideFields,
   strokeSideOf,
 } from './model.ts'
-import { StrokeSettings } from './StrokeSettings.tsx'
+import { StrokeSettingsPopover } from './StrokeSettings.tsx'
 import './strokes.css'
 
 const SIDE_KEYS = ['TOP', 'RIGHT', 'BOTTOM', 'LEFT'] as const
 
 export const StrokeSection = ({ paintNodes, onPick }: SectionProps) => (
-  <PaintsSection title="Stroke" field="strokePaints" nodes={paintNodes} onPick={onPick}>
+  <PaintListSection title="Stroke" field="strokePaints" nodes={paintNodes} onPick={onPick}>
     <StrokeRows nodes={paintNodes} />
-  </PaintsSection>
+  </PaintListSection>
 )
 StrokeSection.shows = {
-  strokePaints: EACH_CHANGE,
+  strokePaints: ALWAYS_CHANGED,
   strokeWeight: [
-    numberLook(strokeWeightOf),
-    ...SIDE_KEYS.map((side) => numberLook((node) => sideWeight(node, side))),
+    displayedNumber(strokeWeightOf),
+    ...SIDE_KEYS.map((side) => displayedNumber((node) => sideWeight(node, side))),
   ],
-} satisfies Shows
+} satisfies ShownFields
 
 interface Props {
   nodes: readonly NodeRecord[]
@@ -96,8 +102,8 @@ function StrokeRows({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
   const labels = usePropertyLabels()
-  const refs = refsOf(nodes)
-  const side = common(nodes, strokeSideOf)
+  const refs = idsOf(nodes)
+  const side = commonValue(nodes, strokeSideOf)
   const sided = nodes.every(hasCorners)
   const custom = side === 'CUSTOM'
   const settings = <StrokeSettingsButton nodes={nodes} />
@@ -112,10 +118,10 @@ function StrokeRows({ nodes }: Props) {
       >
         <Select<StrokePosition>
           label={t('Stroke position')}
-          value={common(nodes, (node) => effective(node, 'strokeAlign') as StrokePosition)}
+          value={commonValue(nodes, (node) => effective(node, 'strokeAlign') as StrokePosition)}
           options={STROKE_POSITIONS.map((place) => ({ ...place, label: t(place.label) }))}
-          onPreview={previewProps(ed, refs, 'Stroke position', fieldsOf)}
-          onChange={(place) => pickProps(ed, refs, 'Stroke position', fieldsOf(place))}
+          onPreview={previewFields(ed, refs, 'Stroke position', fieldsOf)}
+          onChange={(place) => applyPickedFields(ed, refs, 'Stroke position', fieldsOf(place))}
         />
         <VariableField nodes={nodes} fields={['STROKE_WEIGHT']} prefix="24.stroke.weight">
           <NumericInput
@@ -127,7 +133,7 @@ function StrokeRows({ nodes }: Props) {
                 ? mixedNumber(nodes.flatMap((node) => SIDE_KEYS.map((key) => sideWeight(node, key))))
                 : commonNumber(nodes, strokeWeightOf)
             }
-            {...perNumber(ed, 'Stroke weight', refs, strokeWeightFields)}
+            {...handlersForEachNumber(ed, 'Stroke weight', refs, strokeWeightFields)}
           />
         </VariableField>
       </PropertyRow>
@@ -174,10 +180,10 @@ function SideWeightField({ nodes, side }: Props & { side: keyof typeof SIDE_FIEL
         prefix={icon}
         min={0}
         value={mixedNumber(nodes.map(get))}
-        {...perLayer(
+        {...handlersForLayers(
           ed,
           label,
-          refsOf(nodes),
+          idsOf(nodes),
           get,
           (_, value) => ({ [SIDE_FIELD[side]]: value }),
           (value) => Math.max(0, value),
@@ -203,7 +209,7 @@ function StrokeSidesButton({ nodes, side }: Props & { side: StrokeSide | Mixed |
         { id: value, label: t(label), icon, checked: value === side },
       ])}
       onSelect={(next) =>
-        editEach(ed, 'Stroke per side', FINAL('pick'), refsOf(nodes), (node) =>
+        editLayers(ed, 'Stroke per side', finalChange('pick'), idsOf(nodes), (node) =>
           strokeSideFields(node, next as StrokeSide),
         )
       }
@@ -226,7 +232,7 @@ function StrokeSettingsButton({ nodes }: Props) {
         disabled={nodes.length === 0}
         onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
       />
-      {anchor && <StrokeSettings nodes={nodes} anchor={anchor} onClose={() => setAnchor(null)} />}
+      {anchor && <StrokeSettingsPopover nodes={nodes} anchor={anchor} onClose={() => setAnchor(null)} />}
     </>
   )
 }
@@ -239,10 +245,10 @@ const capIcon = (value: string): IconName => `24.cap.${value.toLowerCase()}` as 
 function EndPointsRow({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
-  const caps = nodes.every(isOpenPath) ? nodes.map((node) => ed.engine.endCaps(node.guid)) : []
+  const caps = nodes.every(canHaveEndPoints) ? nodes.map((node) => ed.engine.endCaps(node.guid)) : []
   if (caps.length === 0 || caps.some((cap) => cap === null)) return null
   const end = (which: 'start' | 'end', label: string) => {
-    const value = mixed(caps.map((cap) => cap?.[which] ?? 'NONE'))
+    const value = mixedValue(caps.map((cap) => cap?.[which] ?? 'NONE'))
     return (
       <MenuButton
         className="end-point"

@@ -20,22 +20,22 @@ import {
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
-import { sameData } from '../../controller/canvas-facades.ts'
+import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRow, FormRows } from '../Form.tsx'
-import { perLayer } from '../handlers.ts'
-import { mixed, mixedNumber, refsOf } from '../mixed.ts'
-import { BrushMenu, BrushRows } from './Brush.tsx'
+import { handlersForLayers } from '../handlers.ts'
+import { idsOf, mixedNumber, mixedValue } from '../mixed.ts'
+import { BrushPickerPopover, BrushRows } from './Brush.tsx'
 import {
-  dynamicOf,
+  applyStrokeBrush,
+  dynamicSettingsOf,
   isDashed,
-  pickStrokeBrush,
   type StrokeKind,
-  setDynamic,
+  setDynamicSetting,
   setStrokeKind,
   strokeKindOf,
 } from './model.ts'
-import { SettingRow } from './SettingRow.tsx'
+import { StrokeNumberRow } from './SettingRow.tsx'
 import './strokes.css'
 
 interface Props {
@@ -43,11 +43,15 @@ interface Props {
 }
 
 /** Popover for the stroke's style (basic, dynamic or brush), dashes, joins and width profile. */
-export function StrokeSettings({ nodes, anchor, onClose }: Props & { anchor: Element; onClose: () => void }) {
+export function StrokeSettingsPopover({
+  nodes,
+  anchor,
+  onClose,
+}: Props & { anchor: Element; onClose: () => void }) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
-  const kind = mixed(nodes.map(strokeKindOf))
+  const refs = idsOf(nodes)
+  const kind = mixedValue(nodes.map(strokeKindOf))
   const [choosing, setChoosing] = useState(false)
   const kinds = useRef<HTMLDivElement>(null)
   return (
@@ -85,12 +89,12 @@ export function StrokeSettings({ nodes, anchor, onClose }: Props & { anchor: Ele
         )}
       </FormRows>
       {choosing && kinds.current && (
-        <BrushMenu
+        <BrushPickerPopover
           anchor={kinds.current}
           placement="left-of-panel"
           current={null}
           onPick={(entry) => {
-            pickStrokeBrush(ed, refs, entry)
+            applyStrokeBrush(ed, refs, entry)
             setChoosing(false)
           }}
           onClose={() => setChoosing(false)}
@@ -110,15 +114,15 @@ const DYNAMIC_SLIDER_MAX: Readonly<DynamicStroke> = { frequency: 20, wiggle: 50,
 function DynamicRows({ nodes }: Props) {
   const ed = useEditor()
   return DYNAMIC_FIELDS.map(({ id, ...field }) => (
-    <SettingRow
+    <StrokeNumberRow
       key={id}
       {...field}
       nodes={nodes}
       undoLabel="Stroke style"
       range={DYNAMIC_STROKE_RANGES[id]}
       sliderMax={DYNAMIC_SLIDER_MAX[id]}
-      read={(node) => dynamicOf(node)[id]}
-      write={(refs, value) => setDynamic(ed, refs, id, value)}
+      read={(node) => dynamicSettingsOf(node)[id]}
+      write={(refs, value) => setDynamicSetting(ed, refs, id, value)}
     />
   ))
 }
@@ -133,8 +137,8 @@ const MAX_DASHES = 32
 function DashRows({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
-  const found = mixed(nodes.map(dashKindOf))
+  const refs = idsOf(nodes)
+  const found = mixedValue(nodes.map(dashKindOf))
   // whether the user chose custom dashes, because a list of one or two numbers looks like a plain dash
   const [own, setOwn] = useState(false)
   const kind = own && found === 'DASH' ? 'CUSTOM' : found
@@ -158,7 +162,7 @@ function DashRows({ nodes }: Props) {
         value={mixedNumber(
           nodes.map((node) => dashPatternOf(node)[at] ?? dashPatternOf(node)[0] ?? DEFAULT_DASH_LENGTH),
         )}
-        {...perLayer(
+        {...handlersForLayers(
           ed,
           label,
           refs,
@@ -172,7 +176,7 @@ function DashRows({ nodes }: Props) {
       />
     </FormRow>
   )
-  const list = mixed(nodes.map((node) => dashPatternOf(node).join(', ')))
+  const list = mixedValue(nodes.map((node) => dashPatternOf(node).join(', ')))
   return (
     <>
       <FormRow label={t('Line')}>
@@ -217,13 +221,13 @@ function JoinRow({ nodes }: Props) {
       <SegmentedControl
         fullWidth
         label={t('Join')}
-        value={mixed(nodes.map((node) => node.strokeJoin ?? 'MITER'))}
+        value={mixedValue(nodes.map((node) => node.strokeJoin ?? 'MITER'))}
         options={[
           { value: 'MITER', icon: '24.join.miter', tooltip: t('Miter') },
           { value: 'BEVEL', icon: '24.join.bevel', tooltip: t('Bevel') },
           { value: 'ROUND', icon: '24.join.round', tooltip: t('Round') },
         ]}
-        onChange={(strokeJoin) => ed.setProps(refsOf(nodes), { strokeJoin }, 'Stroke join')}
+        onChange={(strokeJoin) => ed.setProps(idsOf(nodes), { strokeJoin }, 'Stroke join')}
       />
     </FormRow>
   )
@@ -240,13 +244,13 @@ const ProfileImage = ({ points }: { points: readonly WidthPoint[] }) => (
 function WidthProfileRow({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   const points = nodes.map((node) => readWidthPoints(node.variableWidthPoints))
   const profiles = points.map(findProfilePreset)
   const [first = 'UNIFORM'] = profiles
   const same =
     profiles.every((profile) => profile === first) &&
-    (first !== 'CUSTOM' || points.every((each) => sameData(each, points[0])))
+    (first !== 'CUSTOM' || points.every((each) => isSameEngineValue(each, points[0])))
   const dynamic = nodes.some((node) => strokeKindOf(node) === 'DYNAMIC')
   const dashed = nodes.some(isDashed)
   const able = (ed.engine.commandState('SET_WIDTH_PROFILE') & CMD_ENABLED) !== 0

@@ -16,13 +16,13 @@ export const brushLabel = ({ name, builtin }: BrushEntry): string => (builtin ? 
 export type BrushSections = Record<'stretch' | 'scatter' | 'custom', BrushEntry[]>
 
 /** The sections of the brush menu in their order. The labels are in English. */
-export const SECTIONS = [
+export const BRUSH_MENU_SECTIONS = [
   { id: 'stretch', label: 'Stretch' },
   { id: 'scatter', label: 'Scatter' },
   { id: 'custom', label: 'In this file' },
 ] as const
 
-export function brushSections({ engine }: EditorController): BrushSections {
+export function listBrushSections({ engine }: EditorController): BrushSections {
   const installed = engine.listBrushes() as unknown as {
     guid: string
     name: string
@@ -46,7 +46,7 @@ export function brushSections({ engine }: EditorController): BrushSections {
   }
 }
 
-export const brushEntryOf = (sections: BrushSections, guid: string | null): BrushEntry | null =>
+export const findBrushEntry = (sections: BrushSections, guid: string | null): BrushEntry | null =>
   (guid &&
     Object.values(sections)
       .flat()
@@ -61,15 +61,15 @@ export const rememberBrush = (ed: EditorController, entry: BrushEntry): void =>
  * Returns the brush that the user chose last since opening the file. If there is none, returns any brush that the file
  * contains.
  */
-export function lastBrush(ed: EditorController): BrushEntry | null {
+export function defaultBrush(ed: EditorController): BrushEntry | null {
   const kept = lastChosenBrush.get(ed)
   if (kept) return kept
-  const sections = brushSections(ed)
+  const sections = listBrushSections(ed)
   return [...sections.custom, ...sections.stretch, ...sections.scatter].find(({ guid }) => guid) ?? null
 }
 
 /** Returns the id of a brush in this file. A built-in brush is added to the file first. */
-export function installedBrush(
+export function ensureBrushInFile(
   { engine }: Pick<EditorController, 'engine'>,
   entry: BrushEntry,
 ): string | null {

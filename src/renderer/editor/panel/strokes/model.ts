@@ -13,25 +13,25 @@ import {
   type ScatterStroke,
 } from '../../../../shared/look/constants.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { type BrushEntry, lastBrush, rememberBrush } from './brushes.ts'
+import { type BrushEntry, defaultBrush, rememberBrush } from './brushes.ts'
 
 export type StrokeKind = 'BASIC' | 'DYNAMIC' | 'BRUSH'
 
 export const strokeKindOf = (node: NodeRecord): StrokeKind =>
   node.strokeBrush ? 'BRUSH' : node.dynamicStrokeSettings ? 'DYNAMIC' : 'BASIC'
 
-export const dynamicOf = (node: NodeRecord): DynamicStroke => ({
+export const dynamicSettingsOf = (node: NodeRecord): DynamicStroke => ({
   ...DYNAMIC_STROKE_DEFAULTS,
   ...node.dynamicStrokeSettings,
 })
 /** Returns the scatter settings of a layer's stroke. Settings that the layer doesn't have come from its brush. */
-export const scatterOf = ({ store }: EditorController, node: NodeRecord): ScatterStroke => ({
+export const scatterSettingsOf = ({ store }: EditorController, node: NodeRecord): ScatterStroke => ({
   ...SCATTER_STROKE_DEFAULTS,
   ...(node.strokeBrush && store.readNode(node.strokeBrush)?.scatterStrokeSettings),
   ...node.scatterStrokeSettings,
 })
 export const strokeBrushOf = (node: NodeRecord): string | null => node.strokeBrush || null
-export const stretchOf = (node: NodeRecord): 'FORWARD' | 'BACKWARD' =>
+export const stretchDirectionOf = (node: NodeRecord): 'FORWARD' | 'BACKWARD' =>
   node.stretchStrokeSettings?.orientation === 'REVERSE' ? 'BACKWARD' : 'FORWARD'
 
 /** Runs a command on layers. Inside an open edit, the command becomes part of that edit's undo step. */
@@ -42,7 +42,7 @@ const runEngineCommand = (
 
 export function setStrokeKind(ed: EditorController, refs: readonly string[], kind: StrokeKind): Status {
   if (kind === 'BRUSH') {
-    const brush = lastBrush(ed)
+    const brush = defaultBrush(ed)
     return brush
       ? runEngineCommand(ed, 'SET_STROKE_BRUSH', { refs, brush: brush.guid ?? brush.builtin }).status
       : E_UNSUPPORTED
@@ -51,25 +51,25 @@ export function setStrokeKind(ed: EditorController, refs: readonly string[], kin
   return runEngineCommand(ed, 'SET_STROKE_KIND', { refs, kind, ...dynamic }).status
 }
 
-export function pickStrokeBrush(ed: EditorController, refs: readonly string[], entry: BrushEntry): void {
+export function applyStrokeBrush(ed: EditorController, refs: readonly string[], entry: BrushEntry): void {
   rememberBrush(ed, entry)
   runEngineCommand(ed, 'SET_STROKE_BRUSH', { refs, brush: entry.guid ?? entry.builtin })
 }
 
-export const setStretch = (
+export const setStretchDirection = (
   ed: EditorController,
   refs: readonly string[],
   direction: 'FORWARD' | 'BACKWARD',
 ): void => void runEngineCommand(ed, 'SET_BRUSH_SETTINGS', { refs, stretch: { direction } })
 
-export const setScatter = (
+export const setScatterSetting = (
   ed: EditorController,
   refs: readonly string[],
   id: keyof ScatterStroke,
   value: number,
 ): void => void runEngineCommand(ed, 'SET_BRUSH_SETTINGS', { refs, scatter: { [id]: value } })
 
-export const setDynamic = (
+export const setDynamicSetting = (
   ed: EditorController,
   refs: readonly string[],
   id: keyof DynamicStroke,
@@ -111,5 +111,5 @@ export function strokeSideFields(node: NodeRecord, side: StrokeSide): Record<str
 }
 
 /** Whether a layer is a line or a vector path, which can have end points. */
-export const isOpenPath = (node: NodeRecord): boolean => canBeOpenPath(node.type)
+export const canHaveEndPoints = (node: NodeRecord): boolean => canBeOpenPath(node.type)
 export const isDashed = (node: NodeRecord): boolean => (node.dashPattern?.length ?? 0) > 0

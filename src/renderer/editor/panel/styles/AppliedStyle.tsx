@@ -10,12 +10,12 @@ import { splitName } from '../../../../shared/variables/names.ts'
 import { IconButton, isMixed, tooltipProps, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { applyStyle } from '../../variables/styles.ts'
-import { refsOf } from '../mixed.ts'
-import { StyleGlyph } from '../variables/glyphs.tsx'
-import { useAssets } from '../variables/pills.tsx'
+import { idsOf } from '../mixed.ts'
+import { StyleIcon } from '../variables/glyphs.tsx'
+import { useLocalAssets } from '../variables/pills.tsx'
 import { EditStylePopover } from './StylePopovers.tsx'
 import './styles.css'
-import { sharedStyle } from './slots.ts'
+import { commonStyleId } from './slots.ts'
 
 interface AppliedStyleProps {
   nodes: readonly NodeRecord[]
@@ -26,9 +26,9 @@ interface AppliedStyleProps {
 export function AppliedStyle({ nodes, slot }: AppliedStyleProps) {
   const t = useT()
   const ed = useEditor()
-  const assets = useAssets()
+  const assets = useLocalAssets()
   const [anchor, setAnchor] = useState<Element | null>(null)
-  const id = sharedStyle(nodes, slot)
+  const id = commonStyleId(nodes, slot)
   if (!id || isMixed(id)) return null
   const style = assets.style(id)
   const kind = STYLE_SLOT[slot].kind
@@ -43,14 +43,14 @@ export function AppliedStyle({ nodes, slot }: AppliedStyleProps) {
         onClick={(event) => style && setAnchor(anchor ? null : event.currentTarget)}
         {...tooltipProps(style?.name ?? name)}
       >
-        {style && <StyleGlyph style={style} shown={paints?.[0]} />}
+        {style && <StyleIcon style={style} shown={paints?.[0]} />}
         <span>{name}</span>
         {style?.kind === 'TEXT' && <small>{textStyleSummary(style.node as never)}</small>}
       </button>
       <IconButton
         icon="24.detach.small"
         label={t('Detach style')}
-        onClick={() => applyStyle(ed, refsOf(nodes), slot, null)}
+        onClick={() => applyStyle(ed, idsOf(nodes), slot, null)}
       />
       {anchor && <EditStylePopover id={id} anchor={anchor} onClose={() => setAnchor(null)} />}
     </div>

@@ -18,8 +18,8 @@ import {
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { createStyle, deleteStyle, duplicateStyle } from '../../variables/styles.ts'
 import type { StyleRecord } from '../../variables/variable-index.ts'
-import { StyleGlyph } from '../variables/glyphs.tsx'
-import { useAssets } from '../variables/pills.tsx'
+import { StyleIcon } from '../variables/glyphs.tsx'
+import { useLocalAssets } from '../variables/pills.tsx'
 import { EditStylePopover } from './StylePopovers.tsx'
 import './styles.css'
 
@@ -40,7 +40,7 @@ type StyleListRow = { folder: string; depth: number } | { style: StyleRecord; de
  * Returns the rows for the styles of one kind, with a row for each folder. The styles keep the order that the user gave
  * them, so a folder can occur more than once. The contents of closed folders are left out.
  */
-export function styleLines(
+export function styleListRows(
   styles: readonly StyleRecord[],
   isClosed: (folder: string) => boolean,
 ): StyleListRow[] {
@@ -65,7 +65,7 @@ export function styleLines(
 export function LocalStylesSection() {
   const t = useT()
   const ed = useEditor()
-  const { styles } = useAssets()
+  const { styles } = useLocalAssets()
   const closed = useUi((ui) => ui.stylesClosed)
   const [editing, setEditing] = useState<{ id: string; anchor: DOMRect } | null>(null)
   const [menu, setMenu] = useState<{ id: string; x: number; y: number } | null>(null)
@@ -116,7 +116,7 @@ export function LocalStylesSection() {
                   onToggle={() => toggle(kind)}
                 />
                 {!shut &&
-                  styleLines(own, (folder) => closed.has(`${kind}:${folder}`)).map((line, at) =>
+                  styleListRows(own, (folder) => closed.has(`${kind}:${folder}`)).map((line, at) =>
                     'folder' in line ? (
                       <FolderRow
                         // a folder can occur more than once, so its name alone isn't a unique key
@@ -208,7 +208,7 @@ function StyleRow({ style, depth, onEdit, onMenu }: StyleRowProps) {
       }}
     >
       <button type="button" onClick={onEdit} {...tooltipProps(style.description || undefined)}>
-        <StyleGlyph style={style} />
+        <StyleIcon style={style} />
         <span className="variable-name">{splitName(style.name).leaf}</span>
         {style.kind === 'TEXT' && (
           <span className="variable-value">{textStyleSummary(style.node as never)}</span>

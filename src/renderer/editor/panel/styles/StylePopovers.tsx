@@ -4,9 +4,9 @@ import { Button, Popover, type PopoverProps, TextArea, TextInput, useT } from '.
 import { useEditor, useNodes } from '../../controller/hooks.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { createStyle, renameStyle, updateStyle } from '../../variables/styles.ts'
-import { StyleGlyph } from '../variables/glyphs.tsx'
-import { useAssets } from '../variables/pills.tsx'
-import { StyleValues } from './StyleValues.tsx'
+import { StyleIcon } from '../variables/glyphs.tsx'
+import { useLocalAssets } from '../variables/pills.tsx'
+import { StyleValueFields } from './StyleValues.tsx'
 import './styles.css'
 
 type PopoverPlacement = Pick<PopoverProps, 'anchor' | 'placement'> & { onClose: () => void }
@@ -61,7 +61,7 @@ export function CreateStylePopover(props: CreateStyleProps) {
     >
       <div className="style-form" data-create-style={kind} onKeyDownCapture={onKeyDown}>
         <div className="style-preview">
-          <StyleGlyph style={{ kind, node: look ?? {} }} />
+          <StyleIcon style={{ kind, node: look ?? {} }} />
         </div>
         <TextInput
           label={t('Name')}
@@ -95,7 +95,7 @@ export function EditStylePopover({
 }: PopoverPlacement & { id: string }) {
   const t = useT()
   const ed = useEditor()
-  const style = useAssets().style(id)
+  const style = useLocalAssets().style(id)
   const { names } = useLibraries()
   if (!style) return null
   // a style from a library can only be edited in the library
@@ -132,7 +132,7 @@ export function EditStylePopover({
           />
         </div>
         <h3 className="style-heading">{t('Properties')}</h3>
-        <StyleValues style={style} />
+        <StyleValueFields style={style} />
       </div>
     </Popover>
   )

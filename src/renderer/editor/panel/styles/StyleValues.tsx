@@ -20,22 +20,27 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { isImageLike, type Paint, toPicker } from '../../images/paints.ts'
+import { isImageLike, type Paint, toPickerPaint } from '../../images/paints.ts'
 import { bindPaint } from '../../variables/binding.ts'
 import { updateStyle } from '../../variables/styles.ts'
 import type { StyleRecord } from '../../variables/variable-index.ts'
-import { EffectSettings } from '../effects/EffectSettings.tsx'
-import { EFFECT_TYPES, typeInfo } from '../effects/model.ts'
+import { EffectSettingsPopover } from '../effects/EffectSettings.tsx'
+import { EFFECT_TYPES, effectTypeInfo } from '../effects/model.ts'
 import { useEntry, useOpenItem } from '../entries.ts'
-import { GuideSettings } from '../guides/GuideSettings.tsx'
-import { guideInfo, guideLabel } from '../guides/model.ts'
-import { editedPaint } from '../paints/edit.ts'
-import { useImageInputs } from '../paints/PaintPicker.tsx'
+import { GuideSettingsPopover } from '../guides/GuideSettings.tsx'
+import { describeGuide, guideKindInfo } from '../guides/model.ts'
+import { paintFromPicker } from '../paints/edit.ts'
+import { useImageControls } from '../paints/PaintPicker.tsx'
 import { PaintRow } from '../paints/PaintRow.tsx'
 import { FontField } from '../type/FontField.tsx'
 import { useFontFamilies } from '../type/families.ts'
-import { AUTO_LINE_HEIGHT, lineHeightView, typedLineHeight, typedSpacing } from '../type/metrics.ts'
-import { FONT_SIZES, fontNameFor, fontStyles, useFileFamilies } from '../type/use-font-choice.ts'
+import { AUTO_LINE_HEIGHT, lineHeightToShow, parseLetterSpacing, parseLineHeight } from '../type/metrics.ts'
+import {
+  closestFontName,
+  FONT_SIZES,
+  fontStyleOptions,
+  useFileFamilyCounter,
+} from '../type/use-font-choice.ts'
 import { BoundPaintRow } from '../variables/bound.tsx'
 import { VariableList } from '../variables/VariableList.tsx'
 import { OpenVariablesButton } from '../variables/VariablePicker.tsx'
@@ -46,7 +51,7 @@ interface Props {
 const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
 
 /** Fields for the values of a style. Every change applies at once to all layers that use the style. */
-export function StyleValues({ style }: Props) {
+export function StyleValueFields({ style }: Props) {
   switch (style.kind) {
     case 'FILL':
       return <PaintStyleFields style={style} />
@@ -168,7 +173,7 @@ function StylePaintPicker({ style, paint, index, anchor, onClose }: PaintPickerP
     const { list, at } = readCurrentPaints()
     if (at >= 0) write({ fillPaints: list.with(at, next) }, info)
   }
-  const image = useImageInputs({ paint, latest, set: writePaint, cancel, onMakeImage: null })
+  const image = useImageControls({ paint, latest, set: writePaint, cancel, onMakeImage: null })
   const media: readonly PaintType[] = isImageLike(paint) ? ['IMAGE', 'VIDEO'] : []
   const bound = colorVariableId(paint)
   return (
@@ -177,9 +182,9 @@ function StylePaintPicker({ style, paint, index, anchor, onClose }: PaintPickerP
       uncropped
       anchor={anchor}
       placement="bottom-start"
-      value={toPicker(paint)}
+      value={toPickerPaint(paint)}
       paintTypes={['SOLID', ...GRADIENT_TYPES, ...media]}
-      onChange={(next, info) => writePaint(editedPaint(latest.current, next), info)}
+      onChange={(next, info) => writePaint(paintFromPicker(latest.current, next), info)}
       onCancel={cancel}
       onClose={onClose}
       startInLibraries={bound !== null}
@@ -200,11 +205,11 @@ function TextStyleFields({ style }: Props) {
   const t = useT()
   const { write, cancel } = useStyleWriter({ style })
   const list = useFontFamilies()
-  const fileFamilies = useFileFamilies()
+  const fileFamilies = useFileFamilyCounter()
   const { node } = style
   const { family, style: face } = node.fontName ?? { family: 'Inter', style: 'Regular' }
   const size = node.fontSize ?? 12
-  const line = lineHeightView(node.lineHeight)
+  const line = lineHeightToShow(node.lineHeight)
   const spacing = node.letterSpacing ?? { value: 0, units: 'PERCENT' }
   const pixels = spacing.units === 'PIXELS'
   const onText = (field: string, typed: object | null) => {
@@ -220,7 +225,7 @@ function TextStyleFields({ style }: Props) {
           list={list}
           fileFamilies={fileFamilies}
           onPick={(font) =>
-            write({ fontName: fontNameFor(font.family, fontStyles(list, font.family), font.style) })
+            write({ fontName: closestFontName(font.family, fontStyleOptions(list, font.family), font.style) })
           }
         />
       </PropertyRow>
@@ -228,7 +233,7 @@ function TextStyleFields({ style }: Props) {
         <Select<string>
           label={t('Font style')}
           value={face}
-          options={fontStyles(list, family, face).map((each) => ({ value: each, label: each }))}
+          options={fontStyleOptions(list, family, face).map((each) => ({ value: each, label: each }))}
           onChange={(next) => write({ fontName: { family, style: next, postscript: '' } })}
         />
         <NumericInput
@@ -257,7 +262,7 @@ function TextStyleFields({ style }: Props) {
           keywords={[t('Auto')]}
           onKeyword={() => write({ lineHeight: AUTO_LINE_HEIGHT })}
           onClear={() => write({ lineHeight: AUTO_LINE_HEIGHT })}
-          onText={(raw) => onText('lineHeight', typedLineHeight(raw))}
+          onText={(raw) => onText('lineHeight', parseLineHeight(raw))}
           onCancel={cancel}
         />
         <NumericInput
@@ -265,7 +270,7 @@ function TextStyleFields({ style }: Props) {
           prefix="24.text.letter-spacing"
           value={spacing.value}
           unit={pixels ? undefined : '%'}
-          onText={(raw) => onText('letterSpacing', typedSpacing(raw))}
+          onText={(raw) => onText('letterSpacing', parseLetterSpacing(raw))}
           onChange={(value, info) =>
             write({ letterSpacing: { value, units: pixels ? 'PIXELS' : 'PERCENT' } }, info)
           }
@@ -301,7 +306,7 @@ function EffectStyleFields({ style }: Props) {
         .map((effect, index) => (
           <div key={names[index]} className="style-value">
             <IconButton
-              icon={typeInfo(effect.type).icon}
+              icon={effectTypeInfo(effect.type).icon}
               label={t('Effect settings')}
               aria-expanded={open?.index === index}
               onClick={(event) =>
@@ -311,7 +316,7 @@ function EffectStyleFields({ style }: Props) {
             <Select<string>
               variant="ghost"
               label={t('Effect type')}
-              value={typeInfo(effect.type).value}
+              value={effectTypeInfo(effect.type).value}
               options={EFFECT_TYPES.map(({ value, label }) => ({
                 value,
                 label: t(label),
@@ -329,7 +334,7 @@ function EffectStyleFields({ style }: Props) {
         ))
         .reverse()}
       {open && opened && (
-        <EffectSettings
+        <EffectSettingsPopover
           effect={opened}
           anchor={open.anchor}
           full={unavailableEffectTypes(effects, open.index)}
@@ -357,14 +362,14 @@ function LayoutGuideStyleFields({ style }: Props) {
         .map((guide, index) => (
           <div key={names[index]} className="style-value">
             <IconButton
-              icon={guideInfo(guide).icon}
+              icon={guideKindInfo(guide).icon}
               label={t('Layout guide settings')}
               aria-expanded={open?.index === index}
               onClick={(event) =>
                 setOpen(open?.index === index ? null : { index, anchor: event.currentTarget })
               }
             />
-            <span className="panel-item-name">{guideLabel(guide)}</span>
+            <span className="panel-item-name">{describeGuide(guide)}</span>
             <IconButton
               icon="24.minus.small"
               label={t('Remove layout guide')}
@@ -375,7 +380,7 @@ function LayoutGuideStyleFields({ style }: Props) {
         ))
         .reverse()}
       {open && opened && (
-        <GuideSettings
+        <GuideSettingsPopover
           guide={opened}
           anchor={open.anchor}
           onChange={(guide, info) =>

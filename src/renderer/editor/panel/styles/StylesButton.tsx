@@ -4,15 +4,15 @@ import { tx } from '../../../../shared/i18n/index.ts'
 import { STYLE_SLOT, type StyleSlot } from '../../../../shared/styles/styles.ts'
 import { IconButton, isMixed, Popover, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { componentIn } from '../../registry.ts'
+import { componentOfSlot } from '../../registry.ts'
 import { bindPaint } from '../../variables/binding.ts'
 import { applyStyle } from '../../variables/styles.ts'
-import { refsOf } from '../mixed.ts'
-import { paintScope } from '../variables/bind.ts'
+import { idsOf } from '../mixed.ts'
+import { colorVariableScope } from '../variables/bind.ts'
 import { VariableList } from '../variables/VariableList.tsx'
 import { OpenVariablesButton, VariablePicker } from '../variables/VariablePicker.tsx'
 import { CreateStylePopover } from './StylePopovers.tsx'
-import { SLOT_TEXTS, sharedStyle } from './slots.ts'
+import { commonStyleId, SLOT_TEXTS } from './slots.ts'
 
 interface StylesButtonProps {
   nodes: readonly NodeRecord[]
@@ -34,9 +34,9 @@ export function StylesButton({ nodes, slot, mixed, onOpenPicker }: StylesButtonP
   const [creating, setCreating] = useState<DOMRect | null>(null)
   const { kind } = STYLE_SLOT[slot]
   const paint = slot === 'fill' || slot === 'stroke'
-  const found = sharedStyle(nodes, slot)
+  const found = commonStyleId(nodes, slot)
   const applied = isMixed(found) ? null : found
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   const texts = SLOT_TEXTS[slot]
   const action = t(paint ? 'Apply styles and variables' : 'Apply styles')
   const close = () => setAnchor(null)
@@ -70,7 +70,7 @@ export function StylesButton({ nodes, slot, mixed, onOpenPicker }: StylesButtonP
           title="Libraries"
           anchor={anchor}
           types={['COLOR']}
-          scope={paintScope(nodes, slot === 'fill' ? 'fillPaints' : 'strokePaints')}
+          scope={colorVariableScope(nodes, slot === 'fill' ? 'fillPaints' : 'strokePaints')}
           consumer={refs[0]}
           styleKind={kind}
           currentStyle={applied}
@@ -105,7 +105,7 @@ export function StylesButton({ nodes, slot, mixed, onOpenPicker }: StylesButtonP
             currentStyle={applied}
             onPickStyle={({ id }) => applyStyle(ed, refs, slot, id)}
             stylesTab={t(texts.none)}
-            onBrowse={componentIn('over.libraries') && browse}
+            onBrowse={componentOfSlot('over.libraries') && browse}
             onDone={close}
           />
         </Popover>

@@ -1,7 +1,7 @@
 import { IconButton, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 
-export function SwitchDirectionButton({ refs, rtl }: { refs: readonly string[]; rtl: boolean }) {
+export function SwitchTextDirectionButton({ refs, rtl }: { refs: readonly string[]; rtl: boolean }) {
   const t = useT()
   const ed = useEditor()
   return (

@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { Mixed } from '../../../../shared/design/interaction.ts'
 import { STYLE_SLOT, type StyleSlot, styleIdOf } from '../../../../shared/styles/styles.ts'
-import { common } from '../mixed.ts'
+import { commonValue } from '../mixed.ts'
 
 /**
  * English texts for each kind of style that a layer can have: the section's title, the title of the list of styles, and
@@ -19,7 +19,7 @@ export const SLOT_TEXTS: Readonly<Record<StyleSlot, { section: string; list: str
  * Returns the id of the style that all layers use in a slot, for example as their fill. MIXED if the layers differ,
  * null if none of them has a style.
  */
-export function sharedStyle(nodes: readonly NodeRecord[], slot: StyleSlot): string | Mixed | null {
+export function commonStyleId(nodes: readonly NodeRecord[], slot: StyleSlot): string | Mixed | null {
   const { field } = STYLE_SLOT[slot]
-  return common(nodes, (node) => (node[field] ? styleIdOf(node as never, slot) : null))
+  return commonValue(nodes, (node) => (node[field] ? styleIdOf(node as never, slot) : null))
 }

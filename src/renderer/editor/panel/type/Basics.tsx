@@ -4,25 +4,25 @@ import { directionOfText } from '../../../../shared/text/direction.ts'
 import { NumericInput, SegmentedControl, Select, Switch, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRow, FormRows } from '../Form.tsx'
-import { perLayer } from '../handlers.ts'
-import { common, mixed, mixedNumber, refsOf } from '../mixed.ts'
-import { SwitchDirectionButton } from '../styles/SwitchDirectionButton.tsx'
+import { handlersForLayers } from '../handlers.ts'
+import { commonValue, idsOf, mixedNumber, mixedValue } from '../mixed.ts'
+import { SwitchTextDirectionButton } from '../styles/SwitchDirectionButton.tsx'
 import { VariableField } from '../VariableField.tsx'
-import { type ListType, listOf, setList } from './lists.ts'
-import { type TypeTabProps, useWrite, valueOf } from './summary.ts'
+import { commonListType, type ListType, setListType } from './lists.ts'
+import { summaryValue, type TypeTabProps, useTextWriter } from './summary.ts'
 
 const isRightToLeft = (node: NodeRecord) => directionOfText(node.textData) === 'RTL'
 
-export function Basics({ nodes, summary }: TypeTabProps) {
+export function TypeBasicsTab({ nodes, summary }: TypeTabProps) {
   const t = useT()
   const ed = useEditor()
-  const write = useWrite(nodes)
-  const refs = refsOf(nodes)
-  const decoration: string | Mixed = valueOf(summary, 'textDecoration', 'NONE')
-  const letterCase: string | Mixed = valueOf(summary, 'textCase', 'ORIGINAL')
-  const trim = mixed(nodes.map((node) => node.leadingTrim ?? 'NONE'))
-  const truncated = mixed(nodes.map((node) => node.textTruncation === 'ENDING'))
-  const list = common(nodes, (node) => listOf(ed.engine, node))
+  const write = useTextWriter(nodes)
+  const refs = idsOf(nodes)
+  const decoration: string | Mixed = summaryValue(summary, 'textDecoration', 'NONE')
+  const letterCase: string | Mixed = summaryValue(summary, 'textCase', 'ORIGINAL')
+  const trim = mixedValue(nodes.map((node) => node.leadingTrim ?? 'NONE'))
+  const truncated = mixedValue(nodes.map((node) => node.textTruncation === 'ENDING'))
+  const list = commonValue(nodes, (node) => commonListType(ed.engine, node))
   const amount = (
     field: 'paragraphSpacing' | 'paragraphIndent',
     bound: 'PARAGRAPH_SPACING' | 'PARAGRAPH_INDENT',
@@ -35,7 +35,7 @@ export function Basics({ nodes, summary }: TypeTabProps) {
           prefix={field === 'paragraphIndent' ? '24.text.indent' : '24.text.paragraph'}
           min={0}
           value={mixedNumber(nodes.map((node) => node[field] ?? 0))}
-          {...perLayer(
+          {...handlersForLayers(
             ed,
             label,
             refs,
@@ -53,7 +53,7 @@ export function Basics({ nodes, summary }: TypeTabProps) {
         <SegmentedControl
           fullWidth
           label={t('Horizontal alignment')}
-          value={mixed(nodes.map((node) => node.textAlignHorizontal ?? 'LEFT'))}
+          value={mixedValue(nodes.map((node) => node.textAlignHorizontal ?? 'LEFT'))}
           options={[
             { value: 'LEFT', icon: '24.text.left', tooltip: t('Text align left') },
             { value: 'CENTER', icon: '24.text.center', tooltip: t('Text align center') },
@@ -100,7 +100,7 @@ export function Basics({ nodes, summary }: TypeTabProps) {
             { value: 'UNORDERED_LIST', icon: '24.list.bullet', tooltip: t('Bulleted list') },
             { value: 'ORDERED_LIST', label: '1.', tooltip: t('Numbered list') },
           ]}
-          onChange={(type) => setList(ed, refs, type)}
+          onChange={(type) => setListType(ed, refs, type)}
         />
       </FormRow>
       {amount('paragraphSpacing', 'PARAGRAPH_SPACING', 'Paragraph spacing')}
@@ -132,7 +132,7 @@ export function Basics({ nodes, summary }: TypeTabProps) {
               placeholder={t('Max lines')}
               value={nullIfZero(mixedNumber(nodes.map((node) => node.maxLines ?? 0)))}
               onClear={() => ed.setProps(refs, { maxLines: 0 }, 'Max lines')}
-              {...perLayer(
+              {...handlersForLayers(
                 ed,
                 'Max lines',
                 refs,
@@ -145,7 +145,7 @@ export function Basics({ nodes, summary }: TypeTabProps) {
         </span>
       </FormRow>
       <FormRow label={t('Direction')}>
-        <SwitchDirectionButton refs={refs} rtl={nodes.length > 0 && nodes.every(isRightToLeft)} />
+        <SwitchTextDirectionButton refs={refs} rtl={nodes.length > 0 && nodes.every(isRightToLeft)} />
       </FormRow>
     </FormRows>
   )

@@ -3,27 +3,27 @@ import { isMixed, type Mixed, Switch, tooltipProps, useT } from '../../../design
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRows } from '../Form.tsx'
 import { cancelScrub } from '../handlers.ts'
-import { refsOf } from '../mixed.ts'
-import { FEATURES, featureKey, numberedFeatures, onByDefault, switched } from './features.ts'
-import { clampMetric, type Metric, OFFSET_LIMITS, THICKNESS_LIMITS } from './metrics.ts'
-import { editRuns, type Letters, perRun } from './runs.ts'
-import { type TypeTabProps, useWrite, valueOf } from './summary.ts'
-import { UnderlineMetric } from './UnderlineMetric.tsx'
+import { idsOf } from '../mixed.ts'
+import { FEATURES, featureKey, isOnByDefault, numberedFeatures, switchFeature } from './features.ts'
+import { clampUnderlineMetric, type Metric, OFFSET_LIMITS, THICKNESS_LIMITS } from './metrics.ts'
+import { type CharacterFormatting, editRuns, numberHandlersPerRun } from './runs.ts'
+import { summaryValue, type TypeTabProps, useTextWriter } from './summary.ts'
+import { UnderlineMetricField } from './UnderlineMetric.tsx'
 
 const valueUnlessMixed = <Value,>(value: Value | Mixed, otherwise: Value): Value =>
   isMixed(value) ? otherwise : value
 
 /** Tab of the type settings with the underline's settings and the font's OpenType features. */
-export function Details({ nodes, summary, info }: TypeTabProps) {
+export function TypeDetailsTab({ nodes, summary, info }: TypeTabProps) {
   const t = useT()
   const ed = useEditor()
-  const write = useWrite(nodes)
-  const size = valueUnlessMixed(valueOf(summary, 'fontSize', 12), 12)
-  const underlined = valueOf<string>(summary, 'textDecoration', 'NONE') === 'UNDERLINE'
+  const write = useTextWriter(nodes)
+  const size = valueUnlessMixed(summaryValue(summary, 'fontSize', 12), 12)
+  const underlined = summaryValue<string>(summary, 'textDecoration', 'NONE') === 'UNDERLINE'
   const offered = new Set(info?.features)
   const toggle = (tag: string, value: boolean, byDefault: boolean, label: string) =>
-    editRuns(ed, label, { final: true }, refsOf(nodes), (letters) => ({
-      ...switched(
+    editRuns(ed, label, { final: true }, idsOf(nodes), (letters) => ({
+      ...switchFeature(
         tag,
         value,
         byDefault,
@@ -37,9 +37,9 @@ export function Details({ nodes, summary, info }: TypeTabProps) {
       <FeatureLabel label={label} applicable={offered.has(tag)} why />
       <Switch
         label={label}
-        checked={valueOf(summary, featureKey(tag), onByDefault(tag)) === true && offered.has(tag)}
+        checked={summaryValue(summary, featureKey(tag), isOnByDefault(tag)) === true && offered.has(tag)}
         disabled={!offered.has(tag)}
-        onChange={(next) => toggle(tag, next, onByDefault(tag), label)}
+        onChange={(next) => toggle(tag, next, isOnByDefault(tag), label)}
       />
     </div>
   )
@@ -56,26 +56,26 @@ export function Details({ nodes, summary, info }: TypeTabProps) {
     const limits = field === 'textUnderlineOffset' ? OFFSET_LIMITS : THICKNESS_LIMITS
     const autoEm = field === 'textUnderlineOffset' ? info?.underlineOffset : info?.underlineThickness
     // Returns the value in its own unit. If the font determines it, returns it in percent of the font size.
-    const own = (letters: Letters) => {
+    const own = (letters: CharacterFormatting) => {
       const set = letters[field] as Metric | undefined
       return set && set.units !== 'RAW' ? set : { value: (autoEm ?? 0) * 100, units: 'PERCENT' as const }
     }
     return (
-      <UnderlineMetric
+      <UnderlineMetricField
         label={label}
         limits={limits}
-        value={valueOf<Metric>(summary, field, null)}
+        value={summaryValue<Metric>(summary, field, null)}
         autoEm={autoEm}
         fontSize={size}
         onWrite={(next, change) => write({ [field]: next }, label, change)}
         onCancel={() => cancelScrub(ed)}
-        each={perRun(
+        each={numberHandlersPerRun(
           ed,
           label,
-          refsOf(nodes),
+          idsOf(nodes),
           (letters) => own(letters).value,
           (value, letters) => ({
-            [field]: clampMetric({ ...own(letters), value }, limits, letters.fontSize ?? size),
+            [field]: clampUnderlineMetric({ ...own(letters), value }, limits, letters.fontSize ?? size),
           }),
         )}
       />

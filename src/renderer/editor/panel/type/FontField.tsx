@@ -5,9 +5,9 @@ import {
   type FileFamilies,
   type FontFamilyEntry,
   type FontName,
-  familyNamed,
-  hasStyle,
-  listedFamily,
+  findFamily,
+  hasFontStyle,
+  isListedFamily,
 } from './families.ts'
 import { retryPreviews } from './previews.ts'
 import './type.css'
@@ -39,11 +39,11 @@ export function FontField({
   // The font when the picker was opened. The picker marks this one, because `family` and `style` change with each
   // preview.
   const [opened, setOpened] = useState<{ family: string | null; style: string | null } | null>(null)
-  const entry = isMixed(family) ? undefined : familyNamed(list, family)
+  const entry = isMixed(family) ? undefined : findFamily(list, family)
   const missing =
     !isMixed(family) &&
     list !== null &&
-    (!entry || !listedFamily(entry) || (!isMixed(style) && !hasStyle(entry, style)))
+    (!entry || !isListedFamily(entry) || (!isMixed(style) && !hasFontStyle(entry, style)))
   const open = () => {
     retryPreviews()
     setOpened({ family: valueOrNull(family), style: valueOrNull(style) })

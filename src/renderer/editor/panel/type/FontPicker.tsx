@@ -11,7 +11,7 @@ import {
   VirtualList,
 } from '../../../design/index.ts'
 import { fonts } from '../../fonts/index.ts'
-import { FontRow, StylesMenu } from './FontRow.tsx'
+import { FontRow, FontStylesMenu } from './FontRow.tsx'
 import {
   ALL_FONTS,
   type FileFamilies,
@@ -22,7 +22,7 @@ import {
   fontFilterMenu,
 } from './families.ts'
 import './type.css'
-import { uploadFonts, useUploadedFamilies } from './uploaded.ts'
+import { getFontUploader, useUploadedFamilies } from './uploaded.ts'
 
 export interface FontPickerProps {
   anchor: Element
@@ -59,7 +59,7 @@ export function FontPicker(props: FontPickerProps) {
         : filterFamilies(list ?? [], filter, query, inFile),
     [list, uploaded, filter, query, inFile],
   )
-  const upload = filter === 'uploaded' ? uploadFonts() : null
+  const upload = filter === 'uploaded' ? getFontUploader() : null
   const at = shown.findIndex((each) => each.family.toLowerCase() === family?.toLowerCase())
   const [active, setActive] = useState<string | null>(null)
   const activeAt = shown.findIndex((each) => each.family === active)
@@ -195,7 +195,7 @@ export function FontPicker(props: FontPickerProps) {
           </div>
         )}
         {styles && (
-          <StylesMenu
+          <FontStylesMenu
             family={styles.family}
             anchor={styles.anchor}
             current={styles.family.family === family ? style : null}

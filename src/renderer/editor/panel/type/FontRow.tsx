@@ -74,7 +74,7 @@ const MENU_GAP = 4
 const ESTIMATED_HEIGHT = 200
 
 /** Menu with the styles of one font family, next to the list of families. */
-export function StylesMenu({ family, anchor, current, onHover, onPick, onClose }: StylesMenuProps) {
+export function FontStylesMenu({ family, anchor, current, onHover, onPick, onClose }: StylesMenuProps) {
   const t = useT()
   const menu = useRef<HTMLDivElement>(null)
   const [at, setAt] = useState<{ left: number; top: number } | null>(null)

@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { Button, useT } from '../../../design/index.ts'
-import { keyOf, useEditor } from '../../controller/hooks.ts'
-import { writeEach } from '../handlers.ts'
-import { refsOf } from '../mixed.ts'
-import { pendingUpgrades, upgraded, versionsOf } from './metrics.ts'
+import { idsKey, useEditor } from '../../controller/hooks.ts'
+import { writeLayers } from '../handlers.ts'
+import { idsOf } from '../mixed.ts'
+import { layoutVersionsOf, outdatedLayoutParts, withLatestVersions } from './metrics.ts'
 
 /**
  * Banner for texts from older files, which still use an earlier text layout. It offers to update them, and afterwards
@@ -13,11 +13,11 @@ import { pendingUpgrades, upgraded, versionsOf } from './metrics.ts'
 export function LayoutVersionBanner({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
-  const key = keyOf(refs)
+  const refs = idsOf(nodes)
+  const key = idsKey(refs)
   const [update, setUpdate] = useState<{ key: string; before: readonly NodeRecord[] } | null>(null)
   const before = update?.key === key ? update.before : null
-  const each = nodes.map(pendingUpgrades)
+  const each = nodes.map(outdatedLayoutParts)
   const kinds = new Set(each.flat())
   if (kinds.size === 0 && !before) return null
   const message =
@@ -31,12 +31,12 @@ export function LayoutVersionBanner({ nodes }: { nodes: readonly NodeRecord[] })
             ? t('Older right-to-left text rendering used')
             : t('Older text layout method used')
   const onUpdate = () => {
-    ed.batch('Update text rendering', () => writeEach(ed, refs, upgraded))
+    ed.batch('Update text rendering', () => writeLayers(ed, refs, withLatestVersions))
     setUpdate({ key, before: nodes })
   }
   const onRevert = () => {
-    const old = new Map(before?.map((node) => [node.guid, versionsOf(node)]))
-    ed.batch('Revert text rendering', () => writeEach(ed, refs, ({ guid }) => old.get(guid)))
+    const old = new Map(before?.map((node) => [node.guid, layoutVersionsOf(node)]))
+    ed.batch('Revert text rendering', () => writeLayers(ed, refs, ({ guid }) => old.get(guid)))
     setUpdate(null)
   }
   return (

@@ -2,13 +2,13 @@ import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { parseStyleName } from '../../../../shared/fonts/match.ts'
 import { isMixed, type Mixed, Popover, ScrollArea, Tabs, useT } from '../../../design/index.ts'
-import { variableAxes } from './axes.ts'
-import { Basics } from './Basics.tsx'
-import { Details } from './Details.tsx'
-import { familyNamed, useFontFamilies } from './families.ts'
+import { groupAxes } from './axes.ts'
+import { TypeBasicsTab } from './Basics.tsx'
+import { TypeDetailsTab } from './Details.tsx'
+import { findFamily, useFontFamilies } from './families.ts'
 import { useFontPreview } from './previews.ts'
-import { type TextSummary, type TypeTabProps, useFontInfo, valueOf } from './summary.ts'
-import { Variable } from './Variable.tsx'
+import { summaryValue, type TextSummary, type TypeTabProps, useFontInfo } from './summary.ts'
+import { FontAxesTab } from './Variable.tsx'
 
 interface TypeSettingsProps {
   nodes: readonly NodeRecord[]
@@ -18,10 +18,10 @@ interface TypeSettingsProps {
 }
 
 /** Popover with the text settings for which the panel has no space. */
-export function TypeSettings({ nodes, summary, anchor, onClose }: TypeSettingsProps) {
+export function TypeSettingsPopover({ nodes, summary, anchor, onClose }: TypeSettingsProps) {
   const t = useT()
   const info = useFontInfo(summary)
-  const axes = variableAxes(info?.axes ?? [])
+  const axes = groupAxes(info?.axes ?? [])
   const variable = axes.shown.length + axes.more.length > 0
   const [chosen, setChosen] = useState('basics')
   const tab = chosen === 'variable' && !variable ? 'basics' : chosen
@@ -49,9 +49,9 @@ export function TypeSettings({ nodes, summary, anchor, onClose }: TypeSettingsPr
     >
       <TypePreview nodes={nodes} summary={summary} />
       <ScrollArea className="type-body">
-        {tab === 'basics' && <Basics {...tabProps} />}
-        {tab === 'details' && <Details {...tabProps} />}
-        {tab === 'variable' && <Variable {...tabProps} axes={axes.shown} more={axes.more} />}
+        {tab === 'basics' && <TypeBasicsTab {...tabProps} />}
+        {tab === 'details' && <TypeDetailsTab {...tabProps} />}
+        {tab === 'variable' && <FontAxesTab {...tabProps} axes={axes.shown} more={axes.more} />}
       </ScrollArea>
     </Popover>
   )
@@ -62,14 +62,14 @@ const CSS_TEXT_DECORATION = { UNDERLINE: 'underline', STRIKETHROUGH: 'line-throu
 
 function TypePreview({ nodes, summary }: Pick<TypeTabProps, 'nodes' | 'summary'>) {
   const t = useT()
-  const family: string | Mixed = valueOf(summary, 'fontFamily', nodes[0]?.fontName?.family ?? 'Inter')
-  const style: string | Mixed = valueOf(summary, 'fontStyle', 'Regular')
+  const family: string | Mixed = summaryValue(summary, 'fontFamily', nodes[0]?.fontName?.family ?? 'Inter')
+  const style: string | Mixed = summaryValue(summary, 'fontStyle', 'Regular')
   const list = useFontFamilies()
-  const known = isMixed(family) ? undefined : familyNamed(list, family)
+  const known = isMixed(family) ? undefined : findFamily(list, family)
   // previews from the online catalogue contain only the characters of the family's name
   const css = useFontPreview(known && known.source !== 'google' ? known : null)
-  const decoration: string | Mixed = valueOf(summary, 'textDecoration', 'NONE')
-  const letterCase: string | Mixed = valueOf(summary, 'textCase', 'ORIGINAL')
+  const decoration: string | Mixed = summaryValue(summary, 'textDecoration', 'NONE')
+  const letterCase: string | Mixed = summaryValue(summary, 'textCase', 'ORIGINAL')
   const look = isMixed(style) ? null : parseStyleName(style)
   return (
     <div

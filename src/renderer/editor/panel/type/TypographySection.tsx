@@ -15,26 +15,26 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { BindOffer, BoundPropertyRow } from '../components/BindButton.tsx'
-import { layersTogether } from '../components/bind-data.ts'
+import { BoundPropertyRow, UnboundFieldButton } from '../components/BindButton.tsx'
+import { toBindTarget } from '../components/bind-data.ts'
 import { cancelScrub, exitToCanvas } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
-import type { Shows } from '../looks.ts'
-import { mixed, refsOf } from '../mixed.ts'
+import type { ShownFields } from '../looks.ts'
+import { idsOf, mixedValue } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
-import { useSelectedWords } from '../selected-words.ts'
+import { useSelectedTextStyles } from '../selected-words.ts'
 import { AppliedStyle } from '../styles/AppliedStyle.tsx'
 import { StylesButton } from '../styles/StylesButton.tsx'
-import { sharedStyle } from '../styles/slots.ts'
+import { commonStyleId } from '../styles/slots.ts'
 import { VariableField } from '../VariableField.tsx'
 import { FontField } from './FontField.tsx'
 import { type FontName, useFontFamilies } from './families.ts'
 import { LayoutVersionBanner } from './LayoutVersionBanner.tsx'
-import { AUTO_LINE_HEIGHT, lineHeightView, typedLineHeight, typedSpacing } from './metrics.ts'
-import { editRuns, type Letters, perRun } from './runs.ts'
-import { type TextSummary, useTextSummary, useWrite, valueOf } from './summary.ts'
-import { TypeSettings } from './TypeSettings.tsx'
-import { FONT_SIZES, fontNameFor, fontStyles, useFileFamilies } from './use-font-choice.ts'
+import { AUTO_LINE_HEIGHT, lineHeightToShow, parseLetterSpacing, parseLineHeight } from './metrics.ts'
+import { type CharacterFormatting, editRuns, numberHandlersPerRun } from './runs.ts'
+import { summaryValue, type TextSummary, useTextSummary, useTextWriter } from './summary.ts'
+import { TypeSettingsPopover } from './TypeSettings.tsx'
+import { closestFontName, FONT_SIZES, fontStyleOptions, useFileFamilyCounter } from './use-font-choice.ts'
 import './type.css'
 
 const DEFAULT_FONT_SIZE = 12
@@ -45,10 +45,10 @@ const TYPICAL_LINE_HEIGHT = 1.2
  * Returns the line height as a number. An automatic line height is estimated in pixels, so that the user can increase
  * and decrease it.
  */
-const lineHeightAsNumber = ({ lineHeight, fontSize }: Letters): number =>
-  lineHeightView(lineHeight).value ?? Math.round((fontSize ?? DEFAULT_FONT_SIZE) * TYPICAL_LINE_HEIGHT)
+const lineHeightAsNumber = ({ lineHeight, fontSize }: CharacterFormatting): number =>
+  lineHeightToShow(lineHeight).value ?? Math.round((fontSize ?? DEFAULT_FONT_SIZE) * TYPICAL_LINE_HEIGHT)
 
-const toLineHeight = (unit: string | undefined, typed: number): Letters['lineHeight'] => {
+const toLineHeight = (unit: string | undefined, typed: number): CharacterFormatting['lineHeight'] => {
   const value = Math.max(0, typed)
   return unit ? { value: value / 100, units: 'RAW' } : { value, units: 'PIXELS' }
 }
@@ -64,16 +64,16 @@ export function TypographySection({ nodes }: SectionProps) {
   const labels = usePropertyLabels()
   const summary = useTextSummary(nodes)
   const [settings, setSettings] = useState<Element | null>(null)
-  const { nodes: words } = useSelectedWords(nodes)
-  const style = sharedStyle(words, 'text')
+  const { nodes: words } = useSelectedTextStyles(nodes)
+  const style = commonStyleId(words, 'text')
   const styled = style !== null && !isMixed(style)
-  const bound = nodes.some(({ guid }) => isIdInsideInstance(guid)) ? null : layersTogether(refsOf(nodes))
+  const bound = nodes.some(({ guid }) => isIdInsideInstance(guid)) ? null : toBindTarget(idsOf(nodes))
   return (
     <PanelSection
       title={t('Typography')}
       actions={
         <>
-          {bound && <BindOffer {...bound} {...TEXT_FIELD} />}
+          {bound && <UnboundFieldButton {...bound} {...TEXT_FIELD} />}
           <StylesButton nodes={words} slot="text" />
         </>
       }
@@ -101,12 +101,17 @@ export function TypographySection({ nodes }: SectionProps) {
         />
       </PropertyGrid>
       {settings && (
-        <TypeSettings nodes={nodes} summary={summary} anchor={settings} onClose={() => setSettings(null)} />
+        <TypeSettingsPopover
+          nodes={nodes}
+          summary={summary}
+          anchor={settings}
+          onClose={() => setSettings(null)}
+        />
       )}
     </PanelSection>
   )
 }
-TypographySection.shows = {} satisfies Shows
+TypographySection.shows = {} satisfies ShownFields
 
 interface Props {
   nodes: readonly NodeRecord[]
@@ -116,19 +121,19 @@ interface Props {
 function FontRows({ nodes, summary }: Props) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
-  const write = useWrite(nodes)
+  const refs = idsOf(nodes)
+  const write = useTextWriter(nodes)
   const list = useFontFamilies()
-  const fileFamilies = useFileFamilies()
-  const family: string | Mixed = valueOf(summary, 'fontFamily', 'Inter')
-  const style: string | Mixed = valueOf(summary, 'fontStyle', 'Regular')
-  const size: number | Mixed = valueOf(summary, 'fontSize', DEFAULT_FONT_SIZE)
-  const styles = isMixed(family) ? [] : fontStyles(list, family, isMixed(style) ? undefined : style)
+  const fileFamilies = useFileFamilyCounter()
+  const family: string | Mixed = summaryValue(summary, 'fontFamily', 'Inter')
+  const style: string | Mixed = summaryValue(summary, 'fontStyle', 'Regular')
+  const size: number | Mixed = summaryValue(summary, 'fontSize', DEFAULT_FONT_SIZE)
+  const styles = isMixed(family) ? [] : fontStyleOptions(list, family, isMixed(style) ? undefined : style)
   // Sets the font. If the user chose only a family, every part of the text keeps its style, so bold words stay bold.
   const setFont = ({ family, style, nearest }: FontName, info: Pick<ChangeInfo, 'final'>) => {
-    const offered = fontStyles(list, family)
+    const offered = fontStyleOptions(list, family)
     editRuns(ed, 'Font', info, refs, ({ fontName }) => ({
-      fontName: fontNameFor(family, offered, (nearest && fontName?.style) || style),
+      fontName: closestFontName(family, offered, (nearest && fontName?.style) || style),
     }))
   }
   // Whether a font is being previewed on the text. Each preview is undone before the next one.
@@ -146,20 +151,20 @@ function FontRows({ nodes, summary }: Props) {
   const onExit = exitToCanvas(ed)
   const pickSize = (fontSize: number, info?: ChangeInfo) => write({ fontSize }, 'Font size', info)
 
-  const lineHeight: NodeRecord['lineHeight'] | Mixed = valueOf(summary, 'lineHeight', AUTO_LINE_HEIGHT)
-  const line = isMixed(lineHeight) ? null : lineHeightView(lineHeight)
-  const spacing: NodeRecord['letterSpacing'] | Mixed = valueOf(summary, 'letterSpacing', {
+  const lineHeight: NodeRecord['lineHeight'] | Mixed = summaryValue(summary, 'lineHeight', AUTO_LINE_HEIGHT)
+  const line = isMixed(lineHeight) ? null : lineHeightToShow(lineHeight)
+  const spacing: NodeRecord['letterSpacing'] | Mixed = summaryValue(summary, 'letterSpacing', {
     value: 0,
     units: 'PERCENT',
   })
   const spacingUnits = isMixed(spacing) || spacing?.units !== 'PIXELS' ? 'PERCENT' : 'PIXELS'
   const onLineText = (raw: string): boolean => {
-    const typed = typedLineHeight(raw)
+    const typed = parseLineHeight(raw)
     if (typed) write({ lineHeight: typed }, 'Line height')
     return typed !== null
   }
   const onSpacingText = (raw: string): boolean => {
-    const typed = typedSpacing(raw)
+    const typed = parseLetterSpacing(raw)
     if (typed) write({ letterSpacing: typed }, 'Letter spacing')
     return typed !== null
   }
@@ -207,7 +212,7 @@ function FontRows({ nodes, summary }: Props) {
             max={1000}
             value={size}
             onChange={pickSize}
-            {...perRun(
+            {...numberHandlersPerRun(
               ed,
               'Font size',
               refs,
@@ -242,9 +247,15 @@ function FontRows({ nodes, summary }: Props) {
             onKeyword={() => write({ lineHeight: AUTO_LINE_HEIGHT }, 'Line height')}
             onClear={() => write({ lineHeight: AUTO_LINE_HEIGHT }, 'Line height')}
             onText={onLineText}
-            {...perRun(ed, 'Line height', refs, lineHeightAsNumber, (value, { lineHeight: own }) => ({
-              lineHeight: toLineHeight(lineHeightView(own).unit, value),
-            }))}
+            {...numberHandlersPerRun(
+              ed,
+              'Line height',
+              refs,
+              lineHeightAsNumber,
+              (value, { lineHeight: own }) => ({
+                lineHeight: toLineHeight(lineHeightToShow(own).unit, value),
+              }),
+            )}
             onChange={(value, info) =>
               write({ lineHeight: toLineHeight(line?.unit, value) }, 'Line height', info)
             }
@@ -259,7 +270,7 @@ function FontRows({ nodes, summary }: Props) {
             value={isMixed(spacing) ? spacing : (spacing?.value ?? 0)}
             unit={spacingUnits === 'PIXELS' ? 'px' : '%'}
             onText={onSpacingText}
-            {...perRun(
+            {...numberHandlersPerRun(
               ed,
               'Letter spacing',
               refs,
@@ -283,9 +294,9 @@ function FontRows({ nodes, summary }: Props) {
 function TextAlignmentRow({ nodes, action }: { nodes: readonly NodeRecord[]; action: React.ReactNode }) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
-  const across = mixed(nodes.map((node) => node.textAlignHorizontal ?? 'LEFT'))
-  const down = mixed(nodes.map((node) => node.textAlignVertical ?? 'TOP'))
+  const refs = idsOf(nodes)
+  const across = mixedValue(nodes.map((node) => node.textAlignHorizontal ?? 'LEFT'))
+  const down = mixedValue(nodes.map((node) => node.textAlignVertical ?? 'TOP'))
   return (
     <PropertyRow label={t('Alignment')} action={action}>
       <SegmentedControl

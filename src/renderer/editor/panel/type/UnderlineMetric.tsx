@@ -1,7 +1,7 @@
 import { type ChangeInfo, isMixed, type Mixed } from '../../../../shared/design/interaction.ts'
 import { NumericInput, type NumericInputProps, useT } from '../../../design/index.ts'
 import { FormRow } from '../Form.tsx'
-import { clampMetric, type Metric, type MetricLimits, parseMetric } from './metrics.ts'
+import { clampUnderlineMetric, type Metric, type MetricLimits, parseUnderlineMetric } from './metrics.ts'
 
 interface UnderlineMetricProps {
   /** In English. It is translated when shown. */
@@ -21,7 +21,7 @@ interface UnderlineMetricProps {
  * Field for the offset or thickness of an underline, in pixels or in percent of the font size. While it is empty, the
  * font determines the value.
  */
-export function UnderlineMetric(props: UnderlineMetricProps) {
+export function UnderlineMetricField(props: UnderlineMetricProps) {
   const { label, limits, value, autoEm, fontSize, onWrite, onCancel, each } = props
   const t = useT()
   const set = isMixed(value) || value?.units === 'RAW' ? null : value
@@ -41,12 +41,14 @@ export function UnderlineMetric(props: UnderlineMetricProps) {
         step={pixels ? 0.1 : 0.5}
         bigStep={pixels ? 1 : 5}
         onText={(raw) => {
-          const metric = parseMetric(raw, set, autoEm, limits, fontSize)
+          const metric = parseUnderlineMetric(raw, set, autoEm, limits, fontSize)
           if (metric === undefined) return false
           onWrite(metric)
           return true
         }}
-        onChange={(next, info) => onWrite(clampMetric({ value: next, units }, limits, fontSize), info)}
+        onChange={(next, info) =>
+          onWrite(clampUnderlineMetric({ value: next, units }, limits, fontSize), info)
+        }
         onClear={() => onWrite(null)}
         onCancel={onCancel}
         {...each}

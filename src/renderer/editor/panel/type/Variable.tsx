@@ -6,10 +6,10 @@ import { Checkbox, Icon, NumericInput, Slider, useT } from '../../../design/inde
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRows } from '../Form.tsx'
 import { cancelScrub } from '../handlers.ts'
-import { refsOf } from '../mixed.ts'
-import { AXIS_LABELS, type Axis, axisOrder, axisSteps, axisStops, withAxis } from './axes.ts'
-import { editRuns, type Letters, perRun } from './runs.ts'
-import { axisTagNumber, type TextSummary, valueOf } from './summary.ts'
+import { idsOf } from '../mixed.ts'
+import { AXIS_LABELS, type Axis, axisMarks, axisSteps, compareAxes, withAxisValue } from './axes.ts'
+import { type CharacterFormatting, editRuns, numberHandlersPerRun } from './runs.ts'
+import { axisTagNumber, summaryValue, type TextSummary } from './summary.ts'
 
 interface AxisProps {
   nodes: readonly NodeRecord[]
@@ -17,7 +17,7 @@ interface AxisProps {
   info: FontInfo | null
 }
 
-export function Variable({
+export function FontAxesTab({
   nodes,
   summary,
   info,
@@ -28,7 +28,7 @@ export function Variable({
   const [open, setOpen] = useState(false)
   const rows = (list: readonly Axis[]) =>
     list
-      .toSorted(axisOrder)
+      .toSorted(compareAxes)
       .map((axis) => <AxisRow key={axis.tag} nodes={nodes} summary={summary} info={info} axis={axis} />)
   return (
     <FormRows>
@@ -65,27 +65,27 @@ function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis }) {
   const onCancel = () => cancelScrub(ed)
   const { tag, min, max } = axis
   const known = <Value,>(key: string, otherwise: Value): Value => {
-    const value = valueOf(summary, key, otherwise)
+    const value = summaryValue(summary, key, otherwise)
     return isMixed(value) ? otherwise : value
   }
   const usual = defaultAxisValue(axis, info, known('fontSize', axis.default), known('fontStyle', ''))
   const label = AXIS_LABELS[tag] ?? (axis.name || tag)
   const name = t(label)
-  const value: number | Mixed = valueOf(summary, `axis:${tag}`, usual)
+  const value: number | Mixed = summaryValue(summary, `axis:${tag}`, usual)
   const shown = isMixed(value) ? usual : value
   const { step, big } = axisSteps(axis)
   const optical = tag === 'opsz'
-  const detached: boolean | Mixed = valueOf(summary, 'detachOpticalSizeFromFontSize', false)
+  const detached: boolean | Mixed = summaryValue(summary, 'detachOpticalSizeFromFontSize', false)
   const automatic = detached === false
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   // set only this axis, so that each text keeps its values of the other axes
-  const withValue = ({ fontVariations = [] }: Letters, next: number) => ({
-    fontVariations: withAxis(fontVariations, axis, Math.min(max, Math.max(min, next))),
+  const withValue = ({ fontVariations = [] }: CharacterFormatting, next: number) => ({
+    fontVariations: withAxisValue(fontVariations, axis, Math.min(max, Math.max(min, next))),
     ...(optical && { detachOpticalSizeFromFontSize: true }),
   })
   const set = (next: number, info: ChangeInfo) =>
     void editRuns(ed, label, info, refs, (letters) => withValue(letters, next))
-  const own = ({ fontVariations, fontName, fontSize = axis.default }: Letters) =>
+  const own = ({ fontVariations, fontName, fontSize = axis.default }: CharacterFormatting) =>
     fontVariations?.find(({ axisTag }) => axisTag === axisTagNumber(tag))?.value ??
     defaultAxisValue(axis, info, fontSize, fontName?.style ?? '')
   const span = max - min || 1
@@ -100,7 +100,7 @@ function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis }) {
         step={1}
         bigStep={10}
         onChange={set}
-        {...perRun(ed, label, refs, own, (next, letters) => withValue(letters, next))}
+        {...numberHandlersPerRun(ed, label, refs, own, (next, letters) => withValue(letters, next))}
         onCancel={onCancel}
       />
       <div
@@ -113,7 +113,7 @@ function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis }) {
           set(shown + way * big, { final: true, source: 'step' })
         }}
       >
-        {axisStops(axis).map((stop) => (
+        {axisMarks(axis).map((stop) => (
           <i
             key={stop}
             data-on={stop === shown ? '' : undefined}
@@ -137,7 +137,7 @@ function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis }) {
           onChange={(on) =>
             editRuns(ed, 'Optical size', { final: true }, refs, ({ fontVariations = [] }) => ({
               detachOpticalSizeFromFontSize: !on,
-              fontVariations: withAxis(fontVariations, axis, on ? null : shown),
+              fontVariations: withAxisValue(fontVariations, axis, on ? null : shown),
             }))
           }
         />

@@ -24,7 +24,7 @@ const orderIndexOf = (tag: string) => {
   const at = AXIS_ORDER.indexOf(tag)
   return at < 0 ? AXIS_ORDER.length : at
 }
-export const axisOrder = (a: Axis, b: Axis): number =>
+export const compareAxes = (a: Axis, b: Axis): number =>
   orderIndexOf(a.tag) - orderIndexOf(b.tag) || (a.tag < b.tag ? -1 : 1)
 
 /**
@@ -33,8 +33,8 @@ export const axisOrder = (a: Axis, b: Axis): number =>
  */
 const PARAMETRIC_AXIS = /^[XY][A-Z]{3}$|^(HVSB|PARA)$/
 
-export function variableAxes(axes: readonly Axis[]): { shown: Axis[]; more: Axis[] } {
-  const sorted = axes.filter(({ min, max }) => max > min).sort(axisOrder)
+export function groupAxes(axes: readonly Axis[]): { shown: Axis[]; more: Axis[] } {
+  const sorted = axes.filter(({ min, max }) => max > min).sort(compareAxes)
   return {
     shown: sorted.filter(({ tag }) => !PARAMETRIC_AXIS.test(tag)),
     more: sorted.filter(({ tag }) => PARAMETRIC_AXIS.test(tag)),
@@ -56,7 +56,7 @@ export function axisSteps({ min, max }: Pick<Axis, 'min' | 'max'>): { step: numb
 const MAX_MARKS = 15
 
 /** Returns the values to mark on an axis: its default, and the values of named styles that are far enough apart. */
-export function axisStops(axis: Axis): number[] {
+export function axisMarks(axis: Axis): number[] {
   const { min, max, default: usual } = axis
   const apart = MAX_MARKS * axisSteps(axis).step
   const stops = [usual]
@@ -66,7 +66,7 @@ export function axisStops(axis: Axis): number[] {
   return stops.length > MAX_MARKS ? [usual] : stops.sort((a, b) => a - b)
 }
 
-export function withAxis(variations: Variations, axis: Axis, value: number | null): Variations {
+export function withAxisValue(variations: Variations, axis: Axis, value: number | null): Variations {
   const axisTag = axisTagNumber(axis.tag)
   const entry = { axisTag, axisName: axis.name, value: value ?? 0 }
   const at = variations.findIndex((each) => each.axisTag === axisTag)

@@ -25,7 +25,7 @@ export function useFontFamilies(): FontFamilyEntry[] | null {
   useEffect(() => {
     let alive = true
     const load = () => {
-      fonts.families().then(
+      fonts.listFamilies().then(
         (families) => {
           lastFamilies = families
           if (alive) setList(families)
@@ -101,7 +101,7 @@ const KNOWN_SYSTEM_FONTS: ReadonlySet<string> = new Set([
 ])
 const SHOWN_PLAYWRITE = new Set(['playwrite us modern', 'playwrite us trad'])
 
-export function listedFamily({ family, styles, source }: FontFamilyEntry): boolean {
+export function isListedFamily({ family, styles, source }: FontFamilyEntry): boolean {
   if (styles.length === 0) return false
   if (source !== 'google') return true
   const name = family.toLowerCase()
@@ -133,7 +133,7 @@ export function filterFamilies(
   query: string,
   inFile: FileFamilies = new Set(),
 ): FontFamilyEntry[] {
-  const listed = list.filter(listedFamily)
+  const listed = list.filter(isListedFamily)
   const name = ({ family }: FontFamilyEntry) => family.toLowerCase()
   const filtered = filteredBy()
   const words = searchTokens(query)
@@ -173,8 +173,8 @@ export function filterFamilies(
   }
 }
 
-export const familyNamed = (list: readonly FontFamilyEntry[] | null, family: string) =>
+export const findFamily = (list: readonly FontFamilyEntry[] | null, family: string) =>
   list?.find((entry) => entry.family.toLowerCase() === family.toLowerCase())
 
-export const hasStyle = ({ styles }: FontFamilyEntry, style: string): boolean =>
+export const hasFontStyle = ({ styles }: FontFamilyEntry, style: string): boolean =>
   styles.some((each) => normalizeStyleName(each) === normalizeStyleName(style))

@@ -23,7 +23,7 @@ export const FEATURES: readonly { tag: string; label: string; group: 'letters' |
 
 /** Features that are on unless a text turns them off. */
 const DEFAULT_FEATURES: ReadonlySet<string> = new Set(['liga', 'calt', 'kern'])
-export const onByDefault = (tag: string): boolean => DEFAULT_FEATURES.has(tag)
+export const isOnByDefault = (tag: string): boolean => DEFAULT_FEATURES.has(tag)
 
 /** Returns the stylistic sets and character variants among a font's features. They have numbers instead of names. */
 export const numberedFeatures = (tags: readonly string[]): string[] =>
@@ -43,7 +43,7 @@ type FeatureToggles = Partial<Record<keyof FeatureLists, readonly string[]>>
  * Returns a separate key for each feature that is turned on or off in a part of a text. This allows comparing features
  * one by one between parts.
  */
-export const featureKeys = ({
+export const featureStatesByKey = ({
   toggledOnOTFeatures,
   toggledOffOTFeatures,
 }: FeatureToggles): Record<string, boolean> =>
@@ -58,7 +58,7 @@ export const featureKey = (tag: string): string => `feature:${storedFeatureName(
  * Returns the lists of enabled and disabled features after one of them was switched. A feature that is in its default
  * state is in neither list.
  */
-export function switched(
+export function switchFeature(
   tag: string,
   value: boolean,
   byDefault: boolean,

@@ -2,8 +2,8 @@ import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
 import type { Mixed } from '../../../../shared/design/interaction.ts'
 import { countParagraphs } from '../../../../shared/text/text-data.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { writeEach } from '../handlers.ts'
-import { common } from '../mixed.ts'
+import { writeLayers } from '../handlers.ts'
+import { commonValue } from '../mixed.ts'
 
 export type ListType = 'PLAIN' | 'UNORDERED_LIST' | 'ORDERED_LIST'
 
@@ -21,16 +21,16 @@ function selectedParagraphs(
   return [at(Math.min(...ends)), at(Math.max(...ends))]
 }
 
-export function listOf(engine: Engine, node: NodeRecord): ListType | Mixed | null {
+export function commonListType(engine: Engine, node: NodeRecord): ListType | Mixed | null {
   const [first, last] = selectedParagraphs(engine, node)
   const lines = node.textData?.lines?.slice(first, last + 1) ?? []
-  return common(lines, (line) => (line.lineType ?? 'PLAIN') as ListType) ?? 'PLAIN'
+  return commonValue(lines, (line) => (line.lineType ?? 'PLAIN') as ListType) ?? 'PLAIN'
 }
 
 /** Sets the list style of paragraphs. While a text is being edited, only its selected paragraphs change. */
-export const setList = (ed: EditorController, refs: readonly string[], lineType: ListType): void =>
+export const setListType = (ed: EditorController, refs: readonly string[], lineType: ListType): void =>
   ed.batch('List style', () =>
-    writeEach(ed, refs, (node) => {
+    writeLayers(ed, refs, (node) => {
       const { textData = {} } = node
       const [first, last] = selectedParagraphs(ed.engine, node)
       const lines = Array.from({ length: countParagraphs(textData.characters ?? '') }, (_, at) => {

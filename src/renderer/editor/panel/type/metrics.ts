@@ -17,7 +17,11 @@ export const THICKNESS_LIMITS: MetricLimits = { minPx: 0, maxPxPerSize: 1, minPc
 const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
 const round = (value: number) => Math.round(value * 100) / 100
 
-export function clampMetric(metric: NonNullable<Metric>, limits: MetricLimits, fontSize: number): Metric {
+export function clampUnderlineMetric(
+  metric: NonNullable<Metric>,
+  limits: MetricLimits,
+  fontSize: number,
+): Metric {
   const { value, units } = metric
   return units === 'PIXELS'
     ? { units, value: clamp(value, limits.minPx, limits.maxPxPerSize * fontSize) }
@@ -28,7 +32,7 @@ export function clampMetric(metric: NonNullable<Metric>, limits: MetricLimits, f
  * Parses a typed offset or thickness of an underline. Typing only "%" or "px" converts the current value to this unit.
  * Returns null for an automatic value, and undefined if the text is invalid.
  */
-export function parseMetric(
+export function parseUnderlineMetric(
   raw: string,
   current: Metric,
   autoEm: number | undefined,
@@ -46,7 +50,8 @@ export function parseMetric(
       ? (own.value / fontSize) * 100
       : own.value
     : (autoEm ?? 0) * 100
-  const done = (value: number, units: 'PIXELS' | 'PERCENT') => clampMetric({ value, units }, limits, fontSize)
+  const done = (value: number, units: 'PIXELS' | 'PERCENT') =>
+    clampUnderlineMetric({ value, units }, limits, fontSize)
   if (text === '%') return done(round(percent), 'PERCENT')
   if (text === 'px') return done(round((percent * fontSize) / 100), 'PIXELS')
   const match = /^(-?(?:\d+(?:\.\d+)?|\.\d+))\s*(%|px)?$/.exec(text)
@@ -66,7 +71,7 @@ const LATEST_TEXT_LAYOUT_VERSION = 1
 const VERSIONS = ['textUserLayoutVersion', 'textExplicitLayoutVersion', 'textBidiVersion'] as const
 
 /** Returns which parts of a text's layout are outdated. Versions from a newer application count as up to date. */
-export function pendingUpgrades(node: NodeRecord): ('layout' | 'bidi')[] {
+export function outdatedLayoutParts(node: NodeRecord): ('layout' | 'bidi')[] {
   const [user, explicit, bidi] = VERSIONS.map(
     (field) => (node[field] ?? Infinity) < LATEST_TEXT_LAYOUT_VERSION,
   )
@@ -76,11 +81,11 @@ export function pendingUpgrades(node: NodeRecord): ('layout' | 'bidi')[] {
 type Versions = Record<(typeof VERSIONS)[number], number | null>
 
 /** Returns the layout versions of a text, so that they can be restored later. */
-export const versionsOf = (node: NodeRecord): Versions =>
+export const layoutVersionsOf = (node: NodeRecord): Versions =>
   Object.fromEntries(VERSIONS.map((field) => [field, node[field] ?? null])) as Versions
 
 /** Returns the fields that update a text to the current layout versions. Higher versions are kept. */
-export const upgraded = (node: NodeRecord): Versions =>
+export const withLatestVersions = (node: NodeRecord): Versions =>
   Object.fromEntries(
     VERSIONS.map((field) => [field, Math.max(LATEST_TEXT_LAYOUT_VERSION, node[field] ?? 0)]),
   ) as Versions
@@ -88,7 +93,7 @@ export const upgraded = (node: NodeRecord): Versions =>
 type LineHeight = NodeRecord['lineHeight']
 
 /** Returns a line height as fields show it: automatic, in pixels or in percent. */
-export function lineHeightView(height: LineHeight): { value: number | null; unit?: '%'; label?: 'Auto' } {
+export function lineHeightToShow(height: LineHeight): { value: number | null; unit?: '%'; label?: 'Auto' } {
   const { value = 100, units = 'PERCENT' } = height ?? {}
   if (units === 'PERCENT' && value === 100) return { value: null, label: 'Auto' }
   if (units === 'PIXELS') return { value }
@@ -104,13 +109,13 @@ function parseAmountWithUnit(raw: string): { value: number; percent: boolean } |
   return Number.isNaN(value) ? null : { value, percent: unit === '%' }
 }
 
-export function typedLineHeight(raw: string): NonNullable<LineHeight> | null {
+export function parseLineHeight(raw: string): NonNullable<LineHeight> | null {
   const typed = parseAmountWithUnit(raw)
   if (!typed || typed.value < 0) return null
   return typed.percent ? { value: typed.value / 100, units: 'RAW' } : { value: typed.value, units: 'PIXELS' }
 }
 
-export function typedSpacing(raw: string): NonNullable<NodeRecord['letterSpacing']> | null {
+export function parseLetterSpacing(raw: string): NonNullable<NodeRecord['letterSpacing']> | null {
   const typed = parseAmountWithUnit(raw)
   return typed && { value: typed.value, units: typed.percent ? 'PERCENT' : 'PIXELS' }
 }

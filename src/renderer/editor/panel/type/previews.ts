@@ -43,20 +43,20 @@ const ALL_WEIGHTS = { weight: '1 1000' }
 const previewKey = (family: FontFamilyEntry) =>
   `${family.source}\n${family.family}\n${regularFaceOf(family)?.written ?? ''}`
 /** Returns a font's name as a CSS string. Special characters are escaped, because the name can contain anything. */
-export const quoted = (name: string): string =>
+export const toCssString = (name: string): string =>
   `"${name.replace(/["\\\p{Cc}]/gu, (sign) => `\\${sign.codePointAt(0)?.toString(16)} `)}"`
 
 async function loadPreviewFace(family: FontFamilyEntry): Promise<PreviewState> {
   // the name would be unreadable in a font that contains only symbols
   if (family.faces[0]?.symbols) return FAILED
-  if (family.source === 'local' && (await isUsableByName(family))) return { css: quoted(family.family) }
+  if (family.source === 'local' && (await isUsableByName(family))) return { css: toCssString(family.family) }
   if (typeof FontFace === 'undefined' || !document.fonts) return FAILED
   const name = `__fontPreview${++lastFaceNumber}`
   const source = await previewSourceOf(family)
   if (!source) return FAILED
   const face = await new FontFace(name, source, family.variable ? ALL_WEIGHTS : {}).load()
   document.fonts.add(face)
-  return { css: quoted(name), face }
+  return { css: toCssString(name), face }
 }
 
 /**
@@ -70,7 +70,7 @@ async function isUsableByName(family: FontFamilyEntry): Promise<boolean> {
   const { source, postscriptName, written = 0 } = regularFaceOf(family) ?? {}
   if (source === 'user' && Date.now() - written < FINISHED_AGE_MS) return false
   if (source !== 'user' || !postscriptName || typeof FontFace === 'undefined') return true
-  const known = new FontFace('installed', `local(${quoted(postscriptName)})`)
+  const known = new FontFace('installed', `local(${toCssString(postscriptName)})`)
   return known.load().then(
     () => true,
     () => false,
@@ -131,7 +131,7 @@ function startQueuedLoads() {
 }
 
 /** Adds a preview to the loading queue. It is skipped if no row needs the preview any more when its turn comes. */
-export function request(family: () => FontFamilyEntry, key: string): void {
+export function queuePreview(family: () => FontFamilyEntry, key: string): void {
   queue.push(async () => {
     if (!listenersByFamily.get(key)?.size) return void listenersByFamily.delete(key)
     const state = await loadPreviewFace(family()).catch(() => FAILED)
@@ -151,7 +151,7 @@ function watchPreview(key: string, family: () => FontFamilyEntry, tell: () => vo
   if (!previewStates.has(key)) {
     callbacks.add(tell)
     listenersByFamily.set(key, callbacks)
-    if (!queued) request(family, key)
+    if (!queued) queuePreview(family, key)
   }
   return () => {
     callbacks.delete(tell)

@@ -3,9 +3,9 @@ import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { DEFAULTS } from '../../../../shared/schema/index.ts'
 import type { NumericInputProps } from '../../../design/index.ts'
 import { applyScrubOffset } from '../../../design/numbers/stepping.ts'
-import { sameData } from '../../controller/canvas-facades.ts'
+import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { editEach, FINAL, type Fields } from '../handlers.ts'
+import { editLayers, type Fields, finalChange } from '../handlers.ts'
 
 const { fontName, fontSize, lineHeight, letterSpacing } = DEFAULTS.NodeChange
 
@@ -28,9 +28,9 @@ type FormattingField = keyof typeof DEFAULT_FORMATTING
 const FORMATTING_FIELDS = Object.keys(DEFAULT_FORMATTING) as FormattingField[]
 
 /** The formatting of characters. Every field that has a default is set. */
-export type Letters = Pick<NodeRecord, FormattingField>
+export type CharacterFormatting = Pick<NodeRecord, FormattingField>
 
-const mergeFormatting = (base: Letters, own: Partial<NodeRecord>): Letters => {
+const mergeFormatting = (base: CharacterFormatting, own: Partial<NodeRecord>): CharacterFormatting => {
   const letters: Record<string, unknown> = { ...base }
   for (const field of FORMATTING_FIELDS) if (own[field] != null) letters[field] = own[field]
   return letters
@@ -40,7 +40,7 @@ interface Run {
   from: number
   to: number
   /** Formatting of the run's characters. Runs with equal formatting share one object. */
-  letters: Letters
+  letters: CharacterFormatting
 }
 
 /**
@@ -54,7 +54,7 @@ export function runsOf(engine: Engine, node: NodeRecord): Run[] {
   const [from, to] = edit
     ? ([edit.selStart ?? 0, edit.selEnd ?? 0].sort((a, b) => a - b) as [number, number])
     : [0, characters.length]
-  const whole = mergeFormatting(DEFAULT_FORMATTING as unknown as Letters, node)
+  const whole = mergeFormatting(DEFAULT_FORMATTING as unknown as CharacterFormatting, node)
   if (edit && from === to)
     return [
       {
@@ -64,7 +64,7 @@ export function runsOf(engine: Engine, node: NodeRecord): Run[] {
       },
     ]
   if (!ids?.length || !table?.length) return [{ from, to, letters: whole }]
-  const known = new Map<number, Letters>([[0, whole]])
+  const known = new Map<number, CharacterFormatting>([[0, whole]])
   const runs: Run[] = []
   let last = -1
   for (let at = from; at < to; at++) {
@@ -82,7 +82,7 @@ export function runsOf(engine: Engine, node: NodeRecord): Run[] {
 }
 
 /** Returns the different formattings among all selected characters. */
-export const lettersOf = (engine: Engine, nodes: readonly NodeRecord[]): Set<Letters> =>
+export const distinctFormattings = (engine: Engine, nodes: readonly NodeRecord[]): Set<CharacterFormatting> =>
   new Set(nodes.flatMap((node) => runsOf(engine, node).map(({ letters }) => letters)))
 
 /**
@@ -94,15 +94,15 @@ export const editRuns = (
   label: string,
   info: Pick<ChangeInfo, 'final'>,
   refs: readonly string[],
-  fieldsOf: (letters: Letters, at: { ref: string; from: number }) => Fields,
+  fieldsOf: (letters: CharacterFormatting, at: { ref: string; from: number }) => Fields,
 ): boolean =>
-  editEach(ed, label, info, refs, ({ guid }, start) => {
+  editLayers(ed, label, info, refs, ({ guid }, start) => {
     const writes = runsOf(ed.engine, start).map((run) => ({
       run,
       fields: fieldsOf(run.letters, { ref: guid, from: run.from }),
     }))
     const [first, ...others] = writes
-    if (others.every(({ fields }) => sameData(fields, first?.fields))) return first?.fields
+    if (others.every(({ fields }) => isSameEngineValue(fields, first?.fields))) return first?.fields
     // write the first run's fields to the whole text, then the fields of the other runs to their characters
     ed.engine.setProps([guid], first?.fields ?? {})
     for (const { run, fields } of others) {
@@ -116,17 +116,17 @@ export const editRuns = (
  * Returns handlers for a number field, for texts in which the value differs. Each run's value is changed relative to
  * itself.
  */
-export function perRun(
+export function numberHandlersPerRun(
   ed: EditorController,
   label: string,
   refs: readonly string[],
-  get: (letters: Letters) => number,
-  set: (value: number, letters: Letters) => Fields,
+  get: (letters: CharacterFormatting) => number,
+  set: (value: number, letters: CharacterFormatting) => Fields,
 ): Pick<NumericInputProps, 'onStep' | 'onExpression' | 'onScrubBy'> {
   const each = (info: ChangeInfo, next: (value: number) => number) =>
     void editRuns(ed, label, info, refs, (letters) => set(next(get(letters)), letters))
   return {
-    onStep: (delta) => each(FINAL('step'), (value) => value + delta),
+    onStep: (delta) => each(finalChange('step'), (value) => value + delta),
     onExpression: (rule, info) => each(info, rule),
     onScrubBy: (offset, info) => each(info, (value) => applyScrubOffset(value, offset)),
   }

@@ -4,9 +4,9 @@ import { type ChangeInfo, MIXED, type Mixed } from '../../../../shared/design/in
 import { mergeStyleSummaries, type StyleSummary } from '../../../../shared/text/styles.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { fonts } from '../../fonts/index.ts'
-import { refsOf } from '../mixed.ts'
-import { featureKeys } from './features.ts'
-import { type Letters, lettersOf } from './runs.ts'
+import { idsOf } from '../mixed.ts'
+import { featureStatesByKey } from './features.ts'
+import { type CharacterFormatting, distinctFormattings } from './runs.ts'
 
 export type TextSummary = StyleSummary
 
@@ -27,14 +27,14 @@ export const axisTagNumber = (tag: string): number =>
  * Converts formatting to separate values by name. The font's family, style, axes and features get their own names, so
  * that each of them can be compared alone.
  */
-function summarizeFormatting(letters: Letters): StyleSummary {
+function summarizeFormatting(letters: CharacterFormatting): StyleSummary {
   const { family, style } = letters.fontName ?? {}
   const values: Record<string, unknown> = {
     ...letters,
     fontName: { family, style },
     fontFamily: family,
     fontStyle: style,
-    ...featureKeys(letters),
+    ...featureStatesByKey(letters),
   }
   for (const { axisTag, value } of letters.fontVariations ?? [])
     values[`axis:${axisTagName(axisTag ?? 0)}`] = value
@@ -53,12 +53,16 @@ export function useTextSummary(nodes: readonly NodeRecord[]): TextSummary | null
     () =>
       nodes.length === 0 || edits < 0
         ? null
-        : mergeStyleSummaries([...lettersOf(ed.engine, nodes)].map(summarizeFormatting)),
+        : mergeStyleSummaries([...distinctFormattings(ed.engine, nodes)].map(summarizeFormatting)),
     [ed, nodes, edits],
   )
 }
 
-export function valueOf<Value>(summary: TextSummary | null, key: string, fallback: Value): Value | Mixed {
+export function summaryValue<Value>(
+  summary: TextSummary | null,
+  key: string,
+  fallback: Value,
+): Value | Mixed {
   if (summary?.mixed.has(key)) return MIXED
   return (summary?.values[key] as Value | undefined) ?? fallback
 }
@@ -91,9 +95,9 @@ export type WriteText = (
  * Returns a function that writes fields to the selected texts. While characters are selected in a text, only these
  * change.
  */
-export function useWrite(nodes: readonly NodeRecord[]): WriteText {
+export function useTextWriter(nodes: readonly NodeRecord[]): WriteText {
   const ed = useEditor()
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   return (fields, label, info = { final: true }) =>
     void ed.edit(label, info, () => ed.engine.setProps(refs, fields))
 }

@@ -1,10 +1,16 @@
 import { describe, expect, test } from 'vitest'
 import type { FontFaceEntry } from '../../../../shared/fonts/face.ts'
-import { axisSteps, axisStops } from './axes.ts'
+import { axisMarks, axisSteps } from './axes.ts'
 import { type FontFamilyEntry, filterFamilies, fontFilterMenu } from './families.ts'
-import { switched } from './features.ts'
-import { OFFSET_LIMITS, parseMetric, pendingUpgrades, upgraded, versionsOf } from './metrics.ts'
-import { quoted } from './previews.ts'
+import { switchFeature } from './features.ts'
+import {
+  layoutVersionsOf,
+  OFFSET_LIMITS,
+  outdatedLayoutParts,
+  parseUnderlineMetric,
+  withLatestVersions,
+} from './metrics.ts'
+import { toCssString } from './previews.ts'
 
 const family = (name: string, more: Partial<FontFamilyEntry> = {}): FontFamilyEntry => ({
   family: name,
@@ -66,7 +72,7 @@ describe('typed offsets of underlines', () => {
     ['p', null, 16, undefined],
     ['5.', null, 16, undefined],
   ] as const)('"%s"', (typed, current, size, meant) => {
-    expect(parseMetric(typed, current, 0.05, OFFSET_LIMITS, size)).toEqual(meant)
+    expect(parseUnderlineMetric(typed, current, 0.05, OFFSET_LIMITS, size)).toEqual(meant)
   })
 })
 
@@ -74,31 +80,31 @@ test('an axis has marks at named values that are far enough apart', () => {
   const weight = { tag: 'wght', name: 'Weight', min: 100, max: 900, default: 400 }
   const hundreds = [100, 200, 300, 400, 500, 600, 700, 800, 900]
   expect(axisSteps(weight)).toEqual({ step: 10, big: 100 })
-  expect(axisStops({ ...weight, instances: hundreds })).toEqual([100, 400, 600, 800])
+  expect(axisMarks({ ...weight, instances: hundreds })).toEqual([100, 400, 600, 800])
 })
 
 test('a feature in its default state is in neither list', () => {
-  expect(switched('liga', true, true, [], ['LIGA'])).toEqual({
+  expect(switchFeature('liga', true, true, [], ['LIGA'])).toEqual({
     toggledOnOTFeatures: [],
     toggledOffOTFeatures: [],
   })
-  expect(switched('ss01', true, false, ['ZERO'], []).toggledOnOTFeatures).toEqual(['ZERO', 'SS01'])
+  expect(switchFeature('ss01', true, false, ['ZERO'], []).toggledOnOTFeatures).toEqual(['ZERO', 'SS01'])
 })
 
 test('only texts with a stored version can be outdated', () => {
   const node = { guid: '1:1', type: 'TEXT' } as const
-  expect(pendingUpgrades(node)).toEqual([])
+  expect(outdatedLayoutParts(node)).toEqual([])
   const old = { ...node, textUserLayoutVersion: 0, textBidiVersion: 9 }
-  expect(pendingUpgrades(old)).toEqual(['layout'])
+  expect(outdatedLayoutParts(old)).toEqual(['layout'])
   // updating keeps a higher version, and reverting restores the original versions
-  expect(upgraded(old)).toEqual({
+  expect(withLatestVersions(old)).toEqual({
     textUserLayoutVersion: 1,
     textExplicitLayoutVersion: 1,
     textBidiVersion: 9,
   })
-  expect(versionsOf(old).textExplicitLayoutVersion).toBeNull()
+  expect(layoutVersionsOf(old).textExplicitLayoutVersion).toBeNull()
 })
 
 test('special characters in the name of a font are escaped for CSS', () => {
-  expect(quoted('A "b\\c\nd')).toBe('"A \\22 b\\5c c\\a d"')
+  expect(toCssString('A "b\\c\nd')).toBe('"A \\22 b\\5c c\\a d"')
 })

@@ -32,7 +32,7 @@ export function useUploadedFamilies(list: FontFamilyEntry[] | null, wanted: bool
 }
 
 /** Returns a function that lets the user upload font files. Returns null if fonts can't be uploaded here. */
-export const uploadFonts = () => {
+export const getFontUploader = () => {
   const fonts = bridgeFonts()
   return fonts && (() => void uploadFontFiles(fonts).catch(() => {}))
 }

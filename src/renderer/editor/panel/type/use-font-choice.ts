@@ -1,10 +1,10 @@
 import { useRef } from 'react'
 import { closestStyle } from '../../../../shared/fonts/match.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { type FileFamilies, type FontFamilyEntry, familyNamed } from './families.ts'
+import { type FileFamilies, type FontFamilyEntry, findFamily } from './families.ts'
 
 /** Returns a function that counts how often the file uses each font family. It is called when a list of fonts opens. */
-export function useFileFamilies(): () => FileFamilies {
+export function useFileFamilyCounter(): () => FileFamilies {
   const { engine } = useEditor()
   const latest = useRef(engine)
   latest.current = engine
@@ -17,16 +17,16 @@ export function useFileFamilies(): () => FileFamilies {
 }
 
 /** Returns the styles of a font family. The current style is always included, even if the font is missing. */
-export function fontStyles(
+export function fontStyleOptions(
   list: readonly FontFamilyEntry[] | null,
   family: string,
   current?: string,
 ): string[] {
-  const styles = familyNamed(list, family)?.styles ?? []
+  const styles = findFamily(list, family)?.styles ?? []
   return !current || styles.includes(current) ? [...styles] : [current, ...styles]
 }
 
-export const fontNameFor = (family: string, styles: readonly string[], style: string) => ({
+export const closestFontName = (family: string, styles: readonly string[], style: string) => ({
   family,
   style: closestStyle(styles, style),
   postscript: '',

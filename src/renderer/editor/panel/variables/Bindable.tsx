@@ -2,14 +2,14 @@ import { type ReactNode, useRef, useState } from 'react'
 import { formatVariableValue } from '../../../../shared/variables/format.ts'
 import { cx, IconButton, isMixed, type Mixed, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { resolveAt } from '../../variables/binding.ts'
-import type { Offer } from './list-rows.ts'
-import { BoundPill, type BoundPillProps, useAssets } from './pills.tsx'
+import { variableValueOnLayer } from '../../variables/binding.ts'
+import type { AssetFilter } from './list-rows.ts'
+import { BoundPill, type BoundPillProps, useLocalAssets } from './pills.tsx'
 import { OpenVariablesButton, VariablePicker } from './VariablePicker.tsx'
 import './variables.css'
 
 /** Properties that a component based on `Bindable` can pass on from the field's owner. */
-export interface BindableLook {
+export interface BindableOptions {
   /** Icon or text to show before the bound variable's value. */
   prefix?: string
   /** Whether to show a button that opens the variable picker. False if the field has a menu that opens it. */
@@ -23,7 +23,7 @@ export interface BindableLook {
   children: ReactNode
 }
 
-interface BindableProps extends BindableLook, Pick<Offer, 'types' | 'scope'> {
+interface BindableProps extends BindableOptions, Pick<AssetFilter, 'types' | 'scope'> {
   /** Name of the bound value, for example `effects[0].radius`. */
   target: string
   /** Name of the field for screen readers, in English. */
@@ -40,7 +40,7 @@ interface BindableProps extends BindableLook, Pick<Offer, 'types' | 'scope'> {
  * A field that can be bound to a variable. Shows the field with a button for choosing a variable, or the variable that
  * is bound.
  */
-export function Bindable(props: BindableProps) {
+export function BindableField(props: BindableProps) {
   const { target, bound, types, scope, consumer, button = true, onBind, className, children } = props
   const t = useT()
   const root = useRef<HTMLSpanElement>(null)
@@ -101,8 +101,8 @@ function BoundValuePill({
   ...pill
 }: BoundPillProps & Pick<BindableProps, 'consumer' | 'warningOf'>) {
   // render again when variables change: a value outside the field's range doesn't change the layer itself
-  useAssets()
-  const value = resolveAt(useEditor(), pill.id, consumer)
+  useLocalAssets()
+  const value = variableValueOnLayer(useEditor(), pill.id, consumer)
   const text = typeof value === 'string' ? value : undefined
   return (
     <BoundPill

@@ -3,9 +3,9 @@ import { BINDING_SPECS } from '../../../../shared/variables/fields.ts'
 import { isMixed, ToggleIconButton, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { bindVariable } from '../../variables/binding.ts'
-import { refsOf } from '../mixed.ts'
+import { idsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
-import { sharedBinding } from './bind.ts'
+import { commonBinding } from './bind.ts'
 import { OpenVariablesButton, VariablePicker } from './VariablePicker.tsx'
 
 /** Button for binding the characters of the selected texts to a variable. */
@@ -13,7 +13,7 @@ export function TextVariableButton({ nodes }: SectionProps) {
   const t = useT()
   const ed = useEditor()
   const [anchor, setAnchor] = useState<Element | null>(null)
-  const found = sharedBinding(nodes, ['TEXT_DATA'])
+  const found = commonBinding(nodes, ['TEXT_DATA'])
   const bound = isMixed(found) ? null : found
   const spec = BINDING_SPECS.TEXT_DATA
   const close = () => setAnchor(null)
@@ -34,7 +34,7 @@ export function TextVariableButton({ nodes }: SectionProps) {
           scope={spec.scope}
           current={bound}
           consumer={nodes[0]?.guid}
-          onPick={({ id }) => bindVariable(ed, refsOf(nodes), 'TEXT_DATA', id)}
+          onPick={({ id }) => bindVariable(ed, idsOf(nodes), 'TEXT_DATA', id)}
           onClose={close}
           footer={<OpenVariablesButton onDone={close} />}
         />

@@ -16,13 +16,13 @@ import {
   VirtualList,
 } from '../../../design/index.ts'
 import type { EditorVariable, StyleRecord } from '../../variables/variable-index.ts'
-import { isColor, StyleGlyph, VariableGlyph } from './glyphs.tsx'
-import { itemPlaces, type ListItem, listLines, type Offer, stepped } from './list-rows.ts'
-import { useAssetSources, useBringing } from './sources.ts'
+import { isColor, StyleIcon, VariableIcon } from './glyphs.tsx'
+import { type AssetFilter, assetListLines, indexAfterKey, itemPositions, type ListItem } from './list-rows.ts'
+import { useAssetImport, useAssetSources } from './sources.ts'
 import './variables.css'
 import { readDeviceValue, writeDeviceValue } from '../../../kept.ts'
 
-export interface VariableListProps extends Offer {
+export interface VariableListProps extends AssetFilter {
   current?: string | null
   /** Id of the layer for which the variables' values are shown, because values depend on the layer's modes. */
   consumer?: string
@@ -56,10 +56,10 @@ export function VariableList(props: VariableListProps) {
   const [grid, setGrid] = useState(isGridPreferred)
   const colors = types.includes('COLOR') || styleKind === 'FILL'
   const lines = useMemo(
-    () => listLines(sources, { types, scope, styleKind, literals, except }, query, grid && colors),
+    () => assetListLines(sources, { types, scope, styleKind, literals, except }, query, grid && colors),
     [sources, types.join(), scope, styleKind, literals, except, query, grid, colors],
   )
-  const places = useMemo(() => itemPlaces(lines), [lines])
+  const places = useMemo(() => itemPositions(lines), [lines])
   const checked = (item: ListItem) =>
     item.kind === 'literal'
       ? item.choice.checked
@@ -69,7 +69,7 @@ export function VariableList(props: VariableListProps) {
   const start = places.findIndex(({ item }) => checked(item))
   const box = useRef<HTMLDivElement>(null)
 
-  const { coming, bring } = useBringing()
+  const { coming, bring } = useAssetImport()
   const pick = (item: ListItem) =>
     bring(item, (found) => {
       if (found.kind === 'literal') found.choice.run()
@@ -79,7 +79,7 @@ export function VariableList(props: VariableListProps) {
     })
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing || places.length === 0) return
-    const next = stepped(places, activeAt < 0 && !query ? start : activeAt, event.key)
+    const next = indexAfterKey(places, activeAt < 0 && !query ? start : activeAt, event.key)
     if (next !== null) {
       setActive(places[next]?.item.id ?? null)
     } else if (event.key === 'Enter' && (event.target as Element).tagName === 'INPUT') {
@@ -206,8 +206,8 @@ function VariableListRow(props: ItemProps) {
       <span className="variable-check">
         {coming === item.id ? <Spinner /> : checked(item) && <Icon name="16.check" />}
       </span>
-      {item.kind === 'variable' && <VariableGlyph type={item.variable.type} value={value} />}
-      {item.kind === 'style' && <StyleGlyph style={item.style} />}
+      {item.kind === 'variable' && <VariableIcon type={item.variable.type} value={value} />}
+      {item.kind === 'style' && <StyleIcon style={item.style} />}
       <span className="variable-name">{splitName(itemName(item)).leaf}</span>
       {item.kind === 'variable' && item.variable.type !== 'COLOR' && (
         <span className="variable-value">{formatVariableValue(item.variable.type, value)}</span>
@@ -231,7 +231,7 @@ function VariableListTile(props: ItemProps) {
       {...tooltipProps(splitName(full).leaf)}
     >
       {item.kind === 'style' ? (
-        <StyleGlyph style={item.style} />
+        <StyleIcon style={item.style} />
       ) : (
         <Swatch
           size={16}

@@ -10,11 +10,11 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { bindVariable, resolveAt } from '../../variables/binding.ts'
+import { bindVariable, variableValueOnLayer } from '../../variables/binding.ts'
 import { readLayers } from '../handlers.ts'
-import { refsOf } from '../mixed.ts'
-import { sharedBinding } from './bind.ts'
-import { BoundPill, useAssets } from './pills.tsx'
+import { idsOf } from '../mixed.ts'
+import { commonBinding } from './bind.ts'
+import { BoundPill, useLocalAssets } from './pills.tsx'
 import { OpenVariablesButton, VariablePicker } from './VariablePicker.tsx'
 
 interface Props {
@@ -22,7 +22,7 @@ interface Props {
 }
 const VARIABLE_ICON: IconName = '24.variable.small'
 const BOOLEAN_ICON: IconName = '24.variable.boolean'
-const visibilityBinding = (nodes: readonly NodeRecord[]) => sharedBinding(nodes, ['VISIBLE'])
+const visibilityBinding = (nodes: readonly NodeRecord[]) => commonBinding(nodes, ['VISIBLE'])
 
 interface PickerProps extends Props {
   anchor: Element
@@ -34,7 +34,7 @@ interface PickerProps extends Props {
 function VisibilityPicker({ nodes, anchor, current, onClose }: PickerProps) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   const set = (visible: boolean) =>
     ed.batch(visible ? 'Show' : 'Hide', () => {
       if (visibilityBinding(readLayers(ed, refs)) !== null) bindVariable(ed, refs, 'VISIBLE', null)
@@ -66,7 +66,7 @@ export function VisibilityVariableRow({ nodes }: Props) {
   const [anchor, setAnchor] = useState<Element | null>(null)
   const bound: string | Mixed | null = visibilityBinding(nodes)
   if (bound === null) return null
-  const detach = () => bindVariable(ed, refsOf(nodes), 'VISIBLE', null)
+  const detach = () => bindVariable(ed, idsOf(nodes), 'VISIBLE', null)
   const current = isMixed(bound) ? null : bound
   return (
     <PropertyRow span={2}>
@@ -80,7 +80,7 @@ export function VisibilityVariableRow({ nodes }: Props) {
             id={current}
             label="Visibility"
             prefix={BOOLEAN_ICON}
-            value={String(resolveAt(ed, current, nodes[0]?.guid) === true)}
+            value={String(variableValueOnLayer(ed, current, nodes[0]?.guid) === true)}
             onOpen={setAnchor}
             onDetach={detach}
           />
@@ -113,7 +113,7 @@ export function VisibilityVariableRow({ nodes }: Props) {
 export function VisibilityVariableButton({ nodes }: Props) {
   const t = useT()
   const [anchor, setAnchor] = useState<Element | null>(null)
-  const some = useAssets().variables.some(({ type }) => type === 'BOOLEAN')
+  const some = useLocalAssets().variables.some(({ type }) => type === 'BOOLEAN')
   if (nodes.length === 0 || !some || visibilityBinding(nodes) !== null) return null
   return (
     <>

@@ -6,7 +6,7 @@ import { boundVariableIds, colorVariableId } from '../../../../shared/variables/
 import type { EditorController } from '../../controller/controller.ts'
 import { bindVariable } from '../../variables/binding.ts'
 import { readLayers } from '../handlers.ts'
-import { common } from '../mixed.ts'
+import { commonValue } from '../mixed.ts'
 import { isTextNode } from '../sections.ts'
 
 const CORNER_FIELDS: readonly FieldName[] = [
@@ -38,15 +38,15 @@ const variableBoundTo = (node: NodeRecord, field: FieldName): string | null => {
  * Returns the variable that the layers' fields are bound to. MIXED if layers or fields differ, null if nothing is
  * bound.
  */
-export function sharedBinding(
+export function commonBinding(
   nodes: readonly NodeRecord[],
   fields: readonly FieldName[],
 ): string | Mixed | null {
   if (!nodes.some((node) => node.parameterConsumptionMap)) return null
   const [first] = fields
-  const found = first ? common(nodes, (node) => variableBoundTo(node, first)) : null
+  const found = first ? commonValue(nodes, (node) => variableBoundTo(node, first)) : null
   for (const field of fields)
-    if (field !== first && common(nodes, (node) => variableBoundTo(node, field)) !== found) return MIXED
+    if (field !== first && commonValue(nodes, (node) => variableBoundTo(node, field)) !== found) return MIXED
   return found
 }
 
@@ -79,7 +79,7 @@ export function bindFields(
 export type PaintField = 'fillPaints' | 'strokePaints'
 
 /** Returns the scope that a colour variable must have to be offered for the layers' fills or strokes. */
-export function paintScope(nodes: readonly NodeRecord[], field: PaintField): VariableScope {
+export function colorVariableScope(nodes: readonly NodeRecord[], field: PaintField): VariableScope {
   if (field === 'strokePaints') return 'STROKE_COLOR'
   if (nodes.every(isFrame)) return 'FRAME_FILL_COLOR'
   if (nodes.every(isTextNode)) return 'TEXT_FILL_COLOR'
@@ -99,11 +99,11 @@ const EFFECT_VARIABLE_FIELD: Readonly<Record<string, keyof Effect>> = {
  * Returns the variable that one value of an effect is bound to, for example its radius. `index` is the effect's
  * position in the layers' lists of effects.
  */
-export const effectBinding = (
+export const commonEffectBinding = (
   nodes: readonly NodeRecord[],
   index: number,
   member: string,
 ): string | Mixed | null =>
-  common(nodes, (node) =>
+  commonValue(nodes, (node) =>
     colorVariableId({ colorVar: node.effects?.[index]?.[EFFECT_VARIABLE_FIELD[member] ?? 'colorVar'] }),
   )

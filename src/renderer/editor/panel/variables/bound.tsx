@@ -5,9 +5,9 @@ import { isMixed, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import type { Paint } from '../../images/paints.ts'
 import { bindEffect, bindPaint } from '../../variables/binding.ts'
-import { refsOf } from '../mixed.ts'
-import { Bindable, type BindableLook } from './Bindable.tsx'
-import { effectBinding, type PaintField, paintScope } from './bind.ts'
+import { idsOf } from '../mixed.ts'
+import { BindableField, type BindableOptions } from './Bindable.tsx'
+import { colorVariableScope, commonEffectBinding, type PaintField } from './bind.ts'
 import { ColorVariablePill, type ColorVariablePillProps } from './pills.tsx'
 import { VariableList } from './VariableList.tsx'
 import { VariablePicker } from './VariablePicker.tsx'
@@ -18,7 +18,7 @@ interface ItemProps {
   index: number
 }
 
-interface EffectVariableProps extends ItemProps, BindableLook {
+interface EffectVariableProps extends ItemProps, BindableOptions {
   member: string
   /** Name of the value for screen readers, in English. */
   label: string
@@ -30,14 +30,14 @@ export function EffectVariableField({ nodes, index, member, ...look }: EffectVar
   const [first] = nodes
   if (!first) return <>{look.children}</>
   return (
-    <Bindable
+    <BindableField
       {...look}
       target={`effects[${index}].${member}`}
-      bound={effectBinding(nodes, index, member)}
+      bound={commonEffectBinding(nodes, index, member)}
       types={['FLOAT']}
       scope="EFFECT_FLOAT"
       consumer={first.guid}
-      onBind={(id) => bindEffect(ed, refsOf(nodes), index, member, id)}
+      onBind={(id) => bindEffect(ed, idsOf(nodes), index, member, id)}
     />
   )
 }
@@ -49,7 +49,7 @@ interface EffectColorProps extends ItemProps, Pick<ColorVariablePillProps, 'colo
 /** Shows the variable that an effect's colour is bound to, or the colour's field if it isn't bound. */
 export function EffectColorField({ nodes, index, color, children }: EffectColorProps) {
   const ed = useEditor()
-  const bound = effectBinding(nodes, index, 'color')
+  const bound = commonEffectBinding(nodes, index, 'color')
   if (!bound || isMixed(bound)) return <>{children}</>
   return (
     <BoundColorPill
@@ -60,7 +60,7 @@ export function EffectColorField({ nodes, index, color, children }: EffectColorP
       label="Color"
       scope="EFFECT_COLOR"
       consumer={nodes[0]?.guid}
-      onBind={(id) => bindEffect(ed, refsOf(nodes), index, 'color', id)}
+      onBind={(id) => bindEffect(ed, idsOf(nodes), index, 'color', id)}
     />
   )
 }
@@ -75,7 +75,7 @@ export function EffectColorVariables({ nodes, index }: ItemProps) {
       scope="EFFECT_COLOR"
       consumer={nodes[0]?.guid}
       label={t('Libraries')}
-      onPick={({ id }) => bindEffect(ed, refsOf(nodes), index, 'color', id)}
+      onPick={({ id }) => bindEffect(ed, idsOf(nodes), index, 'color', id)}
     />
   )
 }
@@ -98,9 +98,9 @@ export function BoundPaintRow({ nodes, field, index, paint, ...rest }: BoundPain
       color={{ r: 1, g: 1, b: 1, a: 1, ...paint.color }}
       opacity={paint.opacity}
       label={field === 'fillPaints' ? 'Fill' : 'Stroke'}
-      scope={paintScope(nodes, field)}
+      scope={colorVariableScope(nodes, field)}
       consumer={nodes[0]?.guid}
-      onBind={(id) => bindPaint(ed, refsOf(nodes), field, index, id)}
+      onBind={(id) => bindPaint(ed, idsOf(nodes), field, index, id)}
     />
   )
 }

@@ -4,7 +4,7 @@ import type { StyleKind } from '../../../../shared/styles/styles.ts'
 import type { VarType } from '../../../../shared/variables/values.ts'
 import { Icon, type IconName, Swatch } from '../../../design/index.ts'
 import { useImageUrl } from '../../controller/hooks.ts'
-import { type Paint, paintImageHash, paintSwatch } from '../../images/paints.ts'
+import { type Paint, paintImageHash, paintSwatchCss } from '../../images/paints.ts'
 import { normalizeHash } from '../../images/thumb-hash.ts'
 
 export const VAR_TYPE_ICON: Readonly<Record<VarType, IconName>> = {
@@ -26,7 +26,7 @@ export const isColor = (value: unknown): value is Color =>
   typeof value === 'object' && value !== null && 'r' in value && 'g' in value && 'b' in value
 
 /** Small icon for a variable: a swatch for a colour, otherwise an icon for the variable's type. */
-export function VariableGlyph({ type, value }: { type: VarType; value: unknown }) {
+export function VariableIcon({ type, value }: { type: VarType; value: unknown }) {
   if (type === 'COLOR' && isColor(value))
     return <Swatch size={14} color={rgbToHex(value)} opacity={(value.a ?? 1) * 100} />
   return <Icon name={VAR_TYPE_ICON[type]} />
@@ -41,7 +41,7 @@ export interface StyleLook {
  * Small icon for a style. `shown` is the paint that a colour style has on a certain layer, because the layer's modes
  * can change it.
  */
-export function StyleGlyph({ style, shown }: { style: StyleLook; shown?: Paint }) {
+export function StyleIcon({ style, shown }: { style: StyleLook; shown?: Paint }) {
   if (style.kind === 'TEXT') return <TextStyleIcon font={style.node.fontName?.style} />
   if (style.kind === 'EFFECT') return <Icon name="16.design" />
   if (style.kind === 'GRID') return <Icon name="16.frame" />
@@ -69,7 +69,9 @@ function PaintStyleIcon({ paint }: { paint: Paint }) {
     <Swatch
       shape="round"
       size={14}
-      color={paint.type === 'SOLID' ? rgbToHex(paint.color ?? { r: 1, g: 1, b: 1 }) : paintSwatch(paint, url)}
+      color={
+        paint.type === 'SOLID' ? rgbToHex(paint.color ?? { r: 1, g: 1, b: 1 }) : paintSwatchCss(paint, url)
+      }
       opacity={(paint.opacity ?? 1) * 100}
     />
   )

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type AssetSource, itemPlaces, type ListLine, listLines, stepped } from './list-rows.ts'
+import { type AssetSource, assetListLines, indexAfterKey, itemPositions, type ListLine } from './list-rows.ts'
 
 const source = (libraryName: string | undefined, names: string[]): AssetSource => ({
   libraryName,
@@ -20,18 +20,18 @@ test('the file’s own variables come first, then each library with matches unde
     source('Kit', ['ink/red']),
     source('Icons', ['line']),
   ]
-  const lines = (query: string) => listLines(sources, { types: ['COLOR'] }, query, false).map(told)
+  const lines = (query: string) => assetListLines(sources, { types: ['COLOR'] }, query, false).map(told)
   expect(lines('red')).toEqual(['Theme/', 'red', '[Kit]', 'Theme/ink', 'ink/red'])
   expect(lines('ink BL')).toEqual(['Theme/ink', 'ink/blue'])
 })
 
 test('arrow keys move along a row of colours and to the row below', () => {
   const names = Array.from({ length: 11 }, (_, i) => `a${i}`)
-  const places = itemPlaces(
-    listLines([source(undefined, names), source('Kit', ['b'])], { types: ['COLOR'] }, '', true),
+  const places = itemPositions(
+    assetListLines([source(undefined, names), source('Kit', ['b'])], { types: ['COLOR'] }, '', true),
   )
   const walk = (from: number, ...keys: string[]) =>
-    keys.reduce<number | null>((at, key) => stepped(places, at ?? -1, `Arrow${key}`), from)
+    keys.reduce<number | null>((at, key) => indexAfterKey(places, at ?? -1, `Arrow${key}`), from)
   expect(walk(-1, 'Down', 'Right', 'Down')).toBe(9)
   expect(walk(7, 'Down', 'Up')).toBe(2)
   expect(walk(9, 'Down', 'Down')).toBe(11)

@@ -4,7 +4,7 @@ import type { StyleKind } from '../../../../shared/styles/styles.ts'
 import { isScopeAllowed } from '../../../../shared/variables/fields.ts'
 import { sortByGroup, splitName } from '../../../../shared/variables/names.ts'
 import type { VarType } from '../../../../shared/variables/values.ts'
-import type { RemoteRef } from '../../libraries/remote-assets.ts'
+import type { LibrarySource } from '../../libraries/remote-assets.ts'
 import type { AssetLists, EditorVariable, StyleRecord } from '../../variables/variable-index.ts'
 
 export interface LiteralChoice {
@@ -17,8 +17,8 @@ export interface LiteralChoice {
 /** An item that can be chosen in the list. `remote` is set for variables and styles of a library. */
 export type ListItem =
   | { kind: 'literal'; id: string; choice: LiteralChoice }
-  | { kind: 'variable'; id: string; variable: EditorVariable & { remote?: RemoteRef } }
-  | { kind: 'style'; id: string; style: StyleRecord & { remote?: RemoteRef } }
+  | { kind: 'variable'; id: string; variable: EditorVariable & { remote?: LibrarySource } }
+  | { kind: 'style'; id: string; style: StyleRecord & { remote?: LibrarySource } }
 
 /** A line of the list: a library's name, a heading, or items. As a grid, the list has several items in a line. */
 export type ListLine =
@@ -29,7 +29,7 @@ export interface AssetSource extends AssetLists {
   libraryName?: string
 }
 
-export interface Offer {
+export interface AssetFilter {
   types: readonly VarType[]
   scope?: string | null
   styleKind?: StyleKind
@@ -41,7 +41,7 @@ export interface Offer {
 type Matches = (name: string) => boolean
 
 /** Returns a function that checks whether a name contains every word of the query. */
-export function matcherOf(query: string): Matches {
+export function createNameMatcher(query: string): Matches {
   const words = searchKey(query).split(/\s+/).filter(Boolean)
   if (words.length === 0) return () => true
   return (name) => {
@@ -53,13 +53,13 @@ export function matcherOf(query: string): Matches {
 const TILES_IN_LINE = 8
 
 /** Returns the lines of the list, with a heading for each group of variables and each folder of styles. */
-export function listLines(
+export function assetListLines(
   sources: readonly AssetSource[],
-  offer: Offer,
+  offer: AssetFilter,
   query: string,
   grid: boolean,
 ): ListLine[] {
-  const matches = matcherOf(query)
+  const matches = createNameMatcher(query)
   const literals = (offer.literals ?? []).filter(({ label }) => matches(label))
   const lines: ListLine[] = literals.map((choice) => ({
     items: [{ kind: 'literal', id: choice.id, choice }],
@@ -86,7 +86,7 @@ function linesWithHeading(
   return lines
 }
 
-function styleLines(source: AssetSource, offer: Offer, matches: Matches, grid: boolean): ListLine[] {
+function styleLines(source: AssetSource, offer: AssetFilter, matches: Matches, grid: boolean): ListLine[] {
   const { styleKind, types } = offer
   const styles = source.styles.filter(({ kind, name }) => kind === styleKind && matches(name))
   const lines: ListLine[] = []
@@ -104,7 +104,7 @@ function styleLines(source: AssetSource, offer: Offer, matches: Matches, grid: b
   return lines
 }
 
-function variableLines(source: AssetSource, offer: Offer, matches: Matches, grid: boolean): ListLine[] {
+function variableLines(source: AssetSource, offer: AssetFilter, matches: Matches, grid: boolean): ListLine[] {
   const { types, scope = null, except } = offer
   if (types.length === 0) return []
   const inCollection = new Map<string, EditorVariable[]>()
@@ -140,13 +140,13 @@ function variableLines(source: AssetSource, offer: Offer, matches: Matches, grid
 }
 
 /** An item's position in the list, for finding the next item when the user presses an arrow key. */
-export interface ItemPlace {
+export interface ItemPosition {
   item: ListItem
   line: number
   column: number
 }
 
-export const itemPlaces = (lines: readonly ListLine[]): ItemPlace[] =>
+export const itemPositions = (lines: readonly ListLine[]): ItemPosition[] =>
   lines.flatMap((each, line) =>
     'items' in each ? each.items.map((item, column) => ({ item, line, column })) : [],
   )
@@ -155,7 +155,7 @@ export const itemPlaces = (lines: readonly ListLine[]): ItemPlace[] =>
  * Returns the index of the item that an arrow key leads to, or null if the list doesn't handle the key. Without a
  * current item, the first one is next.
  */
-export function stepped(places: readonly ItemPlace[], from: number, key: string): number | null {
+export function indexAfterKey(places: readonly ItemPosition[], from: number, key: string): number | null {
   const at = places[from]
   if (!at) return key === 'ArrowDown' || key === 'ArrowUp' ? 0 : null
   const beside = { ArrowLeft: from - 1, ArrowRight: from + 1 }[key]

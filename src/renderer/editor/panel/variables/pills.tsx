@@ -10,14 +10,14 @@ import {
   type EditorVariable,
   type LocalAssets,
   type StyleRecord,
-  variablesOf,
+  variableIndexOf,
 } from '../../variables/variable-index.ts'
-import { StyleGlyph } from './glyphs.tsx'
+import { StyleIcon } from './glyphs.tsx'
 import './variables.css'
 
 /** Returns the variables and styles of the file, and renders the component again when they change. */
-export function useAssets(): LocalAssets {
-  const variables = variablesOf(useEditor())
+export function useLocalAssets(): LocalAssets {
+  const variables = variableIndexOf(useEditor())
   return useSyncExternalStore(variables.subscribe, variables.get)
 }
 
@@ -31,7 +31,7 @@ export interface VariableName {
 function useVariableName(id: string | null): VariableName {
   const t = useT()
   const { engine } = useEditor()
-  const variable = useAssets().lookup.variable(id ?? '') ?? null
+  const variable = useLocalAssets().lookup.variable(id ?? '') ?? null
   if (!id) return { variable: null, name: '', missing: false }
   if (variable) return { variable, name: splitName(variable.name).leaf, missing: false }
   const left = engine.readNode(id, { fields: ['name'] })?.name
@@ -147,7 +147,7 @@ export function StylePill({ style, shown, onOpen }: StylePillProps) {
         onClick={(event) => onOpen(event.currentTarget)}
         {...tooltipProps(style.name)}
       >
-        <StyleGlyph style={style} shown={shown} />
+        <StyleIcon style={style} shown={shown} />
         <span>{splitName(style.name).leaf}</span>
       </button>
     </span>

@@ -2,13 +2,13 @@ import { useEffect, useMemo, useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { showToast, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { ensureCopy } from '../../libraries/copies.ts'
+import { importAsset } from '../../libraries/copies.ts'
 import { useLibraries, useRemoteAssets } from '../../libraries/hooks.ts'
-import { remoteDefaultValue } from '../../libraries/remote-assets.ts'
-import { resolveAt } from '../../variables/binding.ts'
-import { type EditorVariable, fresh, type LocalAssets } from '../../variables/variable-index.ts'
+import { remoteVariableValue } from '../../libraries/remote-assets.ts'
+import { variableValueOnLayer } from '../../variables/binding.ts'
+import { type EditorVariable, freshLocalAssets, type LocalAssets } from '../../variables/variable-index.ts'
 import type { AssetSource, ListItem } from './list-rows.ts'
-import { useAssets } from './pills.tsx'
+import { useLocalAssets } from './pills.tsx'
 
 /**
  * Returns the variables and styles to choose from, by source (the file and each library), and a function that returns a
@@ -17,7 +17,7 @@ import { useAssets } from './pills.tsx'
 export function useAssetSources(consumer?: string) {
   const t = useT()
   const ed = useEditor()
-  const assets = useAssets()
+  const assets = useLocalAssets()
   const remote = useRemoteAssets()
   const { names } = useLibraries()
   const sources = useMemo((): AssetSource[] => {
@@ -31,7 +31,7 @@ export function useAssetSources(consumer?: string) {
   const valueOf = (variable: EditorVariable & ListedRemote) => {
     const { remote: ref } = variable
     const source = ref && !ref.imported && remote.find(({ library }) => library === ref.library)
-    return source ? remoteDefaultValue(variable.id, source) : resolveAt(ed, variable.id, consumer)
+    return source ? remoteVariableValue(variable.id, source) : variableValueOnLayer(ed, variable.id, consumer)
   }
   return { sources, valueOf }
 }
@@ -67,7 +67,7 @@ function copiesFromOtherLibraries(
  * Returns a function that passes on a chosen variable or style. If it belongs to a library, it is first copied into the
  * file.
  */
-export function useBringing() {
+export function useAssetImport() {
   const t = useT()
   const ed = useEditor()
   const [coming, setComing] = useState<string | null>(null)
@@ -80,11 +80,11 @@ export function useBringing() {
       item.kind === 'literal' ? undefined : (item.kind === 'style' ? item.style : item.variable).remote
     if (!remote || remote.imported) return use(item)
     setComing(item.id)
-    const id = await ensureCopy(ed, remote.library, remote.key).catch(() => null)
+    const id = await importAsset(ed, remote.library, remote.key).catch(() => null)
     // another item was chosen meanwhile, or the list was closed
     if (latest.current !== item || ed.engine.destroyed) return
     setComing(null)
-    const copy = id && importedItem(item, id, fresh(ed))
+    const copy = id && importedItem(item, id, freshLocalAssets(ed))
     if (copy) use(copy)
     else showToast({ kind: 'error', message: t("This couldn't be brought from the library") })
   }

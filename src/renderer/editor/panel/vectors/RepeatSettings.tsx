@@ -14,7 +14,7 @@ interface RepeatSettingsProps {
 }
 const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
 
-export function RepeatSettings({
+export function RepeatSettingsPopover({
   modifier,
   anchor,
   onChange,

@@ -2,20 +2,20 @@ import { Button, Icon, MenuButton, PanelSection, useT } from '../../../design/in
 import { useEditor } from '../../controller/hooks.ts'
 import { useOpenItem } from '../entries.ts'
 import { ItemRows } from '../ItemList.tsx'
-import { refsOf } from '../mixed.ts'
+import { idsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
-import { RepeatSettings } from './RepeatSettings.tsx'
+import { RepeatSettingsPopover } from './RepeatSettings.tsx'
 import {
   addRepeat,
   applyTransforms,
   isTransformGroup,
   moveRepeat,
+  REPEAT_TYPES,
   removeRepeat,
   repeatIcon,
   repeatLabel,
   repeatsOf,
-  setRepeat,
-  TRANSFORM_MENU,
+  updateRepeat,
 } from './repeats.ts'
 
 /** Section for the repeats of a transform group, which show its contents several times. */
@@ -25,7 +25,7 @@ export function TransformSection({ nodes }: SectionProps) {
   const groups = nodes.filter(isTransformGroup)
   const edited = nodes.length === 1 ? groups[0] : undefined
   const rows = edited ? repeatsOf(edited) : []
-  const [open, setOpen, names] = useOpenItem(refsOf(nodes), edited?.transformModifiers ?? [])
+  const [open, setOpen, names] = useOpenItem(idsOf(nodes), edited?.transformModifiers ?? [])
   const opened = rows.find(({ index }) => index === open?.index)
   const ref = edited?.guid ?? ''
   return (
@@ -39,8 +39,8 @@ export function TransformSection({ nodes }: SectionProps) {
             label={t('Additional transform modifier')}
             tooltip
             align="end"
-            entries={TRANSFORM_MENU.map(({ id, label, icon }) => ({ id, label: t(label), icon }))}
-            onSelect={(id) => addRepeat(ed, refsOf(nodes), id)}
+            entries={REPEAT_TYPES.map(({ id, label, icon }) => ({ id, label: t(label), icon }))}
+            onSelect={(id) => addRepeat(ed, idsOf(nodes), id)}
           >
             <Icon name="24.plus.small" />
           </MenuButton>
@@ -68,24 +68,24 @@ export function TransformSection({ nodes }: SectionProps) {
               </span>
             )}
             removeLabel={t('Remove')}
-            onToggle={({ index, visible }) => setRepeat(ed, ref, index, { visible: visible === false })}
+            onToggle={({ index, visible }) => updateRepeat(ed, ref, index, { visible: visible === false })}
             onRemove={({ index }) => removeRepeat(ed, ref, index)}
             onMove={(from, to) => {
               const [source, target] = [rows[from], rows[to]]
               if (source && target) moveRepeat(ed, ref, source.index, target.index)
             }}
           >
-            <Button fullWidth onClick={() => applyTransforms(ed, refsOf(groups))}>
+            <Button fullWidth onClick={() => applyTransforms(ed, idsOf(groups))}>
               {t('Apply transforms to selection')}
             </Button>
           </ItemRows>
         )}
       </PanelSection>
       {open && edited && opened && (
-        <RepeatSettings
+        <RepeatSettingsPopover
           modifier={opened.modifier}
           anchor={open.anchor}
-          onChange={(patch, info) => setRepeat(ed, edited.guid, open.index, patch, info)}
+          onChange={(patch, info) => updateRepeat(ed, edited.guid, open.index, patch, info)}
           onCancel={() => ed.cancelEdit()}
           onClose={() => setOpen(null)}
         />

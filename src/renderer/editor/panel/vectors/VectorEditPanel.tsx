@@ -13,11 +13,11 @@ import {
   SegmentedControl,
   useT,
 } from '../../../design/index.ts'
-import { COMMAND_BY_ID, commandItem, shortcutOf } from '../../commands/index.ts'
+import { COMMANDS_BY_ID, createCommandItem, shortcutOf } from '../../commands/index.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import type { Mirroring, VectorPoint } from '../../controller/vector-editor.ts'
 import { usePropertyLabels } from '../hooks.ts'
-import { mixed, roundPanel } from '../mixed.ts'
+import { mixedValue, roundForPanel } from '../mixed.ts'
 
 /**
  * Buttons for aligning the selected points of a path. They use the labels and shortcuts of the commands that align
@@ -54,12 +54,12 @@ function summarizePoints(
   return {
     x: minOf(points.map(({ x }) => x)),
     y: minOf(points.map(({ y }) => y)),
-    radius: mixed(points.map(({ cornerRadius }) => cornerRadius ?? 0)),
+    radius: mixedValue(points.map(({ cornerRadius }) => cornerRadius ?? 0)),
   }
 }
 
 /** Section for the selected points of the path that is being edited. */
-export function VectorEditPanel() {
+export function VectorPointsSection() {
   const t = useT()
   const ed = useEditor()
   const labels = usePropertyLabels()
@@ -72,10 +72,10 @@ export function VectorEditPanel() {
       label={axis === 'x' ? t('X-position') : t('Y-position')}
       prefix={axis.toUpperCase()}
       disabled={!some}
-      value={summary && roundPanel(summary[axis])}
+      value={summary && roundForPanel(summary[axis])}
       // change the path only at the end of a drag, as a single undo step
       onChange={(value, info) =>
-        info.final && ed.vector.canSetPoints && ed.vector.setPoints({ [axis]: value })
+        info.final && ed.vector.canSetPoints && ed.vector.setSelectedPoints({ [axis]: value })
       }
       onCancel={() => ed.cancelEdit()}
     />
@@ -91,7 +91,7 @@ export function VectorEditPanel() {
               label={t('More actions')}
               tooltip
               align="end"
-              entries={MORE_COMMANDS.map((id) => ({ ...commandItem(ed, id), disabled: true }))}
+              entries={MORE_COMMANDS.map((id) => ({ ...createCommandItem(ed, id), disabled: true }))}
               onSelect={() => {}}
             >
               <Icon name="24.more" />
@@ -101,7 +101,7 @@ export function VectorEditPanel() {
           {ALIGN_BUTTONS.map((group) => (
             <span key={group[0]?.id} className="align-group">
               {group.map(({ id, icon, align }) => {
-                const command = COMMAND_BY_ID.get(id)
+                const command = COMMANDS_BY_ID.get(id)
                 return (
                   <IconButton
                     key={id}
@@ -136,7 +136,7 @@ export function VectorEditPanel() {
             min={0}
             value={summary ? summary.radius : 0}
             onChange={(cornerRadius, info) =>
-              info.final && ed.vector.canSetPoints && ed.vector.setPoints({ cornerRadius })
+              info.final && ed.vector.canSetPoints && ed.vector.setSelectedPoints({ cornerRadius })
             }
             onCancel={() => ed.cancelEdit()}
           />

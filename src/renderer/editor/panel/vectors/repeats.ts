@@ -19,11 +19,11 @@ export const repeatsOf = (node: NodeRecord): RepeatRow[] =>
   )
 
 /** The types of repeats that can be added, with English labels. */
-export const TRANSFORM_MENU = [
+export const REPEAT_TYPES = [
   { id: 'LINEAR', label: 'Linear repeat', icon: '24.repeat' },
   { id: 'RADIAL', label: 'Radial repeat', icon: '24.refresh' },
 ] as const satisfies readonly { id: string; label: string; icon: IconName }[]
-const repeatTypeOf = ({ repeatType }: Modifier) => TRANSFORM_MENU[repeatType === 'RADIAL' ? 1 : 0]
+const repeatTypeOf = ({ repeatType }: Modifier) => REPEAT_TYPES[repeatType === 'RADIAL' ? 1 : 0]
 export const repeatLabel = (modifier: Modifier): string => repeatTypeOf(modifier).label
 export const repeatIcon = (modifier: Modifier): IconName => repeatTypeOf(modifier).icon
 
@@ -44,7 +44,7 @@ export const moveRepeat = (ed: EditorController, ref: string, index: number, to:
 export const applyTransforms = (ed: EditorController, refs: readonly string[]): void =>
   void ed.engine.runCommand('APPLY_TRANSFORMS', { refs })
 
-export function setRepeat(
+export function updateRepeat(
   ed: EditorController,
   ref: string,
   index: number,

@@ -20,22 +20,22 @@ import {
   requireOneOf,
 } from '../../../../shared/properties/index.ts'
 import { MIXED } from '../../../machine/codec.ts'
-import { checked, isObject, type PluginContext, refuse } from './context.ts'
+import { checkValue, isObject, type PluginContext, refuse } from './context.ts'
 import { gridAnchor, placeInGrid, setGridCount, setGridSizes } from './grids.ts'
 import {
   ancestors,
-  checkWrite,
-  DOCUMENT,
-  handleAt,
-  handleOf,
+  DOCUMENT_ID,
+  findHandle,
   isPage,
-  mustNode,
   parentOf,
   readNode,
+  requireNode,
   TYPE_FIELDS,
+  throwIfRefused,
+  toNodeHandle,
   writeFields,
 } from './nodes.ts'
-import { RANGE_FIELDS, setWholeText, wholeText } from './text.ts'
+import { getWholeText, RANGE_FIELDS, setWholeText } from './text.ts'
 import { paintFromApi, paintsFromApi, paintsToApi, rgb } from './values/paints.ts'
 
 export type Field = keyof NodeRecord
@@ -48,11 +48,11 @@ export interface Accessor {
 }
 
 const needNumber = (name: string, value: unknown, ...range: [min?: number, max?: number]) =>
-  checked(name, () => requireNumber(value, ...range))
+  checkValue(name, () => requireNumber(value, ...range))
 
 // ---------------------------------------------------------------- properties with their own definition
 
-export function named(name: string): Accessor | null {
+export function sharedPropertyAccessor(name: string): Accessor | null {
   if (!Object.hasOwn(PROPERTIES, name)) return null
   const property = PROPERTIES[name]
   const { around } = property
@@ -67,7 +67,7 @@ export function named(name: string): Accessor | null {
   }
 }
 
-export const paddingPair = (name: string, first: string, second: string): Accessor => ({
+export const paddingPairAccessor = (name: string, first: string, second: string): Accessor => ({
   fields: [...PROPERTIES[first].fields, ...PROPERTIES[second].fields],
   get(_it, node) {
     const [a, b] = [first, second].map((each) => PROPERTIES[each].read(node, null) ?? 0)
@@ -104,7 +104,7 @@ export const cornerRadius: Accessor = {
   },
 }
 
-export const corner = (name: keyof typeof CORNERS): Accessor => ({
+export const cornerAccessor = (name: keyof typeof CORNERS): Accessor => ({
   fields: ALL_CORNER_FIELDS,
   get: (_it, node) => storedCornerRadius(node, CORNERS[name]),
   set(context, node, value) {
@@ -119,7 +119,7 @@ export const corner = (name: keyof typeof CORNERS): Accessor => ({
 
 // ---------------------------------------------------------------- styles
 
-export const styleRef = (name: string, field: Field, target: string): Accessor => ({
+export const styleIdAccessor = (name: string, field: Field, target: string): Accessor => ({
   fields: [field],
   get: (_it, node) => (node[field] as { guid?: string } | undefined)?.guid ?? '',
   set(context, node, value) {
@@ -139,7 +139,7 @@ export const styleRef = (name: string, field: Field, target: string): Accessor =
 
 // ---------------------------------------------------------------- positions on the page
 
-export function absoluteMatrix(context: PluginContext, node: NodeRecord): Matrix {
+export function transformOnPage(context: PluginContext, node: NodeRecord): Matrix {
   let matrix = node.transform ?? IDENTITY_MATRIX
   for (let at = parentOf(context, node, ['transform', 'parentIndex']); at && !isPage(at); ) {
     matrix = multiply(at.transform ?? IDENTITY_MATRIX, matrix)
@@ -147,14 +147,14 @@ export function absoluteMatrix(context: PluginContext, node: NodeRecord): Matrix
   }
   return matrix
 }
-export const PLACED = ['transform', 'parentIndex'] as const
+export const POSITION_FIELDS = ['transform', 'parentIndex'] as const
 
 export const absoluteBounds: Accessor = {
-  fields: [...PLACED, 'size'],
+  fields: [...POSITION_FIELDS, 'size'],
   get(context, node) {
     if (isPage(node) || node.type === 'DOCUMENT') return null
     const { x = 0, y = 0 } = node.size ?? {}
-    return boundsOf(absoluteMatrix(context, node), 0, 0, x, y)
+    return boundsOf(transformOnPage(context, node), 0, 0, x, y)
   },
 }
 
@@ -198,17 +198,17 @@ export function detachedInfo(context: PluginContext, node: NodeRecord): unknown 
 
 // ---------------------------------------------------------------- other properties
 
-export const WRAPS = ['AUTO', 'BALANCE', 'PRETTY'] as const
+export const TEXT_WRAP_STYLES = ['AUTO', 'BALANCE', 'PRETTY'] as const
 
-export const fontField = (name: string): Accessor => ({
-  get: (it, node) => wholeText(it, node, name),
+export const textPropertyAccessor = (name: string): Accessor => ({
+  get: (it, node) => getWholeText(it, node, name),
   ...(RANGE_FIELDS[name].write && { set: (it, node, value) => setWholeText(it, node, name, value) }),
 })
 
 /** The fills of a node. In a text, they can differ between characters. */
 export const fills: Accessor = {
   get: (context, node) =>
-    isText(node.type) ? wholeText(context, node, 'fills') : paintsToApi(node.fillPaints),
+    isText(node.type) ? getWholeText(context, node, 'fills') : paintsToApi(node.fillPaints),
   set(context, node, value) {
     if (isText(node.type)) setWholeText(context, node, 'fills', value)
     else
@@ -242,11 +242,11 @@ export const strokeCap: Accessor = {
     return ends.start === ends.end ? ends.start : MIXED
   },
   set(context, node, value) {
-    const cap = checked('strokeCap', () => requireOneOf(value, CAPS))
+    const cap = checkValue('strokeCap', () => requireOneOf(value, CAPS))
     if (!context.ed.engine.endCaps(node.guid))
       return writeFields(context, node.guid, { strokeCap: cap }, 'strokeCap')
     context.write()
-    checkWrite(
+    throwIfRefused(
       context.ed.engine.command('SET_END_CAPS', { refs: [node.guid], start: cap, end: cap }),
       'strokeCap',
     )
@@ -257,8 +257,8 @@ export const children: Accessor = {
   get(context, node) {
     const { engine } = context.ed
     const ids = readNode(context, node.guid, [], true)?.childIds ?? []
-    const listed = node.guid === DOCUMENT ? engine.pages().map(({ guid }) => guid) : ids
-    return engine.readNodes(listed, { fields: [...TYPE_FIELDS], rough: true }).map(handleOf)
+    const listed = node.guid === DOCUMENT_ID ? engine.pages().map(({ guid }) => guid) : ids
+    return engine.readNodes(listed, { fields: [...TYPE_FIELDS], rough: true }).map(toNodeHandle)
   },
   fields: [],
 }
@@ -267,13 +267,13 @@ export const selection: Accessor = {
   fields: [],
   get(context, { guid }) {
     const { pageId, refs } = context.ed.engine.getSelection()
-    return pageId === guid ? refs.map((id) => handleAt(context, id)).filter((node) => node !== null) : []
+    return pageId === guid ? refs.map((id) => findHandle(context, id)).filter((node) => node !== null) : []
   },
   set(context, page, value) {
     if (!Array.isArray(value)) return refuse('in set_selection: Expected an array of nodes')
     const ids = value.filter((id): id is string => typeof id === 'string')
     for (const id of ids) {
-      const node = mustNode(context, id, ['parentIndex'])
+      const node = requireNode(context, id, ['parentIndex'])
       const [top] = [node, ...ancestors(context, node)].reverse()
       if (top?.guid !== page.guid) refuse(`in set_selection: Node ${id} is not on page ${page.name ?? ''}`)
     }
@@ -360,20 +360,20 @@ export const annotations: Accessor = {
   },
 }
 
-export const only = (get: Accessor['get'], ...fields: Field[]): Accessor => ({
+export const readOnlyAccessor = (get: Accessor['get'], ...fields: Field[]): Accessor => ({
   get,
   ...(fields.length > 0 && { fields }),
 })
-export const gridCount = (axis: 'rows' | 'columns', name: string): Accessor => ({
+export const gridCountAccessor = (axis: 'rows' | 'columns', name: string): Accessor => ({
   get: (_it, node) => (node.stackMode === 'GRID' ? tracksOf(node, axis).length : 0),
   set: (context, node, value) => setGridCount(context, node, axis, name, value),
 })
-export const gridSizes = (axis: 'rows' | 'columns', name: string): Accessor => ({
+export const gridSizesAccessor = (axis: 'rows' | 'columns', name: string): Accessor => ({
   get: (_it, node) =>
     tracksOf(node, axis).map(({ sizing: { type, value } }) => (type === 'HUG' ? { type } : { type, value })),
   set: (context, node, value) => setGridSizes(context, node, axis, name, value),
 })
-export const anchor = (axis: 'rows' | 'columns', name: string): Accessor => ({
+export const gridAnchorAccessor = (axis: 'rows' | 'columns', name: string): Accessor => ({
   get: (it, node) => gridAnchor(node, parentOf(it, node), axis),
   set: (it, node, value) => placeInGrid(it, node, { [axis]: value }, `set_${name}`),
 })

@@ -22,7 +22,7 @@ export function refuse(message: string): never {
 }
 
 /** Checks a value that a plugin sets. If it is invalid, the error names the property as the plugin interface does. */
-export function checked<Value>(name: string, check: () => Value): Value {
+export function checkValue<Value>(name: string, check: () => Value): Value {
   try {
     return check()
   } catch (error) {
@@ -32,7 +32,7 @@ export function checked<Value>(name: string, check: () => Value): Value {
 }
 
 /** Returns the result of a conversion, or undefined if the conversion refuses its input. */
-export function unlessRefused<Value>(convert: () => Value): Value | undefined {
+export function resultUnlessRefused<Value>(convert: () => Value): Value | undefined {
   try {
     return convert()
   } catch (error) {
@@ -46,6 +46,6 @@ export { isObject } from '../../../../shared/json.ts'
 export const isNumber = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value)
 
-export const num = (value: unknown, otherwise = 0): number => (isNumber(value) ? value : otherwise)
+export const numberOr = (value: unknown, otherwise = 0): number => (isNumber(value) ? value : otherwise)
 export const clamp = (value: number, low: number, high: number): number =>
   Math.min(high, Math.max(low, value))

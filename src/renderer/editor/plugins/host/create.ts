@@ -5,16 +5,24 @@ import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
 import { svgToMessage } from '../../../../shared/svg/message.ts'
 import type { NodeHandle } from '../../../machine/codec.ts'
 import { createNode } from '../../controller/create.ts'
-import { tellLeftOut } from '../../controller/drawings.ts'
+import { showSkipped } from '../../controller/drawings.ts'
 import type { NodeType } from '../interface/vuzir.d.ts'
-import { isObject, num, type PluginContext, refuse } from './context.ts'
-import { apiType, aside, handleAt, isPage, mustNode, nodeList, writeFields } from './nodes.ts'
+import { isObject, numberOr, type PluginContext, refuse } from './context.ts'
+import {
+  apiType,
+  findHandle,
+  isPage,
+  requireNode,
+  requireNodeIds,
+  runWithOwnSelection,
+  writeFields,
+} from './nodes.ts'
 import { insertChild } from './tree.ts'
 import { paintToApi } from './values/paints.ts'
 
 const DEFAULT_SIZE = { x: 100, y: 100 }
 
-export function create(context: PluginContext, type: NodeType): NodeHandle {
+export function createNodeOfType(context: PluginContext, type: NodeType): NodeHandle {
   if (type === 'PAGE') return createPage(context)
   if (!Object.hasOwn(NEW_LAYER_DEFAULTS, type)) return refuse(`Cannot create a node of type ${type}`)
   const fields: EngineNodeChange = NEW_LAYER_DEFAULTS[type as NewLayerType]
@@ -28,15 +36,15 @@ export function create(context: PluginContext, type: NodeType): NodeHandle {
   const guid = createNode(context.ed, page, { ...fields, size, transform }, (status) =>
     refuse(`${failure} (status ${status})`),
   )
-  return handleAt(context, guid) ?? refuse(failure)
+  return findHandle(context, guid) ?? refuse(failure)
 }
 
 function createPage(context: PluginContext): NodeHandle {
   let made: string | undefined
-  aside(context, [], () => {
+  runWithOwnSelection(context, [], () => {
     made = context.ed.engine.runCommand('CREATE_PAGE').created[0]
   })
-  return handleAt(context, made) ?? refuse("Couldn't create a page")
+  return findHandle(context, made) ?? refuse("Couldn't create a page")
 }
 
 /**
@@ -50,7 +58,7 @@ function runCreateCommand(
   failure: string,
 ): string {
   let id: string | undefined
-  aside(context, refs, () => {
+  runWithOwnSelection(context, refs, () => {
     id = context.ed.engine.runCommand(command, { refs, ...args }).created[0]
   })
   return id ?? refuse(failure)
@@ -62,14 +70,14 @@ function insertAndGetHandle(
   parent: unknown,
   index: unknown,
 ): NodeHandle | null {
-  if (typeof parent === 'string') insertChild(context, parent, id, num(index, -1))
-  return handleAt(context, id)
+  if (typeof parent === 'string') insertChild(context, parent, id, numberOr(index, -1))
+  return findHandle(context, id)
 }
 
 export function group(context: PluginContext, nodes: unknown, parent: unknown, index: unknown) {
-  const refs = nodeList(context, nodes, 'group')
+  const refs = requireNodeIds(context, nodes, 'group')
   if (typeof parent !== 'string') return refuse('in group: Second argument must be a parent node')
-  mustNode(context, parent, [])
+  requireNode(context, parent, [])
   return insertAndGetHandle(
     context,
     runCreateCommand(context, refs, 'GROUP', {}, "Couldn't group these nodes"),
@@ -86,8 +94,8 @@ export function booleanOperation(
   index: unknown,
 ) {
   const name = operation.toLowerCase()
-  const refs = nodeList(context, nodes, name)
-  if (typeof parent === 'string') mustNode(context, parent, [])
+  const refs = requireNodeIds(context, nodes, name)
+  if (typeof parent === 'string') requireNode(context, parent, [])
   const id = runCreateCommand(
     context,
     refs,
@@ -101,26 +109,26 @@ export function booleanOperation(
 const NEVER_COMPONENTS: readonly string[] = ['SYMBOL', 'INSTANCE', 'CANVAS', 'DOCUMENT']
 
 export function createComponentFromNode(context: PluginContext, id: string) {
-  const node = mustNode(context, id, [])
+  const node = requireNode(context, id, [])
   if (NEVER_COMPONENTS.includes(node.type)) refuse(`Cannot create a component from a ${apiType(node)}`)
   const failure = "Couldn't create a component from this node"
-  return handleAt(context, runCreateCommand(context, [id], 'CREATE_COMPONENT', { mode: 'SINGLE' }, failure))
+  return findHandle(context, runCreateCommand(context, [id], 'CREATE_COMPONENT', { mode: 'SINGLE' }, failure))
 }
 
 export function combineAsVariants(context: PluginContext, nodes: unknown, parent: unknown, index: unknown) {
-  const refs = nodeList(context, nodes, 'combineAsVariants')
-  if (refs.some((id) => mustNode(context, id, []).type !== 'SYMBOL'))
+  const refs = requireNodeIds(context, nodes, 'combineAsVariants')
+  if (refs.some((id) => requireNode(context, id, []).type !== 'SYMBOL'))
     refuse('in combineAsVariants: Every node must be a component')
-  if (typeof parent === 'string') mustNode(context, parent, [])
+  if (typeof parent === 'string') requireNode(context, parent, [])
   const id = runCreateCommand(context, refs, 'COMBINE_AS_VARIANTS', {}, "Couldn't combine these components")
   return insertAndGetHandle(context, id, parent, index)
 }
 
 export function createInstance(context: PluginContext, id: string) {
-  if (mustNode(context, id, []).type !== 'SYMBOL') refuse("createInstance: the node isn't a component")
+  if (requireNode(context, id, []).type !== 'SYMBOL') refuse("createInstance: the node isn't a component")
   const parent = context.ed.engine.getSelection().pageId
   const args = { main: id, x: 0, y: 0, parent }
-  return handleAt(
+  return findHandle(
     context,
     runCreateCommand(context, [], 'INSERT_INSTANCE', args, "Couldn't create an instance"),
   )
@@ -128,15 +136,17 @@ export function createInstance(context: PluginContext, id: string) {
 
 /** Duplicates a node. The copy has exactly the same position. */
 export function cloneNode(context: PluginContext, id: string) {
-  const node = mustNode(context, id, ['transform'])
+  const node = requireNode(context, id, ['transform'])
   const page = isPage(node)
   const copies = page
     ? [runCreateCommand(context, [], 'DUPLICATE_PAGE', { page: id }, "Couldn't clone this node")]
-    : aside(context, [id], () => context.ed.engine.command('DUPLICATE', { refs: [id], keepsSize: true }))
+    : runWithOwnSelection(context, [id], () =>
+        context.ed.engine.command('DUPLICATE', { refs: [id], keepsSize: true }),
+      )
   const [copy] = copies
   if (!copy || copy === id) return refuse("Couldn't clone this node")
   if (!page) writeFields(context, copy, { transform: node.transform ?? IDENTITY_MATRIX }, 'clone')
-  return handleAt(context, copy)
+  return findHandle(context, copy)
 }
 
 export function createNodeFromSvg(context: PluginContext, svg: unknown) {
@@ -146,11 +156,11 @@ export function createNodeFromSvg(context: PluginContext, svg: unknown) {
     colorProfile: engine.colorProfile,
   })
   if (!message) return refuse('Failed to parse the SVG')
-  const [frame] = aside(context, [], () => engine.paste(message, { inPlace: true }))
+  const [frame] = runWithOwnSelection(context, [], () => engine.paste(message, { inPlace: true }))
   if (!frame) return refuse('Failed to import the SVG')
-  tellLeftOut(skipped)
+  showSkipped(skipped)
   writeFields(context, frame, { transform: IDENTITY_MATRIX }, 'transform')
-  return handleAt(context, frame)
+  return findHandle(context, frame)
 }
 
 // ---------------------------------------------------------------- component properties
@@ -208,13 +218,13 @@ export function setProperties(context: PluginContext, ref: string, values: unkno
 }
 
 export const mainComponent = (context: PluginContext, id: string): NodeHandle | null => {
-  mustNode(context, id, [])
-  return handleAt(context, context.ed.engine.componentInfo(id)?.main?.ref)
+  requireNode(context, id, [])
+  return findHandle(context, context.ed.engine.componentInfo(id)?.main?.ref)
 }
 
 // ---------------------------------------------------------------- the view and the selection
 
-export function viewport(context: PluginContext) {
+export function getViewport(context: PluginContext) {
   const { engine, canvas } = context.ed
   const center = engine.viewCenter()
   const { zoom } = engine.getCamera()
@@ -225,9 +235,9 @@ export function viewport(context: PluginContext) {
 
 export function setViewport(context: PluginContext, name: string, value: unknown): void {
   const { engine } = context.ed
-  const { center, zoom } = viewport(context)
-  const to = isObject(value) ? { x: num(value.x), y: num(value.y) } : center
-  engine.centerOn(to.x, to.y, name === 'zoom' ? Math.max(0.01, num(value, zoom)) : zoom)
+  const { center, zoom } = getViewport(context)
+  const to = isObject(value) ? { x: numberOr(value.x), y: numberOr(value.y) } : center
+  engine.centerOn(to.x, to.y, name === 'zoom' ? Math.max(0.01, numberOr(value, zoom)) : zoom)
 }
 
 export function selectionColors(context: PluginContext) {

@@ -22,12 +22,20 @@ import {
   type Fields,
   isNumber,
   isObject,
-  num,
+  numberOr,
   type PluginContext,
   refuse,
-  unlessRefused,
+  resultUnlessRefused,
 } from './context.ts'
-import { ancestors, aside, handleAt, mustNode, nodeList, parentIdOf, writeFields } from './nodes.ts'
+import {
+  ancestors,
+  findHandle,
+  parentIdOf,
+  requireNode,
+  requireNodeIds,
+  runWithOwnSelection,
+  writeFields,
+} from './nodes.ts'
 import { insertChild } from './tree.ts'
 
 type Modifier = NonNullable<NodeRecord['transformModifiers']>[number]
@@ -109,7 +117,9 @@ export function setModifiers(context: PluginContext, node: NodeRecord, value: un
   if (!Array.isArray(value))
     return refuse('in set_transformModifiers: Expected an array of TransformModifier')
   const given = value.map((each: unknown, i) => parseModifier(each, `transformModifiers[${i}]`))
-  const untouched = modifiersOf(context, node).map((each) => unlessRefused(() => parseModifier(each, '')))
+  const untouched = modifiersOf(context, node).map((each) =>
+    resultUnlessRefused(() => parseModifier(each, '')),
+  )
   writeModifiers(context, node, applyPartialWrite('TransformModifier', repeatsOf(node), untouched, given))
 }
 
@@ -120,11 +130,11 @@ export function transformGroup(
   index: unknown,
   modifiers: unknown,
 ): NodeHandle | null {
-  const refs = nodeList(context, nodes, 'transformGroup')
+  const refs = requireNodeIds(context, nodes, 'transformGroup')
   if (typeof parent !== 'string') return refuse('in transformGroup: Second argument must be a parent node')
   const lies = [
     parent,
-    ...[...ancestors(context, mustNode(context, parent, ['parentIndex']))].map(({ guid }) => guid),
+    ...[...ancestors(context, requireNode(context, parent, ['parentIndex']))].map(({ guid }) => guid),
   ]
   if (lies.some((id) => refs.includes(id))) refuse('Cannot move a node into itself or its descendants')
   if (!Array.isArray(modifiers))
@@ -132,19 +142,19 @@ export function transformGroup(
   const list = modifiers.map((each, i) => parseModifier(each, `modifiers[${i}]`))
   const first = list[0] ?? { count: REPEAT_COUNT_RANGE[0], repeatType: 'LINEAR', offset: { x: 0, y: 0 } }
   runDrawCommand(context, 'transformGroup', 'ADD_TRANSFORM_MODIFIER', { refs, modifier: first })
-  const around = parentIdOf(mustNode(context, refs[0], ['parentIndex']))
-  const group = around ? mustNode(context, around) : null
+  const around = parentIdOf(requireNode(context, refs[0], ['parentIndex']))
+  const group = around ? requireNode(context, around) : null
   if (group?.type !== 'TRANSFORM') return refuse("Couldn't make a transform group of these nodes")
   try {
     writeModifiers(context, group, list)
-    if (parentIdOf(group) !== parent || num(index, -1) >= 0)
-      insertChild(context, parent, group.guid, num(index, -1))
+    if (parentIdOf(group) !== parent || numberOr(index, -1) >= 0)
+      insertChild(context, parent, group.guid, numberOr(index, -1))
   } catch (error) {
     // ungroup the nodes again, so that a failed call changes nothing
-    aside(context, [group.guid], () => context.ed.engine.command('UNGROUP'))
+    runWithOwnSelection(context, [group.guid], () => context.ed.engine.command('UNGROUP'))
     throw error
   }
-  return handleAt(context, group.guid)
+  return findHandle(context, group.guid)
 }
 
 // ---------------------------------------------------------------- strokes
@@ -314,7 +324,7 @@ export function setWidthProfile(context: PluginContext, node: NodeRecord, value:
 // ---------------------------------------------------------------- text on a path
 
 export function createTextPath(context: PluginContext, id: string, segment: unknown, position: unknown) {
-  const node = mustNode(context, id, [])
+  const node = requireNode(context, id, [])
   if (!isShape(node.type))
     refuse('in createTextPath: the node must be a vector, rectangle, ellipse, polygon, star or line')
   if (!Number.isInteger(segment) || (segment as number) < 0)
@@ -335,5 +345,5 @@ export function createTextPath(context: PluginContext, id: string, segment: unkn
   } finally {
     engine.endAside()
   }
-  return handleAt(context, made) ?? refuse("Couldn't create a text path from this node")
+  return findHandle(context, made) ?? refuse("Couldn't create a text path from this node")
 }

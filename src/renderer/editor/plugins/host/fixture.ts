@@ -3,10 +3,10 @@ import { documentOf, page, type TestEngine, testEngine } from '../../../../../en
 import { type Engine, OK } from '../../../../../engine/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { ImageService } from '../../images/service.ts'
-import { memoryImageStore } from '../../source/image-store.ts'
+import { createMemoryImageStore } from '../../source/image-store.ts'
 import { PluginRun } from '../run/run.ts'
 import type { PluginContext } from './context.ts'
-import { documentOps } from './ops.ts'
+import { createDocumentOps } from './ops.ts'
 
 /** Returns the links of a test file's layers: a single link, on the layer for which links are first requested. */
 const testLinks = () => {
@@ -22,13 +22,13 @@ const testLinks = () => {
 
 /** Image store that takes 50 ms to save an image, as a disk would. */
 const slowImageStore = () => {
-  const { get, put } = memoryImageStore()
+  const { get, put } = createMemoryImageStore()
   const pause = () => new Promise((resolve) => setTimeout(resolve, 50))
   return { get, put: (bytes: Uint8Array, type: string) => pause().then(() => put(bytes, type)) }
 }
 
 /** Runs a plugin's code on a document without an editor around it. Returns everything that the plugin logged. */
-export async function runOn(
+export async function runPluginOn(
   engine: TestEngine,
   code: string,
   { editorType = 'vuzir' as 'vuzir' | 'dev' } = {},
@@ -46,7 +46,7 @@ export async function runOn(
     {
       engine: ed.engine,
       ops: (run) =>
-        documentOps({
+        createDocumentOps({
           ed,
           pluginId: 'tester',
           manifest,

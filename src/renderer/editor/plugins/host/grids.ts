@@ -9,7 +9,7 @@ import {
   tracksOf,
 } from '../../../../shared/geometry/grid-tracks.ts'
 import { isNumber, isObject, type PluginContext, refuse } from './context.ts'
-import { mustNode, parentOf, writeFields } from './nodes.ts'
+import { parentOf, requireNode, writeFields } from './nodes.ts'
 import { insertChild } from './tree.ts'
 
 const ANCHOR = { rows: 'gridRowAnchor', columns: 'gridColumnAnchor' } as const
@@ -32,7 +32,7 @@ export function setGridCount(
     refuse(
       `in set_${name}: Cannot set gridRowCount while the number of rows is automatic (gridAutoTracks ROWS)`,
     )
-  const ids = mustNode(context, node.guid, [], true).childIds ?? []
+  const ids = requireNode(context, node.guid, [], true).childIds ?? []
   const children = context.ed.engine.readNodes(ids).map((child) => ({ guid: child.guid, node: child }))
   // use the session id of this editor, so that two users who add a column or row at the same time create different ids
   const session = context.ed.source.sessionID ?? 1
@@ -112,10 +112,10 @@ export function appendChildAt(
   row: unknown,
   column: unknown,
 ) {
-  if (mustNode(context, grid, ['stackMode']).stackMode !== 'GRID')
+  if (requireNode(context, grid, ['stackMode']).stackMode !== 'GRID')
     refuse('in appendChildAt: Can only call appendChildAt on a node with layoutMode GRID')
   insertChild(context, grid, child)
-  placeInGrid(context, mustNode(context, child), { rows: row, columns: column }, 'appendChildAt')
+  placeInGrid(context, requireNode(context, child), { rows: row, columns: column }, 'appendChildAt')
 }
 
 export function reorderGrid(
@@ -126,7 +126,7 @@ export function reorderGrid(
   to: unknown,
 ): void {
   const what = axis === 'rows' ? 'reorderRows' : 'reorderColumns'
-  const node = mustNode(context, id)
+  const node = requireNode(context, id)
   if (node.stackMode !== 'GRID') refuse(`in ${what}: Can only reorder tracks on a node with layoutMode GRID`)
   const indices = (Array.isArray(from) ? from : [from]).map(Number)
   if (!indices.every(Number.isInteger) || !isNumber(to)) return refuse(`in ${what}: Expected track indices`)

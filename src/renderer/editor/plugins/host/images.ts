@@ -2,11 +2,11 @@ import type { Setting } from '../../../../shared/export/settings.ts'
 import { findImageFormat } from '../../../../shared/export/stills.ts'
 import { sha1 } from '../../../../shared/sha1.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { tellLacking } from '../../controller/lacking.ts'
-import { exportAllowed } from '../../controller/permissions.ts'
-import { momentOf } from '../../export/render.ts'
-import { isObject, num, type PluginContext, refuse } from './context.ts'
-import { isPage, mustNode } from './nodes.ts'
+import { showMissingContent } from '../../controller/lacking.ts'
+import { isExportAllowed } from '../../controller/permissions.ts'
+import { takeDocumentSnapshot } from '../../export/render.ts'
+import { isObject, numberOr, type PluginContext, refuse } from './context.ts'
+import { isPage, requireNode } from './nodes.ts'
 
 /** Reads the size of a PNG, GIF or JPEG image from its first bytes. Returns null for any other data. */
 function imageSize(bytes: Uint8Array): { width: number; height: number } | null {
@@ -30,7 +30,7 @@ function imageSize(bytes: Uint8Array): { width: number; height: number } | null 
 const TYPES: Readonly<Record<number, string>> = { 0x89: 'image/png', 0x47: 'image/gif' }
 
 /** Returns the original size of an image in pixels. */
-export async function sizeOfImage(context: PluginContext, hash: string) {
+export async function getImageSize(context: PluginContext, hash: string) {
   const bytes = await imageBytes(context, hash)
   return imageSize(bytes) ?? refuse('Image type is unsupported')
 }
@@ -39,8 +39,11 @@ export async function sizeOfImage(context: PluginContext, hash: string) {
  * Returns the bytes of an image. This is refused if the file can't be exported, because it hands out the original
  * image.
  */
-export async function originalOf(context: Pick<PluginContext, 'ed'>, hash: string): Promise<Uint8Array> {
-  if (!exportAllowed(context.ed)) refuse('in getBytesAsync: export is not allowed in this file')
+export async function getOriginalImage(
+  context: Pick<PluginContext, 'ed'>,
+  hash: string,
+): Promise<Uint8Array> {
+  if (!isExportAllowed(context.ed)) refuse('in getBytesAsync: export is not allowed in this file')
   return imageBytes(context, hash)
 }
 
@@ -51,7 +54,7 @@ export function createImage(context: PluginContext, bytes: unknown): { hash: str
   if (!(bytes instanceof Uint8Array)) return refuse('createImage: expected a Uint8Array')
   if (!imageSize(bytes)) refuse('Image type is unsupported')
   const hash = sha1(bytes)
-  void context.ed.images.keep(hash, bytes, TYPES[bytes[0]] ?? 'image/jpeg')
+  void context.ed.images.storeKnownImage(hash, bytes, TYPES[bytes[0]] ?? 'image/jpeg')
   void context.ed.engine.addImageBytes(hash, bytes)
   return { hash }
 }
@@ -62,12 +65,12 @@ export async function exportNode(
   given: unknown,
 ): Promise<Uint8Array | string> {
   const ed = context.ed as EditorController
-  const node = mustNode(context, id, [], true)
+  const node = requireNode(context, id, [], true)
   // a page is exported without its hidden layers, but a hidden layer can be exported by itself
-  const visible = (ref: string) => mustNode(context, ref, ['visible']).visible !== false
+  const visible = (ref: string) => requireNode(context, ref, ['visible']).visible !== false
   const refs = isPage(node) ? (node.childIds ?? []).filter(visible) : [id]
   if (refs.length === 0) refuse('in exportAsync: the page is empty')
-  if (!exportAllowed(ed)) refuse('in exportAsync: export is not allowed in this file')
+  if (!isExportAllowed(ed)) refuse('in exportAsync: export is not allowed in this file')
   const asked = isObject(given) ? given : {}
   const format = String(asked.format ?? 'PNG')
   if (format === 'JSON_REST_V1') refuse('exportAsync with JSON_REST_V1 is not supported in Mirelo yet')
@@ -78,15 +81,15 @@ export async function exportNode(
   const setting = {
     imageType,
     suffix: '',
-    constraint: { type: side ?? 'CONTENT_SCALE', value: num(constraint.value, 1) },
+    constraint: { type: side ?? 'CONTENT_SCALE', value: numberOr(constraint.value, 1) },
     svgOutlineText: asked.svgOutlineText !== false,
     svgIDMode: asked.svgIdAttribute === true ? 'ALWAYS' : 'IF_NEEDED',
     contentsOnly: asked.contentsOnly !== false,
     useAbsoluteBounds: asked.useAbsoluteBounds === true,
   } as Setting
-  const moment = momentOf(ed, imageType === 'PDF' ? refs.length : 1)
+  const moment = takeDocumentSnapshot(ed, imageType === 'PDF' ? refs.length : 1)
   const { bytes, error, lacking } = await moment.draw(refs, setting).finally(moment.end)
   if (!bytes) return refuse(error ?? 'Export failed')
-  tellLacking(lacking)
+  showMissingContent(lacking)
   return format === 'SVG_STRING' ? new TextDecoder().decode(bytes) : bytes
 }

@@ -1,6 +1,6 @@
 import { type NodeRecord, OK } from '../../../../../engine/index.ts'
 import { isNumber, isObject, type PluginContext, refuse } from './context.ts'
-import { handleAt, mustNode } from './nodes.ts'
+import { findHandle, requireNode } from './nodes.ts'
 
 const OPPOSITE = { TOP: 'BOTTOM', BOTTOM: 'TOP', LEFT: 'RIGHT', RIGHT: 'LEFT' } as const
 type Side = keyof typeof OPPOSITE
@@ -12,8 +12,8 @@ function measurementToApi(context: PluginContext, measurement: Measurement) {
   const side = (fromNodeSide ?? 'LEFT') as Side
   return {
     id,
-    start: { node: handleAt(context, fromNode), side },
-    end: { node: handleAt(context, toNode), side: toSameSide ? side : OPPOSITE[side] },
+    start: { node: findHandle(context, fromNode), side },
+    end: { node: findHandle(context, toNode), side: toSameSide ? side : OPPOSITE[side] },
     offset: outer ? { type: 'OUTER', fixed: outer } : { type: 'INNER', relative: inner ?? 0 },
     freeText,
   }
@@ -41,7 +41,9 @@ function parseOptions(value: unknown, operation: string): Record<string, unknown
 }
 
 const findMeasurement = (context: PluginContext, page: string, id: unknown) =>
-  mustNode(context, page, ['annotationMeasurements']).annotationMeasurements?.find((each) => each.id === id)
+  requireNode(context, page, ['annotationMeasurements']).annotationMeasurements?.find(
+    (each) => each.id === id,
+  )
 
 export function addMeasurement(
   context: PluginContext,
@@ -57,7 +59,7 @@ export function addMeasurement(
     refuse(
       `in addMeasurement: Measurement start side ${start.side} and end side ${finish.side} must be on the same axis`,
     )
-  for (const { node } of [start, finish]) mustNode(context, node, [])
+  for (const { node } of [start, finish]) requireNode(context, node, [])
   const given = parseOptions(more, 'addMeasurement')
   context.write()
   const { status, created } = context.ed.engine.runCommand('MEASUREMENT_ADD', {

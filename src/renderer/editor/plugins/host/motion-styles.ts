@@ -1,35 +1,36 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { throwMotionInputError as refuseInput } from '../../../../shared/motion/input.ts'
-import { layerOf } from '../../timeline/layer-motion.ts'
+import { animatableLayer } from '../../timeline/layer-motion.ts'
 import {
-  addOwnStyle,
+  addCustomStyle,
   addStyle,
-  type Config,
   editStyle,
+  type LayerStyleConfig,
+  listLayerStyles,
   removeStyles,
-  stylesOn,
 } from '../../timeline/layer-styles.ts'
 import { isObject, type PluginContext } from './context.ts'
-import { within } from './motion.ts'
+import { runForMethod } from './motion.ts'
 
-const configOf = (value: unknown): Config => (isObject(value) ? value : {})
+const configOf = (value: unknown): LayerStyleConfig => (isObject(value) ? value : {})
 
-export const stylesOf = (context: PluginContext, { guid }: NodeRecord) => stylesOn(context, guid)
+export const animationStylesOf = (context: PluginContext, { guid }: NodeRecord) =>
+  listLayerStyles(context, guid)
 
 /**
  * Replaces the animation styles of a layer. Entries with the id of an existing style change this style. Existing styles
  * that aren't in the list are removed.
  */
-export const setStyles = (context: PluginContext, { guid: id }: NodeRecord, value: unknown) =>
-  within('set_animationStyles', () => {
+export const setAnimationStyles = (context: PluginContext, { guid: id }: NodeRecord, value: unknown) =>
+  runForMethod('set_animationStyles', () => {
     if (!Array.isArray(value))
       return refuseInput(
         'animationStyles: an array of {styleId, name, duration, timelineOffset, props} or {type: "CUSTOM", styleId, timelineOffset}',
       )
     if (!value.every(isObject)) refuseInput('animationStyles: each entry an object')
-    const wanted = value as (Config & { id?: unknown })[]
-    layerOf(context, id)
-    const current = new Map(stylesOn(context, id).map((entry) => [entry.id, entry]))
+    const wanted = value as (LayerStyleConfig & { id?: unknown })[]
+    animatableLayer(context, id)
+    const current = new Map(listLayerStyles(context, id).map((entry) => [entry.id, entry]))
     const keptBy = (entry: (typeof wanted)[number]) => current.get(String(entry.id))
     for (const entry of wanted) {
       const kept = keptBy(entry)
@@ -49,7 +50,7 @@ export const setStyles = (context: PluginContext, { guid: id }: NodeRecord, valu
         const offset = timelineOffset ?? old?.timelineOffset ?? 0
         const binding = old && 'type' in old ? old : null
         if (binding && binding.styleId === style && binding.timelineOffset === offset) continue
-        addOwnStyle(context, id, style, { timelineOffset: offset }, binding?.id)
+        addCustomStyle(context, id, style, { timelineOffset: offset }, binding?.id)
       } else if (old) editStyle(context, id, old.id, { duration, timelineOffset, props, visible, styleId })
       else addStyle(context, id, styleId, { type, duration, timelineOffset, props, visible })
     }
@@ -57,9 +58,9 @@ export const setStyles = (context: PluginContext, { guid: id }: NodeRecord, valu
 
 export const styleOperations = {
   'motion.applyStyle': (it: PluginContext, id: string, styleId: unknown, config: unknown) =>
-    within('applyAnimationStyle', () => addStyle(it, id, styleId, configOf(config))),
+    runForMethod('applyAnimationStyle', () => addStyle(it, id, styleId, configOf(config))),
   'motion.editStyle': (it: PluginContext, id: string, entry: unknown, change: unknown) =>
-    within('editAnimationStyle', () => editStyle(it, id, entry, configOf(change))),
+    runForMethod('editAnimationStyle', () => editStyle(it, id, entry, configOf(change))),
   'motion.removeStyle': (it: PluginContext, id: string, entry: unknown) =>
-    within('removeAnimationStyle', () => removeStyles(it, id, [entry])),
+    runForMethod('removeAnimationStyle', () => removeStyles(it, id, [entry])),
 }

@@ -10,23 +10,23 @@ import {
 import type { StylePreset } from '../../../../shared/motion/styles.ts'
 import { keysBetween } from '../../../../shared/schema/index.ts'
 import {
-  applyTrack,
-  lineOf,
-  modelOf,
   removeTrack,
   setTimeline,
+  setTrackKeyframes,
   setTracks,
-  variablesIn,
+  timelineLayerOf,
+  timelineOf,
+  variableFinder,
 } from '../../timeline/layer-motion.ts'
-import { customStyles, entryRecord, styleRecord } from '../../timeline/styles.ts'
+import { createEmptyStyle, createStyleEntry, customStyles } from '../../timeline/styles.ts'
 import { isObject, type PluginContext, refuse } from './context.ts'
-import { checkWrite, mustNode } from './nodes.ts'
+import { requireNode, throwIfRefused } from './nodes.ts'
 
 /**
  * Runs an operation on behalf of a plugin. If the plugin passed invalid motion data, the error names the method that it
  * called.
  */
-export function within<Answer>(method: string, run: () => Answer): Answer {
+export function runForMethod<Answer>(method: string, run: () => Answer): Answer {
   try {
     return run()
   } catch (error) {
@@ -38,20 +38,20 @@ export function within<Answer>(method: string, run: () => Answer): Answer {
 // ---------------------------------------------------------------- keyframes and timelines
 
 export const keyframesOf = (context: PluginContext, { guid }: NodeRecord) =>
-  tracksToPlugin(lineOf(context, guid)?.tracks ?? [])
+  tracksToPlugin(timelineLayerOf(context, guid)?.tracks ?? [])
 
 export const setKeyframes = (context: PluginContext, { guid }: NodeRecord, value: unknown) =>
-  within('set_manualKeyframeTracks', () => setTracks(context, guid, value))
+  runForMethod('set_manualKeyframeTracks', () => setTracks(context, guid, value))
 
 export function timelinesOf(context: PluginContext, { guid }: NodeRecord) {
-  const model = modelOf(context, guid)
+  const model = timelineOf(context, guid)
   return model ? [{ id: model.timelineId, duration: model.durationUs / 1_000_000 }] : []
 }
 
 function setDuration(context: PluginContext, id: string, timeline: unknown, seconds: unknown) {
-  within('setTimelineDuration', () => {
+  runForMethod('setTimelineDuration', () => {
     if (!Number.isFinite(seconds)) refuseInput('Expected a number of seconds')
-    const { timelineId } = modelOf(context, id) ?? refuseInput(`${id} has no timeline`)
+    const { timelineId } = timelineOf(context, id) ?? refuseInput(`${id} has no timeline`)
     if (timeline !== timelineId)
       refuseInput(`Timeline ${String(timeline)} isn't this node's (${timelineId}): use node.timelines`)
     setTimeline(context, id, { duration: seconds })
@@ -78,11 +78,11 @@ const publicEntry = ({ id, preset, name, props, offsetUs, durationUs }: StylePre
 function applyNodeChanges(context: PluginContext, ...nodeChanges: object[]) {
   context.write()
   const change = { type: 'NODE_CHANGES', sessionID: context.ed.source.sessionID ?? 1, nodeChanges }
-  checkWrite(context.ed.engine.applyChanges(change as never, 'user'), 'animationEntries')
+  throwIfRefused(context.ed.engine.applyChanges(change as never, 'user'), 'animationEntries')
 }
 
 function createStyle(context: PluginContext) {
-  const record = styleRecord(context.ed)
+  const record = createEmptyStyle(context.ed)
   applyNodeChanges(context, record)
   return { id: record.guid }
 }
@@ -104,14 +104,14 @@ function setStyleProperty(context: PluginContext, id: string, name: string, valu
 }
 
 function addEntry(context: PluginContext, id: string, definition: unknown, props: unknown) {
-  return within('addAnimationEntryAsync', () => {
+  return runForMethod('addAnimationEntryAsync', () => {
     const { templates } = requireCustomStyle(context, id)
     const isOwn = (each: string) => customStylesOf(context).some((style) => style.id === each)
     const styleId = isObject(definition) ? definition.styleId : definition
-    const template = parseStyleEntry(variablesIn(context), isOwn, styleId, props)
+    const template = parseStyleEntry(variableFinder(context), isOwn, styleId, props)
     const last = templates.at(-1)?.id
-    const after = (last && mustNode(context, last).parentIndex?.position) || ''
-    const record = entryRecord(context.ed, id, keysBetween(after, null, 1)[0]!, template)
+    const after = (last && requireNode(context, last).parentIndex?.position) || ''
+    const record = createStyleEntry(context.ed, id, keysBetween(after, null, 1)[0]!, template)
     applyNodeChanges(context, record)
     return publicEntry({ ...template, id: record.guid })
   })
@@ -131,11 +131,11 @@ function removeCustomStyle(context: PluginContext, id: string) {
 
 export const motionOperations = {
   'motion.applyTrack': (it: PluginContext, id: string, field: unknown, track: unknown) =>
-    within('applyManualKeyframeTrack', () =>
-      applyTrack(it, id, field, isObject(track) ? track.keyframes : undefined),
+    runForMethod('applyManualKeyframeTrack', () =>
+      setTrackKeyframes(it, id, field, isObject(track) ? track.keyframes : undefined),
     ),
   'motion.removeTrack': (it: PluginContext, id: string, field: unknown) =>
-    within('removeManualKeyframeTrack', () => removeTrack(it, id, field)),
+    runForMethod('removeManualKeyframeTrack', () => removeTrack(it, id, field)),
   'motion.setDuration': setDuration,
   'motion.styles': () => vuzirAnimationStyles(),
   'motion.playhead': ({ ed }: PluginContext) => (ed.ui.get().motion?.timeUs ?? 0) / 1_000_000,

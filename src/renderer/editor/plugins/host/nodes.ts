@@ -11,7 +11,7 @@ import { NodeHandle } from '../../../machine/codec.ts'
 import type { NodeType } from '../interface/vuzir.d.ts'
 import { type PluginContext, refuse } from './context.ts'
 
-export const DOCUMENT = '0:0'
+export const DOCUMENT_ID = '0:0'
 
 const API_TYPE_NAMES: Readonly<Record<string, NodeType>> = {
   CANVAS: 'PAGE',
@@ -31,9 +31,9 @@ export function apiType(node: Pick<NodeRecord, 'type' | 'isStateGroup' | 'resize
   return API_TYPE_NAMES[node.type] ?? (node.type as NodeType)
 }
 
-export const handleOf = (node: NodeRecord): NodeHandle => new NodeHandle(node.guid, apiType(node))
+export const toNodeHandle = (node: NodeRecord): NodeHandle => new NodeHandle(node.guid, apiType(node))
 
-const documentNode = (name?: string): NodeRecord => ({ guid: DOCUMENT, type: 'DOCUMENT', name })
+const documentNode = (name?: string): NodeRecord => ({ guid: DOCUMENT_ID, type: 'DOCUMENT', name })
 
 /** Reads a node with the given fields, or with all fields if none are given. Returns null if the node doesn't exist. */
 export function readNode(
@@ -49,19 +49,19 @@ export function readNode(
   // Plugins can't access the internal page, which contains styles and components from libraries. The user doesn't see
   // it, so layers on it would be lost.
   if (node && isPage(node) && engine.readNode(id, { fields: ['internalOnly'] })?.internalOnly) return null
-  return node ?? (id === DOCUMENT ? documentNode() : null)
+  return node ?? (id === DOCUMENT_ID ? documentNode() : null)
 }
 
-export const mustNode = (
+export const requireNode = (
   context: PluginContext,
   id: string,
   fields?: readonly string[],
   childIds = false,
 ): NodeRecord => readNode(context, id, fields, childIds) ?? refuse(`The node with id "${id}" does not exist`)
 
-export const handleAt = (context: PluginContext, id: string | null | undefined): NodeHandle | null => {
+export const findHandle = (context: PluginContext, id: string | null | undefined): NodeHandle | null => {
   const node = id ? readNode(context, id, []) : null
-  return node && handleOf(node)
+  return node && toNodeHandle(node)
 }
 
 export const parentIdOf = (node: NodeRecord): string | null => node.parentIndex?.guid ?? null
@@ -91,7 +91,7 @@ export function* ancestors(context: PluginContext, node: NodeRecord): Generator<
 }
 
 /** If the engine refused a change, throws an error that names the property as the plugin interface does. */
-export function checkWrite(status: Status, what: string): void {
+export function throwIfRefused(status: Status, what: string): void {
   if (status === OK) return
   refuse(
     status === E_READONLY
@@ -125,14 +125,14 @@ export function writeFields(
   if (what !== 'devStatus' && containsTooLargeNumber(fields))
     refuse(`in set_${what}: Numbers must be between ${-MAX_EXACT_NUMBER} and ${MAX_EXACT_NUMBER}`)
   context.write()
-  checkWrite(context.ed.engine.setProps([id], fields, options), what)
+  throwIfRefused(context.ed.engine.setProps([id], fields, options), what)
 }
 
 /** Returns the ids in a list of nodes, and fails if one of them doesn't exist. */
-export function nodeList(context: PluginContext, nodes: unknown, operation: string): string[] {
+export function requireNodeIds(context: PluginContext, nodes: unknown, operation: string): string[] {
   if (!Array.isArray(nodes) || nodes.length === 0 || !nodes.every((id) => typeof id === 'string'))
     refuse(`in ${operation}: First argument must be an array of at least one node`)
-  for (const id of nodes as string[]) mustNode(context, id, [])
+  for (const id of nodes as string[]) requireNode(context, id, [])
   return nodes as string[]
 }
 
@@ -140,7 +140,7 @@ export function nodeList(context: PluginContext, nodes: unknown, operation: stri
  * Runs a command that needs or changes the selection, without affecting the user's own selection. Returns the ids of
  * the layers that the command selected.
  */
-export function aside(
+export function runWithOwnSelection(
   context: PluginContext,
   refs: readonly string[],
   run: () => void,
@@ -148,7 +148,7 @@ export function aside(
 ): string[] {
   const { engine } = context.ed
   context.write()
-  checkWrite(engine.beginAside({ refs, page }), 'selection')
+  throwIfRefused(engine.beginAside({ refs, page }), 'selection')
   try {
     run()
   } finally {

@@ -5,29 +5,29 @@ import {
   booleanOperation,
   cloneNode,
   combineAsVariants,
-  create,
   createComponentFromNode,
   createInstance,
   createNodeFromSvg,
+  createNodeOfType,
   editComponentProperty,
+  getViewport,
   group,
   mainComponent,
   selectionColors,
   setProperties,
   setViewport,
-  viewport,
 } from './create.ts'
 import { createTextPath, loadBrushes, transformGroup } from './drawing.ts'
 import { appendChildAt, placeInGrid, reorderGrid } from './grids.ts'
-import { createImage, exportNode, originalOf, sizeOfImage } from './images.ts'
+import { createImage, exportNode, getImageSize, getOriginalImage } from './images.ts'
 import { addMeasurement, editMeasurement } from './measurements.ts'
 import { motionOperations } from './motion.ts'
 import { styleOperations } from './motion-styles.ts'
-import { handleAt, isPage, mustNode, readNode } from './nodes.ts'
+import { findHandle, isPage, readNode, requireNode } from './nodes.ts'
 import { getProp, getProps, setProp } from './properties.ts'
 import { setReactions } from './reactions.ts'
 import { editResource, readResources } from './resources.ts'
-import { createStyle, localStyles, removeStyle, styleGet, styleSet } from './styles.ts'
+import { createStyle, getStyleProperty, localStyles, removeStyle, setStyleProperty } from './styles.ts'
 import {
   allFontNames,
   availableFonts,
@@ -38,12 +38,12 @@ import {
   styledSegments,
 } from './text.ts'
 import {
-  descendants,
+  findDescendants,
+  getRelaunchData,
   insertChild,
   nodeCss,
   pluginData,
   pluginDataKeys,
-  relaunchData,
   removeNode,
   rescale,
   resize,
@@ -53,32 +53,32 @@ import {
 } from './tree.ts'
 import {
   bindVariable,
-  collectionGet,
-  collectionMode,
-  collectionSet,
+  changeCollectionMode,
   createCollection,
   createVariable,
+  getCollectionProperty,
+  getVariableProperty,
   localCollections,
   localVariables,
   removeCollection,
   removeVariable,
-  setMode,
-  variableGet,
-  variableSet,
-  variableSetValue,
+  setCollectionProperty,
+  setVariableMode,
+  setVariableProperty,
+  setVariableValue,
 } from './variables.ts'
 
 type Operation = (context: PluginContext, ...args: never[]) => unknown
 
 /** All operations on the document that plugins can call. `../interface/members.ts` refers to them by these names. */
 const OPERATIONS: Readonly<Record<string, Operation>> = {
-  'node.find': handleAt,
+  'node.find': findHandle,
   'node.get': getProp,
   'node.getAll': getProps,
   'node.set': setProp,
   'node.insertChild': insertChild,
   'node.remove': removeNode,
-  'node.descendants': descendants,
+  'node.descendants': findDescendants,
   'node.resize': resize,
   'node.resizeAlone': (it, id: string, width: unknown, height: unknown) =>
     resize(it, id, width, height, false),
@@ -86,7 +86,7 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
   'node.pluginData': pluginData,
   'node.pluginDataKeys': pluginDataKeys,
   'node.setPluginData': setPluginData,
-  'node.relaunchData': relaunchData,
+  'node.relaunchData': getRelaunchData,
   'node.setRelaunchData': setRelaunchData,
   'node.css': nodeCss,
   'node.topLevelFrame': topLevelFrame,
@@ -95,13 +95,13 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
   'devResources.edit': editResource,
 
   'grid.place': (it, id: string, rows: unknown, columns: unknown) =>
-    placeInGrid(it, mustNode(it, id), { rows, columns }, 'setGridChildPosition'),
+    placeInGrid(it, requireNode(it, id), { rows, columns }, 'setGridChildPosition'),
   'grid.append': appendChildAt,
   'grid.reorderRows': (it, id: string, from: unknown, to: unknown) => reorderGrid(it, id, 'rows', from, to),
   'grid.reorderColumns': (it, id: string, from: unknown, to: unknown) =>
     reorderGrid(it, id, 'columns', from, to),
 
-  'create.node': create,
+  'create.node': createNodeOfType,
   'create.clone': cloneNode,
   'create.svg': createNodeFromSvg,
   'create.component': createComponentFromNode,
@@ -136,18 +136,18 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
 
   'image.create': createImage,
   'image.export': exportNode,
-  'image.size': sizeOfImage,
-  'image.bytes': originalOf,
+  'image.size': getImageSize,
+  'image.bytes': getOriginalImage,
   'draw.loadBrushes': loadBrushes,
 
-  'page.current': (it) => handleAt(it, it.ed.engine.getSelection().pageId),
+  'page.current': (it) => findHandle(it, it.ed.engine.getSelection().pageId),
   'page.setCurrent'(it, id: string) {
-    if (!isPage(mustNode(it, id, []))) refuse('in setCurrentPageAsync: Expected a page')
+    if (!isPage(requireNode(it, id, []))) refuse('in setCurrentPageAsync: Expected a page')
     it.ed.engine.setCurrentPage(id)
   },
   // pages are always loaded, so this only checks that the page exists
-  'page.load': (it, id: string) => void mustNode(it, id, []),
-  'page.viewport': viewport,
+  'page.load': (it, id: string) => void requireNode(it, id, []),
+  'page.viewport': getViewport,
   'page.setViewport': setViewport,
   'page.showNodes'(it, nodes: unknown) {
     const given = Array.isArray(nodes) ? nodes.map((id) => readNode(it, String(id), [], true)) : []
@@ -160,23 +160,23 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
   'page.editMeasurement': editMeasurement,
 
   'style.create': createStyle,
-  'style.get': styleGet,
-  'style.set': styleSet,
+  'style.get': getStyleProperty,
+  'style.set': setStyleProperty,
   'style.remove': removeStyle,
   'style.local': localStyles,
 
   'variable.bind': bindVariable,
-  'variable.setMode': setMode,
+  'variable.setMode': setVariableMode,
   'variable.create': createVariable,
-  'variable.get': variableGet,
-  'variable.set': variableSet,
-  'variable.setValue': variableSetValue,
+  'variable.get': getVariableProperty,
+  'variable.set': setVariableProperty,
+  'variable.setValue': setVariableValue,
   'variable.remove': removeVariable,
   'variable.local': localVariables,
   'collection.create': createCollection,
-  'collection.get': collectionGet,
-  'collection.set': collectionSet,
-  'collection.mode': collectionMode,
+  'collection.get': getCollectionProperty,
+  'collection.set': setCollectionProperty,
+  'collection.mode': changeCollectionMode,
   'collection.remove': removeCollection,
   'collection.local': localCollections,
 
@@ -189,7 +189,7 @@ const DEV_OPERATIONS: readonly string[] = ['page.addMeasurement', 'page.editMeas
 /** Properties of nodes that plugins can write in Dev Mode. */
 const DEV_PROPERTIES: readonly unknown[] = ['devStatus', 'annotations']
 
-export function documentOps(context: PluginContext): Ops {
+export function createDocumentOps(context: PluginContext): Ops {
   if (context.editorType !== 'dev')
     return Object.fromEntries(
       Object.entries(OPERATIONS).map(([name, run]) => [name, (...args: never[]) => run(context, ...args)]),

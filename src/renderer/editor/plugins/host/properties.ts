@@ -6,32 +6,32 @@ import { setCharacters } from '../../../../shared/text/text-data.ts'
 import {
   type Accessor,
   absoluteBounds,
-  absoluteMatrix,
-  anchor,
   annotations,
   backgrounds,
   children,
   componentProperties,
-  corner,
+  cornerAccessor,
   cornerRadius,
   detachedInfo,
   devStatus,
   type Field,
   fills,
-  fontField,
-  gridCount,
-  gridSizes,
-  named,
-  only,
-  PLACED,
-  paddingPair,
+  gridAnchorAccessor,
+  gridCountAccessor,
+  gridSizesAccessor,
+  POSITION_FIELDS,
+  paddingPairAccessor,
+  readOnlyAccessor,
   selection,
+  sharedPropertyAccessor,
   strokeCap,
   strokeWeight,
-  styleRef,
-  WRAPS,
+  styleIdAccessor,
+  TEXT_WRAP_STYLES,
+  textPropertyAccessor,
+  transformOnPage,
 } from './accessors.ts'
-import { checked, type PluginContext, refuse } from './context.ts'
+import { checkValue, type PluginContext, refuse } from './context.ts'
 import {
   complexStrokeOf,
   modifiersOf,
@@ -42,20 +42,20 @@ import {
 } from './drawing.ts'
 import { measurementsOf } from './measurements.ts'
 import { keyframesOf, setKeyframes, timelinesOf } from './motion.ts'
-import { setStyles, stylesOf } from './motion-styles.ts'
-import { apiType, DOCUMENT, handleAt, mustNode, parentIdOf, readNode, writeFields } from './nodes.ts'
+import { animationStylesOf, setAnimationStyles } from './motion-styles.ts'
+import { apiType, DOCUMENT_ID, findHandle, parentIdOf, readNode, requireNode, writeFields } from './nodes.ts'
 import { reactionsOf } from './reactions.ts'
 import { needCharacters, RANGE_FIELDS } from './text.ts'
 import { effectsFromApi, effectToApi, gridsFromApi, gridToApi } from './values/effects.ts'
 import { fromTransform, paintsFromApi, paintsToApi, toTransform } from './values/paints.ts'
-import { fieldName } from './variables.ts'
+import { apiFieldName } from './variables.ts'
 
 /** Maximum length of a node's name. Lists of layers would need seconds to show longer names. */
 const MAX_NAME_LENGTH = 100_000
 
 const ACCESSORS: Readonly<Record<string, Accessor>> = {
-  type: only((_it, node) => apiType(node), 'isStateGroup'),
-  parent: only((context, node) => handleAt(context, parentIdOf(node)), 'parentIndex'),
+  type: readOnlyAccessor((_it, node) => apiType(node), 'isStateGroup'),
+  parent: readOnlyAccessor((context, node) => findHandle(context, parentIdOf(node)), 'parentIndex'),
   children,
   name: {
     fields: ['name'],
@@ -67,8 +67,8 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
       writeFields(context, node.guid, { name: value, autoRename: false }, 'name')
     },
   },
-  width: only((_it, { size }) => size?.x ?? 0, 'size'),
-  height: only((_it, { size }) => size?.y ?? 0, 'size'),
+  width: readOnlyAccessor((_it, { size }) => size?.x ?? 0, 'size'),
+  height: readOnlyAccessor((_it, { size }) => size?.y ?? 0, 'size'),
   relativeTransform: {
     fields: ['transform'],
     get: (_it, { transform }) => toTransform(transform),
@@ -80,15 +80,18 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
       writeFields(context, node.guid, { transform }, 'relativeTransform')
     },
   },
-  absoluteTransform: only((context, node) => toTransform(absoluteMatrix(context, node)), ...PLACED),
+  absoluteTransform: readOnlyAccessor(
+    (context, node) => toTransform(transformOnPage(context, node)),
+    ...POSITION_FIELDS,
+  ),
   absoluteBoundingBox: absoluteBounds,
-  boundVariables: only((context, { guid }) => {
+  boundVariables: readOnlyAccessor((context, { guid }) => {
     const bound = context.ed.engine.boundVariables(guid).filter(({ target }) => !/[.[]/.test(target))
     return Object.fromEntries(
-      bound.map(({ target, variable }) => [fieldName(target), { type: 'VARIABLE_ALIAS', id: variable }]),
+      bound.map(({ target, variable }) => [apiFieldName(target), { type: 'VARIABLE_ALIAS', id: variable }]),
     )
   }, 'name'),
-  explicitVariableModes: only((context, { guid }) => {
+  explicitVariableModes: readOnlyAccessor((context, { guid }) => {
     const chosen = context.ed.engine.variableModes(guid).filter(({ explicitModeId }) => explicitModeId)
     return Object.fromEntries(
       chosen.map(({ collectionId, explicitModeId }) => [collectionId, explicitModeId]),
@@ -121,32 +124,32 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
     set: (context, node, value) =>
       writeFields(context, node.guid, { layoutGrids: gridsFromApi(value, node.layoutGrids) }, 'layoutGrids'),
   },
-  fillStyleId: styleRef('fillStyleId', 'styleIdForFill', 'FILL'),
-  strokeStyleId: styleRef('strokeStyleId', 'styleIdForStrokeFill', 'STROKE'),
-  textStyleId: styleRef('textStyleId', 'styleIdForText', 'TEXT'),
-  effectStyleId: styleRef('effectStyleId', 'styleIdForEffect', 'EFFECT'),
-  gridStyleId: styleRef('gridStyleId', 'styleIdForGrid', 'GRID'),
+  fillStyleId: styleIdAccessor('fillStyleId', 'styleIdForFill', 'FILL'),
+  strokeStyleId: styleIdAccessor('strokeStyleId', 'styleIdForStrokeFill', 'STROKE'),
+  textStyleId: styleIdAccessor('textStyleId', 'styleIdForText', 'TEXT'),
+  effectStyleId: styleIdAccessor('effectStyleId', 'styleIdForEffect', 'EFFECT'),
+  gridStyleId: styleIdAccessor('gridStyleId', 'styleIdForGrid', 'GRID'),
   strokeWeight,
   strokeCap,
   complexStrokeProperties: { get: complexStrokeOf, set: setComplexStroke },
   variableWidthStrokeProperties: { get: widthProfileOf, set: setWidthProfile },
   transformModifiers: { get: modifiersOf, set: setModifiers },
-  reactions: only((_it, node) => reactionsOf(node), 'prototypeInteractions'),
+  reactions: readOnlyAccessor((_it, node) => reactionsOf(node), 'prototypeInteractions'),
 
   cornerRadius,
-  topLeftRadius: corner('topLeftRadius'),
-  topRightRadius: corner('topRightRadius'),
-  bottomLeftRadius: corner('bottomLeftRadius'),
-  bottomRightRadius: corner('bottomRightRadius'),
+  topLeftRadius: cornerAccessor('topLeftRadius'),
+  topRightRadius: cornerAccessor('topRightRadius'),
+  bottomLeftRadius: cornerAccessor('bottomLeftRadius'),
+  bottomRightRadius: cornerAccessor('bottomRightRadius'),
 
-  horizontalPadding: paddingPair('horizontalPadding', 'paddingLeft', 'paddingRight'),
-  verticalPadding: paddingPair('verticalPadding', 'paddingTop', 'paddingBottom'),
-  gridRowCount: gridCount('rows', 'gridRowCount'),
-  gridColumnCount: gridCount('columns', 'gridColumnCount'),
-  gridRowSizes: gridSizes('rows', 'gridRowSizes'),
-  gridColumnSizes: gridSizes('columns', 'gridColumnSizes'),
-  gridRowAnchorIndex: anchor('rows', 'gridRowAnchorIndex'),
-  gridColumnAnchorIndex: anchor('columns', 'gridColumnAnchorIndex'),
+  horizontalPadding: paddingPairAccessor('horizontalPadding', 'paddingLeft', 'paddingRight'),
+  verticalPadding: paddingPairAccessor('verticalPadding', 'paddingTop', 'paddingBottom'),
+  gridRowCount: gridCountAccessor('rows', 'gridRowCount'),
+  gridColumnCount: gridCountAccessor('columns', 'gridColumnCount'),
+  gridRowSizes: gridSizesAccessor('rows', 'gridRowSizes'),
+  gridColumnSizes: gridSizesAccessor('columns', 'gridColumnSizes'),
+  gridRowAnchorIndex: gridAnchorAccessor('rows', 'gridRowAnchorIndex'),
+  gridColumnAnchorIndex: gridAnchorAccessor('columns', 'gridColumnAnchorIndex'),
   gridAutoTracks: {
     fields: ['gridAutoTracks'],
     get: (_it, node) => (addsRowsAutomatically(node) ? 'ROWS' : 'NONE'),
@@ -158,7 +161,7 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
       writeFields(context, node.guid, { gridAutoTracks: value }, 'gridAutoTracks')
     },
   },
-  detachedInfo: only(detachedInfo, 'detachedSymbolId', 'isStateGroup'),
+  detachedInfo: readOnlyAccessor(detachedInfo, 'detachedSymbolId', 'isStateGroup'),
 
   characters: {
     fields: ['textData'],
@@ -174,41 +177,44 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
   ...Object.fromEntries(
     Object.keys(RANGE_FIELDS)
       .filter((name) => name !== 'fills')
-      .map((name) => [name, fontField(name)]),
+      .map((name) => [name, textPropertyAccessor(name)]),
   ),
   textWrapStyle: {
     fields: ['textWrapStyle'],
     get: (_it, { textWrapStyle = 'AUTO' }) => textWrapStyle,
     set(context, node, value) {
-      const textWrapStyle = checked('textWrapStyle', () => requireOneOf(value, WRAPS))
+      const textWrapStyle = checkValue('textWrapStyle', () => requireOneOf(value, TEXT_WRAP_STYLES))
       writeFields(context, node.guid, { textWrapStyle }, 'textWrapStyle')
     },
   },
 
-  key: only((context, { guid }) => {
+  key: readOnlyAccessor((context, { guid }) => {
     const known = context.ed.engine.readNode(guid, { fields: ['key'] })?.key
     return known || context.ed.engine.ensureAssetKeys([guid])[0]?.key || ''
   }, 'key'),
-  remote: only((_it, { sourceLibraryKey }) => Boolean(sourceLibraryKey), 'sourceLibraryKey'),
+  remote: readOnlyAccessor((_it, { sourceLibraryKey }) => Boolean(sourceLibraryKey), 'sourceLibraryKey'),
   description: {
     fields: ['description'],
     get: (_it, { description = '' }) => description,
     set: (context, node, value) =>
       writeFields(context, node.guid, { description: String(value ?? '') }, 'description'),
   },
-  componentPropertyDefinitions: only(
+  componentPropertyDefinitions: readOnlyAccessor(
     (context, node) => componentProperties(context, node, 'defaultValue'),
     'name',
   ),
-  componentProperties: only((context, node) => componentProperties(context, node, 'value'), 'name'),
+  componentProperties: readOnlyAccessor(
+    (context, node) => componentProperties(context, node, 'value'),
+    'name',
+  ),
 
   manualKeyframeTracks: { fields: [], get: keyframesOf, set: setKeyframes },
-  animationStyles: { fields: ['name'], get: stylesOf, set: setStyles },
-  timelines: only(timelinesOf, 'name'),
+  animationStyles: { fields: ['name'], get: animationStylesOf, set: setAnimationStyles },
+  timelines: readOnlyAccessor(timelinesOf, 'name'),
 
   selection,
   backgrounds,
-  measurements: only(measurementsOf, 'annotationMeasurements'),
+  measurements: readOnlyAccessor(measurementsOf, 'annotationMeasurements'),
 }
 
 const DEV_PROPERTIES: readonly string[] = ['devStatus', 'annotations']
@@ -217,14 +223,17 @@ const accessorCache = new Map<string, Accessor | null>()
 function accessorOf(name: string): Accessor | null {
   let accessor = accessorCache.get(name)
   if (accessor === undefined)
-    accessorCache.set(name, (accessor = Object.hasOwn(ACCESSORS, name) ? ACCESSORS[name] : named(name)))
+    accessorCache.set(
+      name,
+      (accessor = Object.hasOwn(ACCESSORS, name) ? ACCESSORS[name] : sharedPropertyAccessor(name)),
+    )
   return accessor
 }
 
 export function getProp(context: PluginContext, id: string, name: string): unknown {
-  if (name === 'removed') return id !== DOCUMENT && readNode(context, id, []) === null
+  if (name === 'removed') return id !== DOCUMENT_ID && readNode(context, id, []) === null
   const accessor = accessorOf(name)
-  const node = mustNode(context, id, accessor?.fields)
+  const node = requireNode(context, id, accessor?.fields)
   return accessor?.get(context, node)
 }
 
@@ -264,7 +273,7 @@ export function getProps(context: PluginContext, id: string, names: string): Rec
 export function setProp(context: PluginContext, id: string, name: string, value: unknown): void {
   if (context.editorType === 'dev' && !DEV_PROPERTIES.includes(name))
     refuse(`Cannot write to node ${id} in Dev Mode`)
-  const node = mustNode(context, id)
+  const node = requireNode(context, id)
   const accessor = accessorOf(name)
   if (!accessor) return refuse(`object is not extensible: cannot set '${name}'`)
   if (!accessor.set)

@@ -7,7 +7,7 @@ import {
   reactionsFromDoc,
   reactionsToInteractions,
 } from '../../../../shared/prototype/reactions/index.ts'
-import { reactionLookup } from '../../inspect/reaction-lookup.ts'
+import { createReactionLookup } from '../../inspect/reaction-lookup.ts'
 import { type PluginContext, refuse } from './context.ts'
 import { readNode, writeFields } from './nodes.ts'
 
@@ -20,7 +20,7 @@ export const reactionsOf = (node: NodeRecord): unknown[] =>
 
 export function setReactions(context: PluginContext, id: string, value: unknown): void {
   if (!Array.isArray(value)) return refuse('in setReactionsAsync: Expected an array of reactions')
-  const lookup = reactionLookup(context.ed.engine)
+  const lookup = createReactionLookup(context.ed.engine)
   const source = lookup.node(id)
   if (!source) return refuse('in setReactionsAsync: the node is not in the document')
   const old = readNode(context, id, ['prototypeInteractions'])?.prototypeInteractions ?? []

@@ -3,8 +3,8 @@ import type { DevResourceRecord } from '../../../../shared/dev/resource.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import { isObject, type PluginContext, refuse } from './context.ts'
-import { mustNode } from './nodes.ts'
-import { descendants } from './tree.ts'
+import { requireNode } from './nodes.ts'
+import { findDescendants } from './tree.ts'
 
 /**
  * Returns the source of a file's dev resources: links to code, tickets and stories. They are stored separately from the
@@ -18,9 +18,9 @@ function requireDevResources(context: PluginContext, call: string) {
 /** Returns the links of a layer, optionally followed by those of all layers inside it. */
 export async function readResources(context: PluginContext, id: string, includeChildren: unknown) {
   const { devMode, fileKey } = requireDevResources(context, 'getDevResourcesAsync')
-  mustNode(context, id, [])
+  requireNode(context, id, [])
   const inside =
-    includeChildren === true ? (JSON.parse(descendants(context, id, null)) as { ids: string[] }).ids : []
+    includeChildren === true ? (JSON.parse(findDescendants(context, id, null)) as { ids: string[] }).ids : []
   const order = new Map([id, ...inside].map((layer, i) => [layer, i]))
   const links = await devMode.links(fileKey, [...order.keys()])
   return links
@@ -37,7 +37,7 @@ export async function editResource(
   const call = 'editDevResourceAsync'
   const { devMode, fileKey } = requireDevResources(context, call)
   if (isViewOnly(context.ed as EditorController)) refuse(`in ${call}: This file is view-only`)
-  mustNode(context, id, [])
+  requireNode(context, id, [])
   const found = (await devMode.links(fileKey, [id])).find((each: DevResourceRecord) => each.url === url)
   if (!found) return refuse(`in ${call}: The node has no dev resource ${String(url)}`)
   const given = isObject(value) ? value : {}

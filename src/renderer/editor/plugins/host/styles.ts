@@ -1,7 +1,7 @@
 import { type NodeRecord, OK, type StyleInfo, type WrittenFields } from '../../../../../engine/index.ts'
 import { type PluginContext, refuse } from './context.ts'
-import { checkWrite, mustNode, writeFields } from './nodes.ts'
-import { RANGE_FIELDS, rangeValue } from './text.ts'
+import { requireNode, throwIfRefused, writeFields } from './nodes.ts'
+import { convertRangeValue, RANGE_FIELDS } from './text.ts'
 import { effectsFromApi, effectToApi, gridsFromApi, gridToApi } from './values/effects.ts'
 import { paintsFromApi, paintsToApi } from './values/paints.ts'
 
@@ -16,9 +16,9 @@ const requireStyle = (context: PluginContext, id: string): StyleInfo =>
 const isTextField = (name: string) =>
   Object.hasOwn(RANGE_FIELDS, name) && name !== 'fills' && name !== 'hyperlink'
 
-export function styleGet(context: PluginContext, id: string, name: string): unknown {
+export function getStyleProperty(context: PluginContext, id: string, name: string): unknown {
   const style = requireStyle(context, id)
-  const node = mustNode(context, id)
+  const node = requireNode(context, id)
   switch (name) {
     case 'name':
     case 'description':
@@ -56,12 +56,12 @@ function styleFieldsFor(name: string, value: unknown, node: NodeRecord): Written
   }
   const known = isTextField(name) ? RANGE_FIELDS[name] : undefined
   if (!known?.write) return refuse(`Setting ${name} on a style is not supported in Mirelo yet`)
-  return { [known.field]: rangeValue(known, value, node[known.field]) }
+  return { [known.field]: convertRangeValue(known, value, node[known.field]) }
 }
 
-export function styleSet(context: PluginContext, id: string, name: string, value: unknown): void {
+export function setStyleProperty(context: PluginContext, id: string, name: string, value: unknown): void {
   requireStyle(context, id)
-  writeFields(context, id, styleFieldsFor(name, value, mustNode(context, id)), name)
+  writeFields(context, id, styleFieldsFor(name, value, requireNode(context, id)), name)
 }
 
 const styleKindOf = (type: unknown): Kind =>
@@ -80,7 +80,7 @@ export function createStyle(context: PluginContext, type: unknown): { id: string
 export function removeStyle(context: PluginContext, id: string): void {
   requireStyle(context, id)
   context.write()
-  checkWrite(context.ed.engine.command('DELETE_STYLE', { style: id }), 'style')
+  throwIfRefused(context.ed.engine.command('DELETE_STYLE', { style: id }), 'style')
 }
 
 export const localStyles = (context: PluginContext, type: unknown): { id: string }[] =>

@@ -5,14 +5,15 @@ import { requireNumber, requireOneOf } from '../../../../shared/properties/index
 import { MODEL } from '../../../../shared/schema/index.ts'
 import { replaceTextRange } from '../../../../shared/text/text-data.ts'
 import { MIXED } from '../../../machine/codec.ts'
-import { checked, type PluginContext, refuse, unlessRefused } from './context.ts'
-import { mustNode, writeFields } from './nodes.ts'
+import { checkValue, type PluginContext, refuse, resultUnlessRefused } from './context.ts'
+import { requireNode, writeFields } from './nodes.ts'
 import { paintsFromApi, paintsToApi } from './values/paints.ts'
 import {
   decorationColorFromApi,
   decorationColorToApi,
   fontNameFromApi,
   fontNameToApi,
+  fontWeightOf,
   hyperlinkFromApi,
   hyperlinkToApi,
   letterSpacingFromApi,
@@ -21,7 +22,6 @@ import {
   lineHeightToApi,
   metricFromApi,
   metricToApi,
-  weightOf,
 } from './values/texts.ts'
 
 type Field = keyof NodeRecord & keyof WrittenFields
@@ -40,13 +40,13 @@ const rangeField = <Name extends Field>(
 const enumParser =
   <Name extends string>(property: string, names: readonly Name[]) =>
   (value: unknown): Name =>
-    checked(property, () => requireOneOf(value, names))
-const parseFontSize = (value: unknown) => checked('fontSize', () => requireNumber(value, 1))
+    checkValue(property, () => requireOneOf(value, names))
+const parseFontSize = (value: unknown) => checkValue('fontSize', () => requireNumber(value, 1))
 
 /** Formatting that can differ between parts of a text, by the names of the plugin interface. */
 export const RANGE_FIELDS: Readonly<Record<string, RangeField>> = {
   fontName: rangeField('fontName', fontNameToApi, (value) => fontNameFromApi(value)),
-  fontWeight: rangeField('fontName', (font) => weightOf(font?.style)),
+  fontWeight: rangeField('fontName', (font) => fontWeightOf(font?.style)),
   fontSize: rangeField('fontSize', (value) => value ?? 12, parseFontSize),
   lineHeight: rangeField('lineHeight', lineHeightToApi, lineHeightFromApi),
   letterSpacing: rangeField('letterSpacing', letterSpacingToApi, letterSpacingFromApi),
@@ -81,9 +81,9 @@ export const RANGE_FIELDS: Readonly<Record<string, RangeField>> = {
 /**
  * Converts a value from a plugin to the document's format. Details of the old value that plugins can't see are kept.
  */
-export function rangeValue({ field, read, write }: RangeField, value: unknown, old: unknown): unknown {
+export function convertRangeValue({ field, read, write }: RangeField, value: unknown, old: unknown): unknown {
   const given = write!(value, old as never)
-  const untouched = unlessRefused(() => write!(read(old as never), old as never))
+  const untouched = resultUnlessRefused(() => write!(read(old as never), old as never))
   return old === undefined
     ? given
     : applyPartialWrite(MODEL.definition('NodeChange').byName.get(field)!.type!, old, untouched, given)
@@ -131,7 +131,7 @@ export function getRange(
   start: unknown,
   end: unknown,
 ): unknown {
-  const node = mustNode(context, id)
+  const node = requireNode(context, id)
   const range = checkRange(node, start, end)
   const known = Object.hasOwn(RANGE_FIELDS, name) ? RANGE_FIELDS[name] : undefined
   if (known) return rangeStyleValue(node, context.ed.engine.textRangeStyle(id, range), known)
@@ -150,12 +150,12 @@ export function setRange(
   value: unknown,
 ): void {
   const { engine } = context.ed
-  const node = mustNode(context, id)
+  const node = requireNode(context, id)
   const range = checkRange(node, start, end)
   const known = Object.hasOwn(RANGE_FIELDS, name) ? RANGE_FIELDS[name] : undefined
   if (!known?.write) return refuse(`setRange${capital(name)} is not supported in Mirelo yet`)
   const old = storedRangeValue(node, engine.textRangeStyle(id, range), known.field)
-  const fields = { [known.field]: rangeValue(known, value, old) }
+  const fields = { [known.field]: convertRangeValue(known, value, old) }
   context.write()
   engine.setStyleRange(range)
   try {
@@ -166,7 +166,7 @@ export function setRange(
 }
 
 /** Returns a property of the whole text. It is mixed if parts of the text have different values. */
-export function wholeText(context: PluginContext, node: NodeRecord, name: string): unknown {
+export function getWholeText(context: PluginContext, node: NodeRecord, name: string): unknown {
   const { length } = charactersOf(node)
   if (!length || !node.textData?.styleOverrideTable?.length)
     return RANGE_FIELDS[name].read(node[RANGE_FIELDS[name].field] as never)
@@ -183,7 +183,7 @@ export function setWholeText(context: PluginContext, node: NodeRecord, name: str
   if (length && node.textData?.styleOverrideTable?.length)
     return setRange(context, node.guid, name, 0, length, value)
   const known = RANGE_FIELDS[name]
-  writeFields(context, node.guid, { [known.field]: rangeValue(known, value, node[known.field]) }, name)
+  writeFields(context, node.guid, { [known.field]: convertRangeValue(known, value, node[known.field]) }, name)
 }
 
 /** Maximum length of a text that plugins can write. Laying out a longer text would take too long. */
@@ -213,7 +213,7 @@ export function insertCharacters(
   start: unknown,
   characters: unknown,
 ): void {
-  const node = mustNode(context, id)
+  const node = requireNode(context, id)
   if (!isText(node.type)) refuse('Expected a text node')
   const { length } = charactersOf(node)
   if (!Number.isInteger(start) || (start as number) < 0 || (start as number) > length)
@@ -222,7 +222,7 @@ export function insertCharacters(
 }
 
 export function deleteCharacters(context: PluginContext, id: string, start: unknown, end: unknown): void {
-  const node = mustNode(context, id)
+  const node = requireNode(context, id)
   const { from, to } = checkRange(node, start, end)
   replaceCharacters(context, node, from, to, '')
 }
@@ -253,7 +253,7 @@ export function styledSegments(
   start = 0,
   end = -1,
 ): Segment[] {
-  const node = mustNode(context, id)
+  const node = requireNode(context, id)
   if (!Array.isArray(names)) return refuse('getStyledTextSegments: expected a list of fields')
   const characters = charactersOf(node)
   const last = end < 0 ? characters.length : end
@@ -285,7 +285,7 @@ const uniqueFonts = (fonts: readonly Font[]): Font[] => [
 ]
 
 export function allFontNames(context: PluginContext, id: string): Font[] {
-  const { fontName, textData } = mustNode(context, id, ['fontName', 'textData'])
+  const { fontName, textData } = requireNode(context, id, ['fontName', 'textData'])
   const own = (textData?.styleOverrideTable ?? []).flatMap((entry) =>
     entry.fontName ? [fontNameToApi(entry.fontName)] : [],
   )
@@ -308,7 +308,7 @@ const INTER_STYLES = [
 
 export async function availableFonts(context: PluginContext): Promise<{ fontName: Font }[]> {
   const { fonts } = await import('../../fonts/index.ts')
-  const installed = await fonts.families().catch(() => [])
+  const installed = await fonts.listFamilies().catch(() => [])
   const all = [
     ...context.ed.engine.documentFonts(),
     ...INTER_STYLES.map((style) => ({ family: 'Inter', style })),

@@ -11,13 +11,13 @@ import { isNumber, isObject, type PluginContext, refuse } from './context.ts'
 import {
   ancestors,
   apiType,
-  checkWrite,
-  DOCUMENT,
-  handleOf,
+  DOCUMENT_ID,
   isPage,
-  mustNode,
   parentOf,
+  requireNode,
   TYPE_FIELDS,
+  throwIfRefused,
+  toNodeHandle,
   writeFields,
 } from './nodes.ts'
 
@@ -26,8 +26,8 @@ import {
  * children.
  */
 export function insertChild(context: PluginContext, parentId: string, childId: string, index = -1): void {
-  const parent = mustNode(context, parentId, ['parentIndex'], true)
-  const child = mustNode(context, childId, [])
+  const parent = requireNode(context, parentId, ['parentIndex'], true)
+  const child = requireNode(context, childId, [])
   if (isPage(child)) refuse('Cannot move a page into a node')
   if (parentId === childId || [...ancestors(context, parent)].some(({ guid }) => guid === childId))
     refuse('Cannot move a node into itself or its descendants')
@@ -40,8 +40,8 @@ export function insertChild(context: PluginContext, parentId: string, childId: s
 
 export function removeNode(context: PluginContext, id: string): void {
   const { engine } = context.ed
-  const node = mustNode(context, id, [])
-  if (id === DOCUMENT) refuse('Cannot remove the document')
+  const node = requireNode(context, id, [])
+  if (id === DOCUMENT_ID) refuse('Cannot remove the document')
   if (isPage(node) && engine.pages().length <= 1) refuse('Cannot remove the last page of a document')
   context.write()
   const status = isPage(node)
@@ -54,7 +54,7 @@ export function removeNode(context: PluginContext, id: string): void {
         },
         'user',
       )
-  checkWrite(status, 'parent')
+  throwIfRefused(status, 'parent')
 }
 
 interface Criteria {
@@ -89,10 +89,10 @@ function createDataFilter(
  * Returns all nodes inside a node as JSON, from back to front and with parents before their children. Because there can
  * be tens of thousands, they are read at once and returned as lists of ids, types and names instead of node objects.
  */
-export function descendants(context: PluginContext, id: string, criteria: Criteria | null): string {
+export function findDescendants(context: PluginContext, id: string, criteria: Criteria | null): string {
   const { engine } = context.ed
-  const pages = id === DOCUMENT ? engine.pages().map(({ guid }) => guid) : null
-  if (!pages) mustNode(context, id, [])
+  const pages = id === DOCUMENT_ID ? engine.pages().map(({ guid }) => guid) : null
+  if (!pages) requireNode(context, id, [])
   const { types } = criteria ?? {}
   const wanted = Array.isArray(types) ? new Set<string>(types) : null
   const fits =
@@ -141,7 +141,7 @@ export function resize(
   height: unknown,
   withConstraints = true,
 ): void {
-  const node = mustNode(context, id)
+  const node = requireNode(context, id)
   const line = node.type === 'LINE'
   const valid =
     isNumber(width) &&
@@ -165,26 +165,26 @@ export function resize(
 function resizeGroup(context: PluginContext, id: string, asked: { width?: number; height?: number }): void {
   if (Object.keys(asked).length === 0) return
   context.write()
-  checkWrite(context.ed.engine.command('RESIZE_GROUPS', { refs: [id], ...asked }), 'resize')
+  throwIfRefused(context.ed.engine.command('RESIZE_GROUPS', { refs: [id], ...asked }), 'resize')
 }
 
 export function rescale(context: PluginContext, id: string, scale: unknown): void {
   if (!isNumber(scale) || scale < 0.01) return refuse('in rescale: Expected scale ≥ 0.01')
-  mustNode(context, id, [])
+  requireNode(context, id, [])
   context.write()
-  checkWrite(context.ed.engine.command('SCALE_LAYERS', { refs: [id], factor: scale }), 'rescale')
+  throwIfRefused(context.ed.engine.command('SCALE_LAYERS', { refs: [id], factor: scale }), 'rescale')
 }
 
 export function topLevelFrame(context: PluginContext, id: string): NodeHandle | null {
-  const node = mustNode(context, id, ['parentIndex'])
+  const node = requireNode(context, id, ['parentIndex'])
   if (isPage(node)) return null
   const [page, top] = [node, ...ancestors(context, node)].reverse()
   if (!page || !isPage(page) || !top) return null
-  return ['FRAME', 'SYMBOL', 'INSTANCE', 'SECTION'].includes(top.type) ? handleOf(top) : null
+  return ['FRAME', 'SYMBOL', 'INSTANCE', 'SECTION'].includes(top.type) ? toNodeHandle(top) : null
 }
 
 export function nodeCss(context: PluginContext, id: string): Record<string, string> {
-  const node = mustNode(context, id)
+  const node = requireNode(context, id)
   const parent = parentOf(context, node, ['stackMode'])
   const css = layerToCss(node as never, parent as never).replace(/\/\*[\s\S]*?\*\//g, '')
   const declarations = css.split(/;\s*/).flatMap((line): [string, string][] => {
@@ -212,7 +212,7 @@ function pluginDataOwner(context: PluginContext, namespace: string | null): stri
 }
 
 const pluginDataOf = (context: PluginContext, id: string) =>
-  mustNode(context, id, ['pluginData']).pluginData ?? []
+  requireNode(context, id, ['pluginData']).pluginData ?? []
 
 export function pluginData(
   context: PluginContext,
@@ -252,8 +252,8 @@ export function setPluginData(
   writeFields(context, id, { pluginData: next }, 'pluginData')
 }
 
-export function relaunchData(context: PluginContext, id: string): Record<string, string> {
-  const entries = mustNode(context, id, ['pluginRelaunchData']).pluginRelaunchData ?? []
+export function getRelaunchData(context: PluginContext, id: string): Record<string, string> {
+  const entries = requireNode(context, id, ['pluginRelaunchData']).pluginRelaunchData ?? []
   return Object.fromEntries(
     entries
       .filter(({ pluginID, isDeleted }) => pluginID === context.pluginId && !isDeleted)
@@ -267,7 +267,7 @@ export function setRelaunchData(context: PluginContext, id: string, data: unknow
   for (const command of Object.keys(data))
     if (!known.has(command))
       refuse(`in setRelaunchData: The command "${command}" isn't in the manifest's relaunchButtons`)
-  const old = mustNode(context, id, ['pluginRelaunchData']).pluginRelaunchData ?? []
+  const old = requireNode(context, id, ['pluginRelaunchData']).pluginRelaunchData ?? []
   const own = Object.entries(data).map(([command, message]) => ({
     pluginID: context.pluginId,
     command,

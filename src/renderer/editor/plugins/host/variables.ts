@@ -2,15 +2,15 @@ import { OK, type VariableCollectionInfo, type VariableInfo } from '../../../../
 import { MAX_EXACT_NUMBER } from '../../../../shared/document/largest.ts'
 import { BINDABLE_PROPERTIES } from '../../../../shared/variables/bindable.ts'
 import { isObject, type PluginContext, refuse } from './context.ts'
-import { checkWrite, mustNode } from './nodes.ts'
+import { requireNode, throwIfRefused } from './nodes.ts'
 
 const NAMES = new Map<string, string>(
   Object.entries(BINDABLE_PROPERTIES).map(([name, field]) => [field, name]),
 )
-export const fieldName = (field: string): string => NAMES.get(field) ?? field
+export const apiFieldName = (field: string): string => NAMES.get(field) ?? field
 
 export function bindVariable(context: PluginContext, id: string, name: string, variable: unknown): void {
-  mustNode(context, id, [])
+  requireNode(context, id, [])
   const target = Object.hasOwn(BINDABLE_PROPERTIES, name)
     ? BINDABLE_PROPERTIES[name as keyof typeof BINDABLE_PROPERTIES]
     : undefined
@@ -27,12 +27,17 @@ export function bindVariable(context: PluginContext, id: string, name: string, v
   if (status !== OK) refuse(`setBoundVariable: ${name} can't be bound here (status ${status})`)
 }
 
-export function setMode(context: PluginContext, id: string, collection: unknown, mode: unknown): void {
-  const isPage = mustNode(context, id, []).type === 'CANVAS'
+export function setVariableMode(
+  context: PluginContext,
+  id: string,
+  collection: unknown,
+  mode: unknown,
+): void {
+  const isPage = requireNode(context, id, []).type === 'CANVAS'
   context.write()
   const where = isPage ? { page: id } : { refs: [id] }
   const args = { ...where, collection: String(collection), mode: String(mode ?? '') }
-  checkWrite(context.ed.engine.command('SET_VARIABLE_MODE', args), 'explicitVariableModes')
+  throwIfRefused(context.ed.engine.command('SET_VARIABLE_MODE', args), 'explicitVariableModes')
 }
 
 // ---------------------------------------------------------------- variables
@@ -46,7 +51,7 @@ const requireVariable = (context: PluginContext, id: string): VariableInfo =>
 const valueToApi = (value: unknown) =>
   isObject(value) && typeof value.alias === 'string' ? { type: 'VARIABLE_ALIAS', id: value.alias } : value
 
-export function variableGet(context: PluginContext, id: string, name: string): unknown {
+export function getVariableProperty(context: PluginContext, id: string, name: string): unknown {
   const variable = requireVariable(context, id)
   if (name === 'variableCollectionId') return variable.collectionId
   if (name !== 'valuesByMode') return Object.hasOwn(variable, name) ? variable[name] : null
@@ -54,7 +59,7 @@ export function variableGet(context: PluginContext, id: string, name: string): u
   return Object.fromEntries(values.map(([mode, value]) => [mode, valueToApi(value)]))
 }
 
-export function variableSet(context: PluginContext, id: string, name: string, value: unknown): void {
+export function setVariableProperty(context: PluginContext, id: string, name: string, value: unknown): void {
   context.write()
   const { engine } = context.ed
   const status = () => {
@@ -75,7 +80,7 @@ export function variableSet(context: PluginContext, id: string, name: string, va
   if (answer !== OK) refuse(`in set_${name}: the variable refused (status ${answer})`)
 }
 
-export function variableSetValue(
+export function setVariableValue(
   context: PluginContext,
   variable: string,
   mode: string,
@@ -105,7 +110,7 @@ export function createVariable(context: PluginContext, name: unknown, collection
 export function removeVariable(context: PluginContext, id: string): void {
   requireVariable(context, id)
   context.write()
-  checkWrite(context.ed.engine.command('DELETE_VARIABLES', { variables: [id] }), 'variable')
+  throwIfRefused(context.ed.engine.command('DELETE_VARIABLES', { variables: [id] }), 'variable')
 }
 
 export const localVariables = (context: PluginContext, type: unknown): { id: string }[] =>
@@ -123,17 +128,22 @@ const requireCollection = (context: PluginContext, id: string): VariableCollecti
 export const localCollections = (context: PluginContext): { id: string }[] =>
   context.ed.engine.variableCollections().map(({ id }) => ({ id }))
 
-export function collectionGet(context: PluginContext, id: string, name: string): unknown {
+export function getCollectionProperty(context: PluginContext, id: string, name: string): unknown {
   const collection = requireCollection(context, id)
   if (name === 'modes') return collection.modes.map(({ modeId, name: label }) => ({ modeId, name: label }))
   return Object.hasOwn(collection, name) ? collection[name] : null
 }
 
-export function collectionSet(context: PluginContext, id: string, name: string, value: unknown): void {
+export function setCollectionProperty(
+  context: PluginContext,
+  id: string,
+  name: string,
+  value: unknown,
+): void {
   if (name !== 'name') refuse(`Cannot assign to read only property '${name}' of VariableCollection`)
   context.write()
   const args = { collection: id, name: String(value) }
-  checkWrite(context.ed.engine.command('RENAME_VARIABLE_COLLECTION', args), 'name')
+  throwIfRefused(context.ed.engine.command('RENAME_VARIABLE_COLLECTION', args), 'name')
 }
 
 export function createCollection(context: PluginContext, name: unknown): { id: string } {
@@ -147,14 +157,14 @@ export function createCollection(context: PluginContext, name: unknown): { id: s
 export function removeCollection(context: PluginContext, id: string): void {
   requireCollection(context, id)
   context.write()
-  checkWrite(context.ed.engine.command('DELETE_VARIABLE_COLLECTION', { collection: id }), 'variable')
+  throwIfRefused(context.ed.engine.command('DELETE_VARIABLE_COLLECTION', { collection: id }), 'variable')
 }
 
 /**
  * Adds, renames or removes a mode of a collection. An unknown `what` must not count as "remove", which would delete the
  * values of all variables in this mode.
  */
-export function collectionMode(
+export function changeCollectionMode(
   context: PluginContext,
   what: unknown,
   collection: string,

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { currentToast, dismissToast } from '../../../design/overlay/toasts.ts'
-import { runNotices } from './notices.ts'
+import { createNoticeOps } from './notices.ts'
 
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => {
@@ -10,7 +10,7 @@ afterEach(() => {
 
 function notices(answer = '') {
   const enter = vi.fn(async (_name: string, ..._args: unknown[]) => answer)
-  const { ops } = runNotices({ enter })
+  const { ops } = createNoticeOps({ enter })
   return { enter, show: ops['notice.show'] as unknown as (message: string, asked: object) => number }
 }
 

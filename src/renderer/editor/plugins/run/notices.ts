@@ -32,7 +32,7 @@ interface Notice {
  * Returns the operations with which a plugin shows notices to the user. After `end`, notices stay visible for their
  * remaining time.
  */
-export function runNotices(run: Pick<PluginRun, 'enter'>): { ops: Ops; end(): void } {
+export function createNoticeOps(run: Pick<PluginRun, 'enter'>): { ops: Ops; end(): void } {
   const notices = new Map<number, Notice>()
   let lastId = 0
 

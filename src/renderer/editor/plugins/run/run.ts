@@ -110,13 +110,13 @@ export class PluginRun {
   private readonly suggesting = new Map<number, (answer: Suggested) => void>()
   private vm: Vm | null = null
   /** The last call into the plugin. The next call waits for it, so that they never overlap. */
-  private lastEntry: Promise<unknown> = Promise.resolve()
+  private lastCall: Promise<unknown> = Promise.resolve()
   /** Whether the plugin has received its event `run`, which is sent only once. */
-  private ran = false
+  private hasRun = false
   /** Number of calls to the host whose result the plugin is still waiting for. */
-  private asked = 0
+  private pendingHostCalls = 0
   /** Time that the plugin has worked since the page last got a turn, in ms. */
-  private worked = 0
+  private busyMs = 0
   private tooLong = false
   private lastTimer = 0
   /** The last number that was given to a promise or to a request to the plugin. */
@@ -160,7 +160,7 @@ export class PluginRun {
       await vm.evaluate(interfaceScript, 'interface.js')
       await vm.evaluate(windowPagesScript(spec), 'files.js')
     } catch (error) {
-      this.report(error)
+      this.logError(error)
       this.end()
       throw error
     }
@@ -178,7 +178,7 @@ export class PluginRun {
       if (vm.ranOut) throw new VmError(TIMEOUT_MESSAGE)
     } catch (error) {
       this.slice.end()
-      if (this.report(error)) env.tell({ kind: 'failed', text: messageOf(error).split('\n', 1)[0] })
+      if (this.logError(error)) env.tell({ kind: 'failed', text: messageOf(error).split('\n', 1)[0] })
       return void this.close()
     }
     this.slice.end()
@@ -187,7 +187,7 @@ export class PluginRun {
   }
 
   private run(parameters?: Record<string, unknown>): Promise<void> {
-    this.ran = true
+    this.hasRun = true
     return this.dispatch('run', { command: this.spec.command ?? '', parameters })
   }
 
@@ -213,20 +213,20 @@ export class PluginRun {
 
   /** Calls a function inside the plugin's virtual machine. This never throws: if nothing ran, the result is empty. */
   enter(name: string, ...args: (string | number)[]): Promise<string> {
-    const answer = this.lastEntry.then(() => this.enterNow(name, args))
-    this.lastEntry = answer.then(() => this.rest())
+    const answer = this.lastCall.then(() => this.callNow(name, args))
+    this.lastCall = answer.then(() => this.pauseIfBusy())
     return answer
   }
 
   /** Pauses after long work. Otherwise the user couldn't stop a plugin that keeps the page busy. */
-  private async rest() {
-    if (this.worked < BREAK_AFTER_MS) return
-    const ms = this.worked < LONG_WORK_MS ? 0 : REST_MS
-    this.worked = 0
+  private async pauseIfBusy() {
+    if (this.busyMs < BREAK_AFTER_MS) return
+    const ms = this.busyMs < LONG_WORK_MS ? 0 : REST_MS
+    this.busyMs = 0
     await pause(ms)
   }
 
-  private async enterNow(name: string, args: (string | number)[]): Promise<string> {
+  private async callNow(name: string, args: (string | number)[]): Promise<string> {
     if (!this.vm || this.state === 'closed') return ''
     await this.slice.wait(() => this.state !== 'closed')
     // the run may have ended while this call waited
@@ -241,7 +241,7 @@ export class PluginRun {
       this.failed(error)
       return ''
     } finally {
-      this.worked += performance.now() - begun
+      this.busyMs += performance.now() - begun
       this.slice.end()
     }
   }
@@ -253,9 +253,9 @@ export class PluginRun {
       const value = run(...(decodeValue(json) as never[]))
       if (!(value instanceof Promise)) return encodeValue({ ok: value ?? null })
       const id = ++this.lastRequest
-      this.asked++
+      this.pendingHostCalls++
       const settle = (answer: object) => {
-        this.asked--
+        this.pendingHostCalls--
         void this.enter('__settle', id, encodeValue(answer))
       }
       value.then(
@@ -273,16 +273,17 @@ export class PluginRun {
    * it. Otherwise it is closed, so that it doesn't seem to run forever.
    */
   private failed(error: unknown): void {
-    if (!this.report(error) || !this.running) return
+    if (!this.logError(error) || !this.running) return
     const { mode = 'default' } = this.spec
-    const wakes = [...this.listening].some((name) => name !== 'close' && (name !== 'run' || !this.ran))
-    if (mode !== 'default' || wakes || this.timers.size || this.asked || this.env.shows?.(this)) return
+    const wakes = [...this.listening].some((name) => name !== 'close' && (name !== 'run' || !this.hasRun))
+    if (mode !== 'default' || wakes || this.timers.size || this.pendingHostCalls || this.env.shows?.(this))
+      return
     this.env.tell({ kind: 'failed', text: messageOf(error).split('\n', 1)[0] })
     void this.close()
   }
 
   /** Logs an error. Returns true if the plugin caused it, and false if the plugin was only stopped. */
-  private report(error: unknown): boolean {
+  private logError(error: unknown): boolean {
     const message = messageOf(error)
     if (message === TIMEOUT_MESSAGE && this.state !== 'closed' && !this.tooLong) {
       this.tooLong = true

@@ -5,7 +5,7 @@ import type { Ops } from './run.ts'
  */
 const storesByPlugin = new Map<string, Map<string, unknown>>()
 
-export function memoryStorage(pluginId: string): Ops {
+export function createMemoryStorage(pluginId: string): Ops {
   let store = storesByPlugin.get(pluginId)
   if (!store) storesByPlugin.set(pluginId, (store = new Map()))
   const values = store

@@ -13,7 +13,7 @@ const doctypeOf = (html: string) => /^\s*<!doctype[^>]*>/i.exec(html)?.[0] ?? ''
  * Adds a content security policy to a page. The policy must come first, because it doesn't apply to anything before it.
  * Only the doctype precedes it, which can't contain scripts.
  */
-export function withCsp(html: string, policy: string): string {
+export function addContentSecurityPolicy(html: string, policy: string): string {
   const doctype = doctypeOf(html)
   const content = policy.replaceAll('&', '&amp;').replaceAll('"', '&quot;')
   return `${doctype}<meta http-equiv="Content-Security-Policy" content="${content}">${html.slice(doctype.length)}`
@@ -26,7 +26,7 @@ export interface PageTheme {
 }
 
 /** Adds the application's theme and colours to a plugin's page. */
-export function themeHtml(html: string, { dark, colors }: PageTheme): string {
+export function addThemeToPage(html: string, { dark, colors }: PageTheme): string {
   const theme = dark ? 'vuzir-dark' : 'vuzir-light'
   const declarations = Object.entries(colors).map(([name, value]) => `${name}: ${value};`)
   const style = `<style id="vuzir-style">:root { ${declarations.join(' ')} }</style>`

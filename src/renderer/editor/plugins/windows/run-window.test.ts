@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { decodeValue, NodeHandle } from '../../../machine/codec.ts'
-import { runWindow, type WindowSurroundings } from './run-window.ts'
+import { createWindowOps, type WindowSurroundings } from './run-window.ts'
 import { PluginUiStore } from './ui-store.ts'
 
 function opened(more: Partial<WindowSurroundings> = {}, ui = new PluginUiStore()) {
@@ -11,7 +11,7 @@ function opened(more: Partial<WindowSurroundings> = {}, ui = new PluginUiStore()
     stop: vi.fn(),
   }
   const owner = { runId: 'run-1', pluginId: 'p', name: 'Rows', docked: false }
-  const { ops, end } = runWindow(run, owner, {
+  const { ops, end } = createWindowOps(run, owner, {
     ui,
     view: () => ({ width: 1000, height: 640 }),
     toView: ({ x, y }) => ({ x: x * 2, y: y * 2 }),

@@ -2,7 +2,7 @@ import { createPluginFrameHtml } from '../../../../shared/plugins/frame-document
 import { encodeValue, type NodeHandle } from '../../../machine/codec.ts'
 import type { WindowOptions } from '../interface/vuzir.d.ts'
 import type { Ops, PluginRun } from '../run/run.ts'
-import { type PageTheme, themeHtml, withCsp } from './document.ts'
+import { addContentSecurityPolicy, addThemeToPage, type PageTheme } from './document.ts'
 import type { PluginUiStore, Point } from './ui-store.ts'
 
 /** The parts of the editor that a plugin's window needs. Points called `view` are relative to the editor's window. */
@@ -48,7 +48,7 @@ const rounded = ({ x, y }: Point): Point => ({ x: Math.round(x), y: Math.round(y
 const clampToWindow = (value: number, most: number) => Math.max(MARGIN, Math.min(value, most - MARGIN))
 
 /** Returns the operations for the window that a plugin can open. `end` closes the window when the run is over. */
-export function runWindow(
+export function createWindowOps(
   run: Pick<PluginRun, 'enter' | 'dispatch' | 'close' | 'stop'>,
   owner: WindowOwner,
   around: WindowSurroundings,
@@ -98,7 +98,7 @@ export function runWindow(
     const size = sizeFor('showUI', options.width, options.height)
     const position = placeFor(options.position, size.width, size.height)
     asked = true
-    const page = options.themeColors === true ? themeHtml(html, around.theme()) : html
+    const page = options.themeColors === true ? addThemeToPage(html, around.theme()) : html
     const title = typeof options.title === 'string' ? options.title : owner.name
     ui.putWindow({ ...owner, ...size, position, title, src: null, visible: options.visible !== false })
     ui.handlers.set(runId, {
@@ -125,7 +125,9 @@ export function runWindow(
     const served = await around.serve?.(page).catch(() => null)
     // if the window was closed meanwhile, this changes nothing
     ui.patchWindow(runId, {
-      src: served ? { url: served.url } : { srcdoc: withCsp(createPluginFrameHtml(page), around.policy) },
+      src: served
+        ? { url: served.url }
+        : { srcdoc: addContentSecurityPolicy(createPluginFrameHtml(page), around.policy) },
     })
   }
 

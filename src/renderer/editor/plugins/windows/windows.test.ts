@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { themeHtml, withCsp } from './document.ts'
+import { addContentSecurityPolicy, addThemeToPage } from './document.ts'
 import { PluginUiStore, type PluginWindow, RUNNING_DELAY_MS, RUNNING_DONE_MS } from './ui-store.ts'
 
 afterEach(() => vi.useRealTimers())
@@ -41,7 +41,7 @@ test.each([
   ['<!--<head>--><script></script><head>', `${META}<!--<head>--><script></script><head>`],
   ['<!--><script></script><!doctype html>', `${META}<!--><script></script><!doctype html>`],
 ])('the policy comes before all content of %s', (html, policed) =>
-  expect(withCsp(html, 'a "b"')).toBe(policed),
+  expect(addContentSecurityPolicy(html, 'a "b"')).toBe(policed),
 )
 
 const STYLE = '<style id="vuzir-style">:root { --vuzir-color-bg: #fff; }</style>'
@@ -53,5 +53,5 @@ test.each([
   ['<html lang="en"><p>', `<html lang="en" class="vuzir-dark">${STYLE}<p>`],
   ["<html class='a b'>", `<html class="a b vuzir-dark">${STYLE}`],
 ])('%s gets the theme', (html, themed) =>
-  expect(themeHtml(html, { dark: true, colors: { '--vuzir-color-bg': '#fff' } })).toBe(themed),
+  expect(addThemeToPage(html, { dark: true, colors: { '--vuzir-color-bg': '#fff' } })).toBe(themed),
 )

@@ -1,15 +1,15 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type Brand, defaultFormats } from '../../../../shared/brands/records.ts'
-import { fresh } from '../../variables/variable-index.ts'
-import { closeBoard, type TestBoard, testBoard } from '../fixture.ts'
-import { editorWriter } from '../records.ts'
-import { changedSince, readMarker } from './marker.ts'
-import { brandsOfOthers } from './modes.ts'
+import { freshLocalAssets } from '../../variables/variable-index.ts'
+import { closeBoard, createTestBoard, type TestBoard } from '../fixture.ts'
+import { newStepWriter } from '../records.ts'
+import { countChangedBrands, readMarker } from './marker.ts'
+import { brandsFromOtherDevices } from './modes.ts'
 import { updateBrandLibrary } from './write.ts'
 
 let ed: TestBoard
 beforeEach(async () => {
-  ed = await testBoard()
+  ed = await createTestBoard()
 })
 afterEach(() => closeBoard(ed))
 
@@ -27,9 +27,9 @@ const brand = (id: string, name: string, hex: string, more: Partial<Brand> = {})
   updated: 1,
   ...more,
 })
-const update = (...brands: Brand[]) => updateBrandLibrary(ed, editorWriter(ed), brands)
-const modes = () => fresh(ed).collections[0]!.modes.map(({ id, name }) => ({ id, name }))
-const variable = (name: string) => fresh(ed).variables.find((each) => each.name === name)!
+const update = (...brands: Brand[]) => updateBrandLibrary(ed, newStepWriter(ed), brands)
+const modes = () => freshLocalAssets(ed).collections[0]!.modes.map(({ id, name }) => ({ id, name }))
+const variable = (name: string) => freshLocalAssets(ed).variables.find((each) => each.name === name)!
 function logos() {
   const page = ed.engine.pages().find(({ name }) => name === 'Logos')!
   const children = (id: string) => ed.engine.readNode(id, { childIds: true })!.childIds!
@@ -54,15 +54,15 @@ test('a renamed brand keeps its mode and its logo, so whatever is bound to them 
     brand('b', 'Ada', '#0000FF', { updated: 2, colors: [{ name: 'Gold v1.2', hex: '#FFD700' }] }),
     brand('c', 'Can', '#111111'),
   ]
-  expect(changedSince(readMarker(ed), next)).toBe(2)
-  expect(brandsOfOthers(ed, next)).toEqual(['Ada， Ltd.'])
-  await updateBrandLibrary(ed, editorWriter(ed), next, ['Ada， Ltd.'])
+  expect(countChangedBrands(readMarker(ed), next)).toBe(2)
+  expect(brandsFromOtherDevices(ed, next)).toEqual(['Ada， Ltd.'])
+  await updateBrandLibrary(ed, newStepWriter(ed), next, ['Ada， Ltd.'])
   expect(modes()[0]).toEqual({ id: b!.id, name: 'Ada' })
   expect(logos()[0]).toEqual({ id: logoB!.id, name: 'Brand=Ada' })
   expect(modes()).toHaveLength(2)
   expect(variable('Color/Primary').id).toBe(primary.id)
-  expect(fresh(ed).styles).toHaveLength(4)
-  expect(changedSince(readMarker(ed), next)).toBe(0)
+  expect(freshLocalAssets(ed).styles).toHaveLength(4)
+  expect(countChangedBrands(readMarker(ed), next)).toBe(0)
 
   const before = [modes(), logos()]
   await update(...next)
@@ -86,40 +86,40 @@ test('updates and adds the brands of this device, and removes those of other dev
   const colorOfAda = (name: string) => variable(name).values.get(modes()[0]!.id)
 
   // a device without brands has nothing to update
-  expect(changedSince(readMarker(ed), [])).toBe(0)
+  expect(countChangedBrands(readMarker(ed), [])).toBe(0)
   await update()
   expect([modes(), logos()]).toEqual(theirs)
 
   // the five colour slots are taken, so the sixth colour gets a variable of its own
   const colors = ['1', '2', '3', '4', '5', 'Gold'].map((name) => ({ name, hex: '#FFD700' }))
   const here = [brand('z', 'Zeki', '', { colors }), brand('n', 'Ada', '#0000FF')]
-  expect(changedSince(readMarker(ed), here)).toBe(1)
+  expect(countChangedBrands(readMarker(ed), here)).toBe(1)
   await update(...here)
   expect(modes().map(({ name }) => name)).toEqual(['Ada', 'Bora', 'Zeki'])
   expect([modes().slice(0, 2), logos().slice(0, 2)]).toEqual(theirs)
   expect(ed.engine.readNode(logos()[0]!.id)).toMatchObject(look)
   for (const name of ['Color/Primary', 'Color/Gold'])
     expect(colorOfAda(name)).toMatchObject({ value: { r: 1, g: 0, b: 0 } })
-  for (const brands of [here, owners]) expect(changedSince(readMarker(ed), brands)).toBe(0)
-  expect(brandsOfOthers(ed, owners)).toEqual(['Zeki'])
+  for (const brands of [here, owners]) expect(countChangedBrands(readMarker(ed), brands)).toBe(0)
+  expect(brandsFromOtherDevices(ed, owners)).toEqual(['Zeki'])
 
   // when another device's brand is removed, the brand of the same name on this device replaces it
-  expect(brandsOfOthers(ed, here)).toEqual(['Ada', 'Bora'])
-  await updateBrandLibrary(ed, editorWriter(ed), here, ['Ada'])
+  expect(brandsFromOtherDevices(ed, here)).toEqual(['Ada', 'Bora'])
+  await updateBrandLibrary(ed, newStepWriter(ed), here, ['Ada'])
   expect(colorOfAda('Color/Primary')).toMatchObject({ value: { r: 0, g: 0, b: 1 } })
   expect(modes().map(({ name }) => name)).toEqual(['Ada', 'Bora', 'Zeki'])
-  expect(brandsOfOthers(ed, here)).toEqual(['Bora'])
+  expect(brandsFromOtherDevices(ed, here)).toEqual(['Bora'])
 })
 
 test('changes nothing if there are more brands than a collection can have modes', async () => {
   const many = Array.from({ length: 51 }, (_, at) => brand(`b${at}`, `Brand ${at}`, '#123456'))
   await expect(update(...many)).rejects.toThrow('room for 50 brands')
-  expect(fresh(ed).collections).toHaveLength(0)
+  expect(freshLocalAssets(ed).collections).toHaveLength(0)
 })
 
 test('reports a brand whose logo can’t be read, and still counts it as changed', async () => {
   const logo = { id: 'l', role: 'logo', name: 'Logo', mime: 'image/png', width: 9, height: 9 } as const
   const all = [brand('a', 'Ada', '#FF0000', { logos: [logo] }), brand('b', 'Bora', '#00FF00')]
   expect(await update(...all)).toEqual(['Ada'])
-  expect(changedSince(readMarker(ed), all)).toBe(1)
+  expect(countChangedBrands(readMarker(ed), all)).toBe(1)
 })

@@ -8,8 +8,8 @@ import { brandsRepository } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { createNode } from '../../controller/create.ts'
 import type { ImportedImage } from '../../images/import.ts'
-import { imagePaint } from '../../images/paints.ts'
-import { mustRun } from './run.ts'
+import { createImagePaint } from '../../images/paints.ts'
+import { runOrThrow } from './run.ts'
 
 const LOGO_PAGE = 'Logos'
 export const LOGO_SET = 'Logo'
@@ -22,10 +22,10 @@ const VARIANT_GAP = 40
 const SET_PAD = 20
 
 /** The imported logos by brand id. Null for a brand without a logo. */
-export type Logos = ReadonlyMap<string, ImportedImage | null>
+export type LogosByBrand = ReadonlyMap<string, ImportedImage | null>
 
 /** Imports the logos of brands into the file. Brands whose logo can't be read are missing in the result. */
-export async function importLogos(ed: EditorController, brands: readonly Brand[]): Promise<Logos> {
+export async function importLogos(ed: EditorController, brands: readonly Brand[]): Promise<LogosByBrand> {
   const logos = new Map<string, ImportedImage | null>()
   for (const brand of brands) {
     const logo = findLogo(brand)
@@ -43,7 +43,7 @@ async function importLogo(
   const { data, mime } = await brandsRepository().image(brand.id, imageId)
   const name = findLogo(brand)?.name || `${brand.name}.${mime.split('/')[1]}`
   const file = new File([base64ToBytes(data) as Uint8Array<ArrayBuffer>], name, { type: mime })
-  return (await ed.images.import([file])).images[0] ?? null
+  return (await ed.images.importFiles([file])).images[0] ?? null
 }
 
 function logoSize(image: ImportedImage | null | undefined): { x: number; y: number } {
@@ -54,7 +54,7 @@ function logoSize(image: ImportedImage | null | undefined): { x: number; y: numb
 
 function ensurePage(ed: EditorController, name: string): string {
   const found = ed.engine.pages().find((page) => page.name === name)
-  return found?.guid ?? mustRun(ed, 'CREATE_PAGE', { name })[0]!
+  return found?.guid ?? runOrThrow(ed, 'CREATE_PAGE', { name })[0]!
 }
 
 interface Variant {
@@ -88,8 +88,8 @@ function createLogoSet(ed: EditorController, page: string, brands: readonly Bran
       transform: { ...IDENTITY_MATRIX, m02: at * (LOGO_SIDE + VARIANT_GAP) },
     }),
   )
-  mustRun(ed, 'CREATE_COMPONENT', { refs: frames, mode: frames.length > 1 ? 'MULTIPLE' : 'SINGLE' })
-  const [set] = mustRun(ed, 'COMBINE_AS_VARIANTS', { refs: frames })
+  runOrThrow(ed, 'CREATE_COMPONENT', { refs: frames, mode: frames.length > 1 ? 'MULTIPLE' : 'SINGLE' })
+  const [set] = runOrThrow(ed, 'COMBINE_AS_VARIANTS', { refs: frames })
   engine.setProps([set!], { name: LOGO_SET })
   return set!
 }
@@ -102,7 +102,7 @@ function createLogoSet(ed: EditorController, page: string, brands: readonly Bran
 export function ensureLogoSet(
   ed: EditorController,
   brands: readonly Brand[],
-  logos: Logos,
+  logos: LogosByBrand,
   renamed: ReadonlyMap<string, string>,
   gone: ReadonlySet<string> = new Set(),
 ): string | null {
@@ -115,13 +115,13 @@ export function ensureLogoSet(
     const names = new Set(brands.map(brandModeName))
     const leaves = ({ value }: Variant) => value !== null && gone.has(value) && !names.has(value)
     if (!brands.length && (!found || logoVariantsOf(ed, found).every(leaves))) {
-      if (found) mustRun(ed, 'DELETE', { refs: [found] })
+      if (found) runOrThrow(ed, 'DELETE', { refs: [found] })
       return null
     }
     const set = found ?? createLogoSet(ed, page, brands)
     const before = logoVariantsOf(ed, set)
     const edit = (oldValue: string, newValue: string) =>
-      mustRun(ed, 'EDIT_COMPONENT_PROPERTY', { refs: [set], prop: BRAND_PROPERTY, oldValue, newValue })
+      runOrThrow(ed, 'EDIT_COMPONENT_PROPERTY', { refs: [set], prop: BRAND_PROPERTY, oldValue, newValue })
     const has = (value: string) => logoVariantsOf(ed, set).some((variant) => variant.value === value)
     // rename the variants to the brands' ids first, because two brands may have swapped their names
     const moving = brands.filter(({ id }) => {
@@ -136,11 +136,11 @@ export function ensureLogoSet(
       const name = brandModeName(brand)
       if (has(name)) continue
       const last = logoVariantsOf(ed, set).at(-1)!
-      const [made] = mustRun(ed, 'ADD_VARIANT', { refs: [last.id] })
-      mustRun(ed, 'SET_VARIANT_PROPERTIES', { refs: [made!], values: { [BRAND_PROPERTY]: name } })
+      const [made] = runOrThrow(ed, 'ADD_VARIANT', { refs: [last.id] })
+      runOrThrow(ed, 'SET_VARIANT_PROPERTIES', { refs: [made!], values: { [BRAND_PROPERTY]: name } })
     }
     const left = logoVariantsOf(ed, set).filter(leaves)
-    if (left.length) mustRun(ed, 'DELETE', { refs: left.map(({ id }) => id) })
+    if (left.length) runOrThrow(ed, 'DELETE', { refs: left.map(({ id }) => id) })
     arrangeLogos(ed, set, brands, logos, new Set(found && before.map(({ id }) => id)))
     return set
   } finally {
@@ -157,7 +157,7 @@ function arrangeLogos(
   ed: EditorController,
   set: string,
   brands: readonly Brand[],
-  logos: Logos,
+  logos: LogosByBrand,
   known: ReadonlySet<string>,
 ): void {
   const { engine } = ed
@@ -178,7 +178,7 @@ function arrangeLogos(
     const isKept = !brand || (logo === undefined && known.has(variant.id))
     const size = isKept ? (variant.size ?? logoSize(null)) : logoSize(logo)
     engine.setProps([variant.id], {
-      ...(!isKept && { size, fillPaints: logo ? [imagePaint(logo.hash, logo, logo.name)] : [] }),
+      ...(!isKept && { size, fillPaints: logo ? [createImagePaint(logo.hash, logo, logo.name)] : [] }),
       transform: { ...IDENTITY_MATRIX, ...variant.transform, m02: x, m12: SET_PAD },
     })
     x += size.x + VARIANT_GAP

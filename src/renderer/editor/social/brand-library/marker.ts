@@ -27,7 +27,7 @@ export function readMarker(ed: Reading): BrandLibraryMarker | null {
 }
 
 /** Returns the marker without the brands whose variable modes are in `gone`. */
-export function withoutModes(
+export function withoutBrandsOfModes(
   marker: BrandLibraryMarker | null,
   gone: ReadonlySet<string>,
 ): BrandLibraryMarker | null {
@@ -66,7 +66,7 @@ export function writeMarker(
  * Returns the variable modes of brands that aren't on this device: they came from other devices, or were deleted here
  * since.
  */
-export function modesOfOthers(
+export function modesFromOtherDevices(
   marker: BrandLibraryMarker | null,
   brands: readonly Pick<Brand, 'id'>[],
 ): Set<string> {
@@ -83,7 +83,7 @@ export function modesOfOthers(
  * name, so a name that another device's brand already uses stays with that brand.
  */
 export function writableBrands(marker: BrandLibraryMarker | null, brands: readonly Brand[]): Brand[] {
-  const theirs = modesOfOthers(marker, brands)
+  const theirs = modesFromOtherDevices(marker, brands)
   return brands.flatMap((brand) => {
     const name = theirs.has(brandModeName(brand)) ? marker?.names[brand.id] : brand.name
     const own = typeof name === 'string' && { ...brand, name }
@@ -92,11 +92,11 @@ export function writableBrands(marker: BrandLibraryMarker | null, brands: readon
 }
 
 /** Returns the number of brands on this device that are new or were changed since the library was updated. */
-export const changedSince = (marker: BrandLibraryMarker | null, brands: readonly Brand[]): number =>
+export const countChangedBrands = (marker: BrandLibraryMarker | null, brands: readonly Brand[]): number =>
   writableBrands(marker, brands).filter(({ id, updated }) => marker?.generatedFrom[id] !== updated).length
 
 /** Returns the names that renamed brands still have in the library, by brand id. */
-export const renamedSince = (
+export const oldNamesInLibrary = (
   marker: BrandLibraryMarker | null,
   brands: readonly Brand[],
 ): Map<string, string> =>

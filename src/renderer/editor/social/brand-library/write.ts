@@ -4,13 +4,13 @@ import { hexToRgba } from '../../../../shared/design/color.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { VARIABLE_LIMITS, type VarType } from '../../../../shared/variables/values.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { fresh } from '../../variables/variable-index.ts'
+import { freshLocalAssets } from '../../variables/variable-index.ts'
 import type { Writer } from '../records.ts'
-import { keepLogosFitted } from '../templates/fill.ts'
-import { ensureLogoSet, importLogos, type Logos } from './logos.ts'
-import { readMarker, renamedSince, withoutModes, writableBrands, writeMarker } from './marker.ts'
-import { brandsOfOthers, ensureModes } from './modes.ts'
-import { mustRun } from './run.ts'
+import { refitLogosAfter } from '../templates/fill.ts'
+import { ensureLogoSet, importLogos, type LogosByBrand } from './logos.ts'
+import { oldNamesInLibrary, readMarker, withoutBrandsOfModes, writableBrands, writeMarker } from './marker.ts'
+import { brandsFromOtherDevices, ensureBrandModes } from './modes.ts'
+import { runOrThrow } from './run.ts'
 
 export const FONT_HEADING = 'Font/Heading'
 export const FONT_BODY = 'Font/Body'
@@ -27,15 +27,15 @@ const TEXT_STYLES = [
 const cleanVariableName = (name: string) => name.replace(/[.{}]/g, ' ').replace(/\s+/g, ' ').trim()
 
 function ensureVariable(ed: EditorController, collection: string, name: string, type: VarType): string {
-  const known = fresh(ed).variables.find(
+  const known = freshLocalAssets(ed).variables.find(
     (variable) => variable.collection === collection && variable.name === name && variable.type === type,
   )
-  return known?.id ?? mustRun(ed, 'CREATE_VARIABLE', { collection, type, name })[0]!
+  return known?.id ?? runOrThrow(ed, 'CREATE_VARIABLE', { collection, type, name })[0]!
 }
 
 function ensureTextStyle(ed: EditorController, name: string): string {
-  const known = fresh(ed).styles.find((style) => style.kind === 'TEXT' && style.name === name)
-  return known?.id ?? mustRun(ed, 'CREATE_STYLE', { type: 'TEXT', name })[0]!
+  const known = freshLocalAssets(ed).styles.find((style) => style.kind === 'TEXT' && style.name === name)
+  return known?.id ?? runOrThrow(ed, 'CREATE_STYLE', { type: 'TEXT', name })[0]!
 }
 
 /**
@@ -46,20 +46,20 @@ function ensureTextStyle(ed: EditorController, name: string): string {
 function writeBrandLibrary(
   ed: EditorController,
   given: readonly Brand[],
-  logos: Logos,
+  logos: LogosByBrand,
   gone: ReadonlySet<string>,
 ) {
   const { engine } = ed
-  const marker = withoutModes(readMarker(ed), gone)
+  const marker = withoutBrandsOfModes(readMarker(ed), gone)
   const brands = writableBrands(marker, given)
-  const renamed = renamedSince(marker, brands)
-  const { collection, modes, added } = ensureModes(ed, brands, renamed, gone)
-  const known = new Set(fresh(ed).variables.map(({ id }) => id))
+  const renamed = oldNamesInLibrary(marker, brands)
+  const { collection, modes, added } = ensureBrandModes(ed, brands, renamed, gone)
+  const known = new Set(freshLocalAssets(ed).variables.map(({ id }) => id))
   const written = new Set<string>()
   const set = (variable: string, brand: Brand, value: unknown) => {
     const mode = modes.get(brand.id)!
     written.add(`${variable} ${mode}`)
-    mustRun(ed, 'SET_VARIABLE_VALUE', { variable, mode, value })
+    runOrThrow(ed, 'SET_VARIABLE_VALUE', { variable, mode, value })
   }
 
   const colors = new Map(brands.map((brand) => [brand.id, brandColors(brand)]))
@@ -103,7 +103,7 @@ function writeBrandLibrary(
       lineHeight: { value: lineHeight, units: 'PERCENT' },
       fontName: { family, style, postscript: '' },
     })
-    mustRun(ed, 'BIND_VARIABLE', { refs: [id], target: 'FONT_FAMILY', variable: fonts[font] })
+    runOrThrow(ed, 'BIND_VARIABLE', { refs: [id], target: 'FONT_FAMILY', variable: fonts[font] })
     return id
   })
 
@@ -118,7 +118,7 @@ function fillMissingColors(
   collection: string,
   isUnset: (variable: string, mode: string) => boolean,
 ): void {
-  const colors = fresh(ed).variables.filter(
+  const colors = freshLocalAssets(ed).variables.filter(
     (variable) =>
       variable.collection === collection &&
       variable.type === 'COLOR' &&
@@ -128,12 +128,12 @@ function fillMissingColors(
   for (const { id } of colors)
     for (const [mode, value] of primary?.values ?? [])
       if (id !== primary!.id && isUnset(id, mode) && value.kind === 'literal')
-        mustRun(ed, 'SET_VARIABLE_VALUE', { variable: id, mode, value: value.value })
+        runOrThrow(ed, 'SET_VARIABLE_VALUE', { variable: id, mode, value: value.value })
 }
 
 /** Returns the value of a text variable in the first mode of its collection. */
 function textInFirstMode(ed: EditorController, variable: string): string {
-  const { collections, variables } = fresh(ed)
+  const { collections, variables } = freshLocalAssets(ed)
   const found = variables.find(({ id }) => id === variable)
   const mode = collections.find(({ id }) => id === found?.collection)?.modes[0]
   const value = mode && found!.values.get(mode.id)
@@ -150,7 +150,7 @@ export async function updateBrandLibrary(
   brands: readonly Brand[],
   gone: readonly string[] = [],
 ): Promise<string[]> {
-  const staying = brandsOfOthers(ed, brands).filter((name) => !gone.includes(name))
+  const staying = brandsFromOtherDevices(ed, brands).filter((name) => !gone.includes(name))
   if (brands.length + staying.length > VARIABLE_LIMITS.modes)
     throw new Error(
       t('The brands library has room for {n} brands. Remove some, then update it.', {
@@ -160,7 +160,7 @@ export async function updateBrandLibrary(
   const logos = await importLogos(ed, brands)
   if (!(await ed.whenFree())) return []
   writer('Update brands library', () =>
-    keepLogosFitted(ed, () => void writeBrandLibrary(ed, brands, logos, new Set(gone))),
+    refitLogosAfter(ed, () => void writeBrandLibrary(ed, brands, logos, new Set(gone))),
   )
   return brands.filter(({ id }) => !logos.has(id)).map(({ name }) => name)
 }

@@ -2,10 +2,10 @@ import type { DocumentChange, NodeRecord } from '../../../../../engine/index.ts'
 import { isComponent } from '../../../../shared/document/kinds.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isSocialFile } from '../../controller/modes.ts'
-import { endAll } from '../../ends.ts'
+import { runCleanups } from '../../ends.ts'
 import { whenIdle } from '../../session/idle.ts'
-import { type BoardPost, canWritePosts, POST_FIELDS, postText, readBoard, socialOf } from '../board.ts'
-import { checkPost, writeFindings } from './check.ts'
+import { type BoardPost, canWritePosts, POST_FIELDS, postDataText, readBoard, socialOf } from '../board.ts'
+import { checkPost, storeProblemsWithoutUndo } from './check.ts'
 
 /** Delay between the last change and the check, in ms. */
 const QUIET_MS = 800
@@ -39,7 +39,7 @@ export function attachAutoCheck(ed: EditorController): () => void {
   const run = () => {
     timer = undefined
     if (engine.destroyed) return
-    if (ed.handsBusy) return schedule()
+    if (ed.isUserDragging) return schedule()
     if (!canWritePosts(ed)) {
       touched.clear()
       unread.clear()
@@ -63,13 +63,13 @@ export function attachAutoCheck(ed: EditorController): () => void {
     cancelIdle = whenIdle(() => {
       if (engine.destroyed) return
       // what has changed since is checked together with the remaining posts
-      if (ed.handsBusy || timer) return timer ? undefined : schedule()
+      if (ed.isUserDragging || timer) return timer ? undefined : schedule()
       const [id] = due
       if (!id) return
       const looks = unread.get(id) ?? 0
       if (looks < MAX_IMAGE_ATTEMPTS && engine.exportNodes([id], TINY_EXPORT).status === 'busy')
         unread.set(id, looks + 1)
-      else if (writeFindings(ed, id, checkPost(ed, id))) unread.delete(id)
+      else if (storeProblemsWithoutUndo(ed, id, checkPost(ed, id))) unread.delete(id)
       else return schedule()
       due.shift()
       next()
@@ -105,7 +105,7 @@ export function attachAutoCheck(ed: EditorController): () => void {
     () => clearTimeout(timer),
     () => cancelIdle(),
   ]
-  return () => endAll(offs)
+  return () => runCleanups(offs)
 }
 
 const FIELDS = ['parentIndex', 'styleType', ...POST_FIELDS]
@@ -122,7 +122,7 @@ function postsAffectedBy({ engine }: EditorController, touched: Iterable<string>
     for (let level = 0; at && level < MAX_ANCESTORS && !parents.has(at); level++) {
       const node = engine.readNode(at, { fields: FIELDS })
       if (node && mayAffectAllPosts(node)) return null
-      if (node && postText(node)) posts.push(at)
+      if (node && postDataText(node)) posts.push(at)
       parents.set(at, node?.parentIndex?.guid)
       at = parents.get(at)
     }

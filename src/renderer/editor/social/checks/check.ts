@@ -19,8 +19,8 @@ import type { EditorController } from '../../controller/controller.ts'
 import { isAnimated } from '../board.ts'
 import { isLaterSlide } from '../carousels.ts'
 import { pluginDataOf, readPost, type Writer, writePost } from '../records.ts'
-import { backdropOf, leastContrast, sampleOf, textColour } from './contrast.ts'
-import { bandsHit, layersOf, outermostLogos, type PostLayer } from './layers.ts'
+import { colourBehindText, drawPostSample, minimumContrast, textColour } from './contrast.ts'
+import { outermostLogos, type PostLayer, sidesOverlapped, visibleLayersOf } from './layers.ts'
 
 type Reading = Pick<EditorController, 'engine'>
 
@@ -36,7 +36,7 @@ export function checkPost(ed: Reading, id: string): PostProblem[] {
   const height = size?.y || format?.height || 1
   const isSeen = ({ box }: PostLayer) =>
     box.x < width && box.x + box.width > 0 && box.y < height && box.y + box.height > 0
-  const layers = layersOf(ed, id).filter(isSeen)
+  const layers = visibleLayersOf(ed, id).filter(isSeen)
   const logos = outermostLogos(layers)
   const found = [
     ...captionProblems(post, format),
@@ -91,7 +91,7 @@ function safeAreaProblems(
   return layers.flatMap((layer) => {
     const { node, box } = layer
     if (node.type !== 'TEXT' && !logos.includes(layer)) return []
-    const sides = bandsHit(box, insets, size)
+    const sides = sidesOverlapped(box, insets, size)
     if (!sides.length) return []
     const reason = (['platform', 'grid'] as const).find((each) => sides.some((side) => why[side] === each))
     const params = { name: node.name ?? '', sides: sides.join(',') }
@@ -136,14 +136,14 @@ function contrastProblems(
   layers: readonly PostLayer[],
 ): PostProblem[] {
   const texts = layers.filter(({ node, box }) => node.type === 'TEXT' && box.width > 0 && box.height > 0)
-  const picture = texts.length ? sampleOf(ed, id) : null
+  const picture = texts.length ? drawPostSample(ed, id) : null
   if (!picture) return []
   const scale = picture.width / Math.max(1, width)
   return texts.flatMap(({ node, box }) => {
     const color = textColour(node)
-    const backdrop = color && backdropOf(picture, scale, box, color)
+    const backdrop = color && colourBehindText(picture, scale, box, color)
     if (!backdrop) return []
-    const [ratio, min] = [contrastRatio(color, backdrop), leastContrast(node)]
+    const [ratio, min] = [contrastRatio(color, backdrop), minimumContrast(node)]
     // compare the numbers as they are displayed, so that no message says that 4.5 is less than 4.5
     if (ratio >= min || ratio.toFixed(1) === min.toFixed(1)) return []
     const params = { name: node.name ?? '', ratio: ratio.toFixed(1), min: String(min) }
@@ -158,7 +158,7 @@ const sameProblems = (a: readonly PostProblem[], b: readonly PostProblem[]) =>
  * Stores the problems found by the checks in the post, as an undo step. Problems that people or agents reported are
  * kept. Returns false if nothing has changed.
  */
-export function applyChecks(
+export function storeProblemsAsStep(
   ed: EditorController,
   writer: Writer,
   id: string,
@@ -176,7 +176,7 @@ export function applyChecks(
  * Stores the problems found by the checks in the post, without an undo step. Returns false if the document can't be
  * changed now; the caller then has to try again.
  */
-export function writeFindings(
+export function storeProblemsWithoutUndo(
   { engine, source }: Pick<EditorController, 'engine' | 'source'>,
   id: string,
   found: readonly PostProblem[],

@@ -1,19 +1,19 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createGreyFill, GREY_FILL, WHITE_FILL } from '../../../../shared/look/new-layers.ts'
-import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
-import { leaveProblems, newPost, resizePost, setPost } from '../posts.ts'
-import { editorWriter, readPost, type Writer } from '../records.ts'
+import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from '../fixture.ts'
+import { changePostFormat, ignoreProblems, newPost, updatePostData } from '../posts.ts'
+import { newStepWriter, readPost, type Writer } from '../records.ts'
 import { attachAutoCheck } from './auto.ts'
-import { applyChecks, checkPost, writeFindings } from './check.ts'
-import { backdropOf, contrastFix } from './contrast.ts'
+import { checkPost, storeProblemsAsStep, storeProblemsWithoutUndo } from './check.ts'
+import { colourBehindText, legibleColour } from './contrast.ts'
 import { fixProblem, planFix } from './fix.ts'
-import { bandsHit, isLogo } from './layers.ts'
+import { isLogo, sidesOverlapped } from './layers.ts'
 
 let ed: TestBoard
 let write: Writer
 beforeEach(async () => {
-  ed = await testBoard()
-  write = editorWriter(ed)
+  ed = await createTestBoard()
+  write = newStepWriter(ed)
 })
 afterEach(() => closeBoard(ed))
 
@@ -28,16 +28,20 @@ const kinds = (id: string) => checkPost(ed, id).map((problem) => problem.id.repl
 
 test('finds covered and illegible texts, and fixes each in one undo step', () => {
   const story = newPost(ed, write, { formatId: 'instagram.story' })
-  put(ed, story, [0, 0, 1080, 1920], { type: 'ROUNDED_RECTANGLE', name: 'Photo', fillPaints: [GREY_FILL] })
-  const title = put(ed, story, [100, 100, 600, 90], text('Title'))
-  put(ed, story, [0, 0, 10, 10], { ...text('Gone'), visible: false })
+  addTestLayer(ed, story, [0, 0, 1080, 1920], {
+    type: 'ROUNDED_RECTANGLE',
+    name: 'Photo',
+    fillPaints: [GREY_FILL],
+  })
+  const title = addTestLayer(ed, story, [100, 100, 600, 90], text('Title'))
+  addTestLayer(ed, story, [0, 0, 10, 10], { ...text('Gone'), visible: false })
   const found = checkPost(ed, story)
   expect(found).toMatchObject([
     { kind: 'safe-area', params: { say: 'safePlatform', name: 'Title', sides: 'top' } },
     { kind: 'contrast', params: { ratio: '1.4', min: '4.5' } },
   ])
-  expect(applyChecks(ed, write, story, found)).toBe(true)
-  expect(applyChecks(ed, write, story, checkPost(ed, story))).toBe(false)
+  expect(storeProblemsAsStep(ed, write, story, found)).toBe(true)
+  expect(storeProblemsAsStep(ed, write, story, checkPost(ed, story))).toBe(false)
   for (const { id } of found) expect(fixProblem(ed, story, id)).toBe(true)
   const { transform, fillPaints } = ed.engine.readNode(title)!
   expect(transform).toMatchObject({ m02: 100, m12: 270 })
@@ -50,8 +54,11 @@ test('checks text on a photo when the photo is loaded, or counts as missing', as
   const stop = attachAutoCheck(ed)
   const post = newPost(ed, write, { formatId: 'x.post' })
   const image = { hash: Array<number>(20).fill(7), name: 'night' }
-  put(ed, post, [0, 0, 1600, 900], { type: 'ROUNDED_RECTANGLE', fillPaints: [{ type: 'IMAGE', image }] })
-  put(ed, post, [300, 300, 600, 90], { ...text('Grey'), fillPaints: [createGreyFill(0.8)] })
+  addTestLayer(ed, post, [0, 0, 1600, 900], {
+    type: 'ROUNDED_RECTANGLE',
+    fillPaints: [{ type: 'IMAGE', image }],
+  })
+  addTestLayer(ed, post, [300, 300, 600, 90], { ...text('Grey'), fillPaints: [createGreyFill(0.8)] })
   const found = () => readPost(ed, post)?.problems.map(({ kind }) => kind)
   await new Promise((done) => setTimeout(done, 2000))
   expect(found()).toEqual([])
@@ -62,45 +69,45 @@ test('checks text on a photo when the photo is loaded, or counts as missing', as
 
 test('ignored problems stay ignored until the post gets another format', () => {
   const post = newPost(ed, write, { formatId: 'x.post' })
-  setPost(ed, write, [post], { caption: 'x'.repeat(281) })
-  applyChecks(ed, write, post, checkPost(ed, post))
-  leaveProblems(ed, write, post, ['check:caption:count'])
+  updatePostData(ed, write, [post], { caption: 'x'.repeat(281) })
+  storeProblemsAsStep(ed, write, post, checkPost(ed, post))
+  ignoreProblems(ed, write, post, ['check:caption:count'])
   expect([checkPost(ed, post), readPost(ed, post)?.problems]).toEqual([[], []])
-  setPost(ed, write, [post], { caption: 'x'.repeat(290) })
+  updatePostData(ed, write, [post], { caption: 'x'.repeat(290) })
   expect(kinds(post)).toEqual(['check:caption:count'])
-  setPost(ed, write, [post], { caption: 'x'.repeat(281) })
+  updatePostData(ed, write, [post], { caption: 'x'.repeat(281) })
   expect(kinds(post)).toEqual([])
-  resizePost(ed, write, [post], 'instagram.post')
-  resizePost(ed, write, [post], 'x.post')
+  changePostFormat(ed, write, [post], 'instagram.post')
+  changePostFormat(ed, write, [post], 'x.post')
   expect(kinds(post)).toEqual(['check:caption:count'])
 })
 
 test('stores problems without an undo step, and keeps those that people reported', () => {
   const post = newPost(ed, write, { formatId: 'x.post' })
   const noted = { id: 'n', kind: 'label', detail: 'Blurred', fix: 'blur', source: 'review' }
-  setPost(ed, write, [post], { caption: 'x'.repeat(281), problems: [noted] })
+  updatePostData(ed, write, [post], { caption: 'x'.repeat(281), problems: [noted] })
   const { undoLabel } = ed.engine.undoState()
-  expect(writeFindings(ed, post, checkPost(ed, post))).toBe(true)
+  expect(storeProblemsWithoutUndo(ed, post, checkPost(ed, post))).toBe(true)
   expect(readPost(ed, post)?.problems.map(({ id }) => id)).toEqual(['n', 'check:caption:count'])
   expect(ed.engine.undoState().undoLabel).toBe(undoLabel)
   ed.engine.undo()
   expect(readPost(ed, post)?.problems.map(({ id }) => id)).toEqual(['check:caption:count'])
   // problems can't be stored while another change is in progress
   ed.engine.txnBegin('Drag')
-  expect(writeFindings(ed, post, [])).toBe(false)
+  expect(storeProblemsWithoutUndo(ed, post, [])).toBe(false)
   ed.engine.txnCancel()
 })
 
 test('only the first slide of a carousel has a caption, and a brand needs one logo', () => {
   const [first, second] = [0, 1].map(() => newPost(ed, write, { formatId: 'instagram.carousel' }))
   for (const [index, id] of [first!, second!].entries())
-    setPost(ed, write, [id], { group: { id: 'g', index }, caption: 'x'.repeat(2300), brandId: 'b' })
+    updatePostData(ed, write, [id], { group: { id: 'g', index }, caption: 'x'.repeat(2300), brandId: 'b' })
   expect(kinds(first!)).toEqual(['check:caption:count', 'check:logo:missing'])
   expect(kinds(second!)).toEqual(['check:logo:missing'])
-  const logo = put(ed, second!, [400, 400, 100, 100], { type: 'FRAME', name: 'Our logo' })
-  put(ed, logo, [0, 0, 50, 50], { type: 'ELLIPSE', name: 'Logo' })
+  const logo = addTestLayer(ed, second!, [400, 400, 100, 100], { type: 'FRAME', name: 'Our logo' })
+  addTestLayer(ed, logo, [0, 0, 50, 50], { type: 'ELLIPSE', name: 'Logo' })
   expect(kinds(second!)).toEqual([])
-  put(ed, second!, [600, 400, 100, 100], { type: 'ELLIPSE', name: 'logo 2' })
+  addTestLayer(ed, second!, [600, 400, 100, 100], { type: 'ELLIPSE', name: 'logo 2' })
   expect(kinds(second!)).toEqual(['check:logo:several'])
   expect(['Logo', 'our-logo', 'Logos', 'Catalogo'].map((name) => isLogo({ name }))).toEqual([
     true,
@@ -112,19 +119,20 @@ test('only the first slide of a carousel has a caption, and a brand needs one lo
 
 test('accepts small text that is legible', () => {
   const post = newPost(ed, write, { formatId: 'instagram.post' })
-  put(ed, post, [0, 0, 1080, 1350], {
+  addTestLayer(ed, post, [0, 0, 1080, 1350], {
     type: 'ROUNDED_RECTANGLE',
     name: 'Ground',
     fillPaints: [createGreyFill(0.44)],
   })
   const small = { ...text('NEWS today MMM'), fontSize: 24, textAutoResize: 'WIDTH_AND_HEIGHT' as const }
-  put(ed, post, [100, 360, 40, 34], small)
+  addTestLayer(ed, post, [100, 360, 40, 34], small)
   expect(kinds(post)).toEqual([])
 })
 
 test('accepts a layer that reaches up to half a unit into a covered band', () => {
   const bands = { top: 10, right: 0, bottom: 0, left: 0 }
-  const at = (y: number) => bandsHit({ x: 0, y, width: 5, height: 5 }, bands, { width: 100, height: 100 })
+  const at = (y: number) =>
+    sidesOverlapped({ x: 0, y, width: 5, height: 5 }, bands, { width: 100, height: 100 })
   expect([at(9.6), at(9.4)]).toEqual([[], ['top']])
 })
 
@@ -137,12 +145,22 @@ test('ignores the soft edges of characters when measuring the colour behind them
     const level = i % 15 < 5 ? 255 : i % 15 < 8 ? 187 : 0x76
     pixels.set([level, level, level, 255], i * 4)
   }
-  const behind = backdropOf({ pixels, width, height }, 0.5, { x: 0, y: 0, width: 20, height: 20 }, white)
+  const behind = colourBehindText(
+    { pixels, width, height },
+    0.5,
+    { x: 0, y: 0, width: 20, height: 20 },
+    white,
+  )
   expect(behind).toMatchObject({ r: 0x76 / 255 })
   expect(
-    backdropOf({ pixels: pixels.fill(255), width, height }, 1, { x: 0, y: 0, width: 9, height: 9 }, white),
+    colourBehindText(
+      { pixels: pixels.fill(255), width, height },
+      1,
+      { x: 0, y: 0, width: 9, height: 9 },
+      white,
+    ),
   ).toBeNull()
   const pale = { r: 0.8, g: 0.8, b: 0.8, a: 1 }
-  expect(contrastFix(pale, 4.5, ['#ffffff', '#0b3d91'])).toMatchObject({ r: 0x0b / 255 })
-  expect(contrastFix(pale, 4.5, [])).toMatchObject({ r: 0, g: 0, b: 0 })
+  expect(legibleColour(pale, 4.5, ['#ffffff', '#0b3d91'])).toMatchObject({ r: 0x0b / 255 })
+  expect(legibleColour(pale, 4.5, [])).toMatchObject({ r: 0, g: 0, b: 0 })
 })

@@ -26,7 +26,7 @@ const LARGE_TEXT_SIZE = 66
 const TEXT_COLOR_TOLERANCE = 0.25
 
 /** Returns the minimum contrast ratio for a text, which depends on its font size. */
-export const leastContrast = ({ fontSize = 0 }: Pick<NodeRecord, 'fontSize'>): number =>
+export const minimumContrast = ({ fontSize = 0 }: Pick<NodeRecord, 'fontSize'>): number =>
   fontSize >= LARGE_TEXT_SIZE ? 3 : 4.5
 
 /** Returns the colour of a text's first visible solid fill, or null if it has none. */
@@ -36,7 +36,7 @@ export function textColour({ fillPaints = [] }: Pick<NodeRecord, 'fillPaints'>):
 }
 
 /** Draws a post as an image for measuring colours. Returns null if it can't be drawn now. */
-export function sampleOf(
+export function drawPostSample(
   { engine }: Pick<EditorController, 'engine'>,
   post: string,
   maxSize = SAMPLE_SIZE,
@@ -66,7 +66,7 @@ function median(counts: Uint32Array, total: number): number {
  * Returns the colour behind a text, or null if only the text's own colour is visible. `scale` is the size of the image
  * relative to the post.
  */
-export function backdropOf(
+export function colourBehindText(
   { pixels, width, height }: EnginePixels,
   scale: number,
   box: Box,
@@ -102,7 +102,7 @@ const BLACK: Rgba = { r: 0, g: 0, b: 0, a: 1 }
 const WHITE: Rgba = { r: 1, g: 1, b: 1, a: 1 }
 
 /** Returns the first of the brand's colours that has enough contrast to the background, or else black or white. */
-export function contrastFix(backdrop: Rgba, minimum: number, brandHexes: readonly string[]): Rgba {
+export function legibleColour(backdrop: Rgba, minimum: number, brandHexes: readonly string[]): Rgba {
   for (const hex of brandHexes) {
     const color = hexToRgba(hex.replace(/^#/, '').slice(0, 6))
     if (color && contrastRatio({ ...color, a: 1 }, backdrop) >= minimum) return { ...color, a: 1 }

@@ -5,14 +5,28 @@ import { createGreyFill } from '../../../../shared/look/new-layers.ts'
 import { findFormat, parseProblemId, safeAreaOf } from '../../../../shared/social/index.ts'
 import { findLoadedBrand } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { assets } from '../../variables/variable-index.ts'
+import { localAssets } from '../../variables/variable-index.ts'
 import { BRAND_COLLECTION } from '../brand-library/modes.ts'
-import { mustRun } from '../brand-library/run.ts'
-import { setPost } from '../posts.ts'
-import { editorWriter, readPost, type Writer, withinWrite } from '../records.ts'
-import { checkPost, writeFindings } from './check.ts'
-import { backdropOf, contrastFix, FINE_SAMPLE_SIZE, leastContrast, sampleOf, textColour } from './contrast.ts'
-import { intoSafeArea, isLogo, layersOf, movable, outermostLogos, type PostLayer } from './layers.ts'
+import { runOrThrow } from '../brand-library/run.ts'
+import { updatePostData } from '../posts.ts'
+import { newStepWriter, openStepWriter, readPost, type Writer } from '../records.ts'
+import { checkPost, storeProblemsWithoutUndo } from './check.ts'
+import {
+  colourBehindText,
+  drawPostSample,
+  FINE_SAMPLE_SIZE,
+  legibleColour,
+  minimumContrast,
+  textColour,
+} from './contrast.ts'
+import {
+  canMoveLayer,
+  isLogo,
+  offsetIntoSafeArea,
+  outermostLogos,
+  type PostLayer,
+  visibleLayersOf,
+} from './layers.ts'
 
 /**
  * Applies a planned fix and returns the id of the post. Call it in an open undo step right after planning, because it
@@ -44,7 +58,7 @@ export function planFix(ed: EditorController, id: string, problemId: string): Fi
   if (kind !== 'caption' || about !== 'hashtags' || !most || post.hashtags.length <= most) return null
   const hashtags = post.hashtags.slice(0, most)
   return () => {
-    setPost(ed, withinWrite, [id], { hashtags })
+    updatePostData(ed, openStepWriter, [id], { hashtags })
     return id
   }
 }
@@ -60,7 +74,7 @@ function planSafeAreaFix(
   layerId: string,
 ): Fix | null {
   const { insets } = safeAreaOf(formatId, size.width, size.height)
-  const layers = new Map(layersOf(ed, id).map((layer) => [layer.node.guid, layer]))
+  const layers = new Map(visibleLayersOf(ed, id).map((layer) => [layer.node.guid, layer]))
   const layer = layers.get(layerId)
   if (!layer) return null
   const write = (ref: string, fields: WrittenFields) => () => {
@@ -68,15 +82,15 @@ function planSafeAreaFix(
     return id
   }
   let carrier: PostLayer | undefined = layer
-  while (carrier && !movable(ed, carrier)) carrier = layers.get(carrier.parent)
-  const move = carrier && intoSafeArea(layer.box, insets, size)
+  while (carrier && !canMoveLayer(ed, carrier)) carrier = layers.get(carrier.parent)
+  const move = carrier && offsetIntoSafeArea(layer.box, insets, size)
   if (carrier && move && (move.dx || move.dy))
     return write(carrier.node.guid, { transform: translated(carrier.node, move.dx, move.dy) })
   // the text is too wide for the free area, so make its lines shorter
   if (layer.node.type !== 'TEXT' || carrier !== layer) return null
   const { box, node } = layer
   const width = size.width - insets.left - insets.right
-  const down = intoSafeArea({ ...box, x: insets.left, width }, insets, size)?.dy ?? 0
+  const down = offsetIntoSafeArea({ ...box, x: insets.left, width }, insets, size)?.dy ?? 0
   return () => {
     ed.engine.setProps([layerId], { textAutoResize: 'HEIGHT' })
     ed.engine.setProps([layerId], {
@@ -94,12 +108,12 @@ function planColorFix(
   layerId: string,
   brandHexes: readonly string[],
 ): Fix | null {
-  const layer = layersOf(ed, id).find(({ node }) => node.guid === layerId && node.type === 'TEXT')
+  const layer = visibleLayersOf(ed, id).find(({ node }) => node.guid === layerId && node.type === 'TEXT')
   const own = layer && textColour(layer.node)
-  const picture = own && sampleOf(ed, id, FINE_SAMPLE_SIZE)
-  const backdrop = picture && backdropOf(picture, picture.width / Math.max(1, width), layer.box, own)
+  const picture = own && drawPostSample(ed, id, FINE_SAMPLE_SIZE)
+  const backdrop = picture && colourBehindText(picture, picture.width / Math.max(1, width), layer.box, own)
   if (!backdrop) return null
-  const { r, g, b } = contrastFix(backdrop, leastContrast(layer.node), brandHexes)
+  const { r, g, b } = legibleColour(backdrop, minimumContrast(layer.node), brandHexes)
   const color = { r, g, b, a: 1 }
   const paints = layer.node.fillPaints ?? []
   const at = paints.findIndex(({ type = 'SOLID', visible }) => type === 'SOLID' && visible !== false)
@@ -110,7 +124,7 @@ function planColorFix(
   return () => {
     ed.engine.setProps([layerId], { fillPaints })
     const target = `fillPaints[${Math.max(0, at)}].color`
-    if (variable) mustRun(ed, 'BIND_VARIABLE', { refs: [layerId], target, variable })
+    if (variable) runOrThrow(ed, 'BIND_VARIABLE', { refs: [layerId], target, variable })
     return id
   }
 }
@@ -120,7 +134,7 @@ function planColorFix(
  * post's brand.
  */
 function brandVariableWithColor(ed: EditorController, layer: string, color: Rgba): string | null {
-  const { variables, library, lookup } = assets(ed)
+  const { variables, library, lookup } = localAssets(ed)
   const own = [...variables, ...library.variables].find(
     ({ id, type, collection }) =>
       type === 'COLOR' &&
@@ -139,7 +153,7 @@ function planLogoFix(ed: EditorController, id: string, about: string): Fix | nul
     return id
   }
   if (about === 'several') {
-    const others = outermostLogos(layersOf(ed, id)).slice(1)
+    const others = outermostLogos(visibleLayersOf(ed, id)).slice(1)
     return others.length
       ? show(
           others.map(({ node }) => node.guid),
@@ -159,12 +173,12 @@ export function fixProblem(
   ed: EditorController,
   id: string,
   problemId: string,
-  writer: Writer = editorWriter(ed),
+  writer: Writer = newStepWriter(ed),
 ): boolean {
   const fix = planFix(ed, id, problemId)
   if (!fix) return false
   const post = writer('Fix post', fix)
   // check the post at once, so that the problem's pin disappears without a delay
-  writeFindings(ed, post, checkPost(ed, post))
+  storeProblemsWithoutUndo(ed, post, checkPost(ed, post))
   return true
 }

@@ -35,7 +35,7 @@ const FIELDS = [
 const boxIn = (matrix: Matrix, width: number, height: number): Box => boundsOf(matrix, 0, 0, width, height)
 
 /** Returns the visible layers of a post, from back to front. */
-export function layersOf({ engine }: Reading, post: string): PostLayer[] {
+export function visibleLayersOf({ engine }: Reading, post: string): PostLayer[] {
   const spaces = new Map<string, Matrix>([[post, IDENTITY_MATRIX]])
   const layers: PostLayer[] = []
   for (const read of engine.readNodes([post], { fields: FIELDS, subtree: true })) {
@@ -74,7 +74,7 @@ interface Size {
 }
 
 /** Returns the sides of the post on which a box reaches into the covered band. */
-export function bandsHit(box: Box, insets: Insets, { width, height }: Size): Side[] {
+export function sidesOverlapped(box: Box, insets: Insets, { width, height }: Size): Side[] {
   const sides: Side[] = []
   if (insets.top > 0 && box.y < insets.top - BAND_TOLERANCE) sides.push('top')
   if (insets.bottom > 0 && box.y + box.height > height - insets.bottom + BAND_TOLERANCE) sides.push('bottom')
@@ -84,7 +84,7 @@ export function bandsHit(box: Box, insets: Insets, { width, height }: Size): Sid
 }
 
 /** Returns how far a box has to move to be inside the insets, or null if it is too large. */
-export function intoSafeArea(
+export function offsetIntoSafeArea(
   box: Box,
   insets: Insets,
   { width, height }: Size,
@@ -104,7 +104,7 @@ export function intoSafeArea(
  * Whether a layer can be moved by its transform. It can't if auto layout or an instance positions it, or if its parent
  * is scaled or rotated in the post.
  */
-export function movable({ engine }: Reading, { node, parent, base }: PostLayer): boolean {
+export function canMoveLayer({ engine }: Reading, { node, parent, base }: PostLayer): boolean {
   if (node.guid.startsWith('I')) return false
   const { stackMode = 'NONE' } = engine.readNode(parent, { fields: ['stackMode'] }) ?? {}
   if (stackMode !== 'NONE' && node.stackPositioning !== 'ABSOLUTE') return false

@@ -31,7 +31,7 @@ export const canFixProblem = (ed: EditorController, post: string, problemId: str
   parseProblemId(problemId)?.kind === 'contrast' || planFix(ed, post, problemId) !== null
 
 /** Returns the layer that a problem is about, or null if it concerns the whole post. */
-export function layerOf(ed: EditorController, problemId: string): string | null {
+export function layerOfProblem(ed: EditorController, problemId: string): string | null {
   const { about = '' } = parseProblemId(problemId) ?? {}
   return about.includes(':') && ed.store.readNode(about) ? about : null
 }

@@ -1,22 +1,22 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
-import { newPost, setPost } from '../posts.ts'
-import { editorWriter, type Writer } from '../records.ts'
+import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from '../fixture.ts'
+import { newPost, updatePostData } from '../posts.ts'
+import { newStepWriter, type Writer } from '../records.ts'
 import { planExports } from './plan.ts'
-import { exportPosts, fitStill, type PostRenderers } from './run.ts'
+import { exportPosts, type PostRenderers, renderWithinLimit } from './run.ts'
 
 let ed: TestBoard
 let write: Writer
 beforeEach(async () => {
-  ed = await testBoard()
-  write = editorWriter(ed)
+  ed = await createTestBoard()
+  write = newStepWriter(ed)
 })
 afterEach(() => closeBoard(ed))
 
 const post = (formatId: string, name?: string) => newPost(ed, write, { formatId, ...(name && { name }) })
 function carousel(formatId: string, count: number): string[] {
   const ids = Array.from({ length: count }, () => post(formatId))
-  for (const [index, id] of ids.entries()) setPost(ed, write, [id], { group: { id: formatId, index } })
+  for (const [index, id] of ids.entries()) updatePostData(ed, write, [id], { group: { id: formatId, index } })
   return ids
 }
 
@@ -39,7 +39,7 @@ test('gives carousels with the same name separate folders, and a single slide no
   const named = (count: number, id: string) =>
     Array.from({ length: count }, (_, index) => {
       const slide = post('instagram.carousel')
-      setPost(ed, write, [slide], { group: { id, index } })
+      updatePostData(ed, write, [slide], { group: { id, index } })
       return slide
     })
   const ids = [named(2, 'a'), named(2, 'b'), named(1, 'c')].flat()
@@ -58,7 +58,7 @@ test('gives carousels with the same name separate folders, and a single slide no
 
 test('exports an animated post as a video, and warns if its length isn’t allowed', () => {
   const story = post('instagram.story')
-  const ball = put(ed, story, [0, 0, 99, 99], { type: 'ELLIPSE', name: 'Ball' })
+  const ball = addTestLayer(ed, story, [0, 0, 99, 99], { type: 'ELLIPSE', name: 'Ball' })
   for (const [timeUs, value] of [
     [0, 0],
     [1_000_000, 100],
@@ -88,7 +88,12 @@ const weigh: PostRenderers['still'] = async (_, __, { imageType, quality = 1 }) 
   bytes: new Uint8Array(imageType === 'PNG' ? 900 : Math.round(1000 * quality)),
 })
 const fit = (imageType: 'PNG' | 'JPEG' | 'PDF', max: number | null, jpeg = true, quality?: number) =>
-  fitStill((settings) => weigh(ed, [], settings), { imageType, ...(quality && { quality }) }, max, jpeg)
+  renderWithinLimit(
+    (settings) => weigh(ed, [], settings),
+    { imageType, ...(quality && { quality }) },
+    max,
+    jpeg,
+  )
 
 test('reduces the quality of an image that is too large, if the platform accepts JPEG', async () => {
   expect(await fit('PNG', 800)).toMatchObject({ over: false, settings: { imageType: 'JPEG', quality: 0.75 } })

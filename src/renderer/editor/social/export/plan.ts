@@ -28,15 +28,15 @@ import {
   slideFileName,
 } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { boardWith, boxOfNode, isAnimated, pageOfPost } from '../board.ts'
-import { hasSlides, misnumbered } from '../carousels.ts'
+import { boardOfPost, isAnimated, layerBounds, pageOfPost } from '../board.ts'
+import { hasSlides, slideCorrections } from '../carousels.ts'
 import { readCampaigns, readPost } from '../records.ts'
 import { formatLabel, secLabel, videoLimitsLabel } from './words.ts'
 
 /** Plans the files for an export of posts: their types, sizes, names and warnings. Nothing is drawn yet. */
 
 /** Settings that the user has changed for one post. */
-export interface Overrides {
+export interface ExportOverrides {
   jpegQuality?: number
   videoQuality?: Quality
   fps?: number
@@ -82,13 +82,13 @@ const codecKey = ({ format, quality, fps }: AnimatedSettings, width: number, hei
  * Finds out which codecs this device will use. Returns true if they differ from the usual ones, because existing plans
  * are then wrong.
  */
-export async function learnCodecs(plans: readonly PostExportPlan[]): Promise<boolean> {
-  const { videoCodec } = await import('../../export/animated/video.ts')
+export async function detectCodecs(plans: readonly PostExportPlan[]): Promise<boolean> {
+  const { findVideoCodec } = await import('../../export/animated/video.ts')
   let isNews = false
   for (const { animated, width, height } of plans) {
     const key = animated && codecKey(animated, width, height)
     if (!key || detectedCodecs.has(key)) continue
-    const codec = await videoCodec(animated.format, { ...animated, width, height })
+    const codec = await findVideoCodec(animated.format, { ...animated, width, height })
     detectedCodecs.set(key, codec)
     if (codec !== USUAL_CODECS[animated.format as keyof typeof CONTAINER]) isNews = true
   }
@@ -96,11 +96,11 @@ export async function learnCodecs(plans: readonly PostExportPlan[]): Promise<boo
 }
 
 /** Returns the slides of a post's carousel in order, or only the post itself. */
-export function groupSlides(ed: EditorController, id: string, post: PostData): string[] {
+export function slidesOfCarousel(ed: EditorController, id: string, post: PostData): string[] {
   if (!post.group || !hasSlides(post.formatId)) return [id]
-  const board = boardWith(ed, id)
+  const board = boardOfPost(ed, id)
   // in a design file no board numbers the slides, so a copied carousel may still have the id of the original
-  const numbers = misnumbered(board)
+  const numbers = slideCorrections(board)
   const own = numbers.get(id) ?? post.group
   const slides = board.posts
     .flatMap((slide) => {
@@ -122,7 +122,7 @@ function planPostExport(
   ed: EditorController,
   id: string,
   presetId: string = AUTO_PRESET,
-  over: Overrides = {},
+  over: ExportOverrides = {},
 ): PostExportPlan | null {
   const post = readPost(ed, id)
   if (!post) return null
@@ -134,7 +134,7 @@ function planPostExport(
   const limit = maxFileSizeMB(preset, format)
   // an image shows a rotated post as it is on the page, a video shows it without rotation
   const { width, height } =
-    node && preset.still ? boxOfNode(node) : { width: node?.size?.x ?? 0, height: node?.size?.y ?? 0 }
+    node && preset.still ? layerBounds(node) : { width: node?.size?.x ?? 0, height: node?.size?.y ?? 0 }
   const campaign = readCampaigns(ed, pageOfPost(ed, id)).find((each) => each.id === post.campaignId)
   const label = formatLabel(post.formatId)
   const plan = {
@@ -153,7 +153,7 @@ function planPostExport(
   const fileFor = (extension: string) =>
     postFileName(campaign?.name ?? null, name === format?.name ? label : name, label, extension)
   return preset.still
-    ? planStill(plan, preset, over, fileFor, () => groupSlides(ed, id, post))
+    ? planStill(plan, preset, over, fileFor, () => slidesOfCarousel(ed, id, post))
     : planVideo(ed, plan, preset, over, fileFor)
 }
 
@@ -162,7 +162,7 @@ type UnnamedPlan = Omit<PostExportPlan, 'file'>
 function planStill(
   plan: UnnamedPlan,
   { still }: StillPreset,
-  { jpegQuality }: Overrides,
+  { jpegQuality }: ExportOverrides,
   fileFor: (extension: string) => string,
   slidesOf: () => string[],
 ): PostExportPlan {
@@ -203,7 +203,7 @@ function planVideo(
   ed: EditorController,
   plan: UnnamedPlan,
   preset: AnimatedPreset,
-  over: Overrides,
+  over: ExportOverrides,
   fileFor: (extension: string) => string,
 ): PostExportPlan {
   const { format: container, size } = preset.animated
@@ -275,7 +275,7 @@ function planVideo(
 }
 
 type PresetOfPost = (post: string) => string
-type OverridesOfPost = (post: string) => Overrides | undefined
+type OverridesOfPost = (post: string) => ExportOverrides | undefined
 
 /**
  * Plans one file for each slide of a carousel, in a folder of their own if there are several. Returns null if the post
@@ -290,7 +290,7 @@ function planCarousel(
   const post = readPost(ed, id)
   const format = post && findFormat(post.formatId)
   if (!post?.group || format?.kind !== 'carousel') return null
-  const plans = groupSlides(ed, id, post).flatMap(
+  const plans = slidesOfCarousel(ed, id, post).flatMap(
     (slide) => planPostExport(ed, slide, presetOf(slide), overOf(slide)) ?? [],
   )
   const [first] = plans
@@ -339,7 +339,7 @@ export function planExports(
   ed: EditorController,
   ids: readonly string[],
   preset: PresetChoice = AUTO_PRESET,
-  overrides: Readonly<Record<string, Overrides>> = {},
+  overrides: Readonly<Record<string, ExportOverrides>> = {},
 ): PostExportPlan[] {
   const presetOf: PresetOfPost = (id) => (typeof preset === 'string' ? preset : (preset[id] ?? AUTO_PRESET))
   const overOf: OverridesOfPost = (id) => overrides[id]
@@ -371,7 +371,7 @@ export function planExports(
 /**
  * Returns the heading above a post's timeline and the allowed length of its video. Null for frames that aren't posts.
  */
-export function timelineHeader(
+export function videoLimitsOfPost(
   ed: EditorController,
   root: string,
 ): { text: string; minUs?: number; maxUs?: number } | null {

@@ -5,16 +5,22 @@ import type { Setting } from '../../../../shared/export/settings.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { archiveNameOfPosts, BYTES_PER_MEGABYTE, JPEG_STEPS } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { tellLacking } from '../../controller/lacking.ts'
-import { exportAllowed } from '../../controller/permissions.ts'
+import { showMissingContent } from '../../controller/lacking.ts'
+import { isExportAllowed } from '../../controller/permissions.ts'
 import { type AnimatedJob, renderAnimated } from '../../export/animated/render.ts'
-import { takeAnimatedExport } from '../../export/animated/run.ts'
-import { type ExportedFile, momentOf } from '../../export/render.ts'
+import { reserveAnimatedExport } from '../../export/animated/run.ts'
+import { type ExportedFile, takeDocumentSnapshot } from '../../export/render.ts'
 import { saveExported } from '../../export/run.ts'
 import { nextFrame } from '../../session/idle.ts'
 import { canWritePosts, pageOfPost } from '../board.ts'
-import { editorWriter, readCampaigns, readPost, type Writer, writePost } from '../records.ts'
-import { learnCodecs, type Overrides, type PostExportPlan, type PresetChoice, planExports } from './plan.ts'
+import { newStepWriter, readCampaigns, readPost, type Writer, writePost } from '../records.ts'
+import {
+  detectCodecs,
+  type ExportOverrides,
+  type PostExportPlan,
+  type PresetChoice,
+  planExports,
+} from './plan.ts'
 import { mbLabel, numberLabel } from './words.ts'
 
 /** Draws the planned files of posts, and saves them. */
@@ -51,7 +57,7 @@ interface FittedImage {
 /**
  * Draws an image, and lowers its quality until it is small enough. A PNG becomes a JPEG if the platform accepts that.
  */
-export async function fitStill(
+export async function renderWithinLimit(
   render: (settings: Setting) => Promise<ExportFile>,
   settings: Setting,
   maxBytes: number | null,
@@ -102,7 +108,7 @@ async function renderPlannedFile(
     if (maxBytes && bytes.length > maxBytes) warnings.push(tooHeavy(bytes))
     return { file: { name, bytes }, warnings }
   }
-  const fitted = await fitStill(
+  const fitted = await renderWithinLimit(
     (settings) => renderers.still(ed, plan.slides, settings),
     still ?? {},
     maxBytes,
@@ -137,7 +143,7 @@ export interface PostExportResult {
 }
 export interface ExportOptions {
   preset?: PresetChoice
-  overrides?: Readonly<Record<string, Overrides>>
+  overrides?: Readonly<Record<string, ExportOverrides>>
   zip?: boolean
   zipName?: string
   renderers?: PostRenderers
@@ -156,7 +162,7 @@ async function renderPlannedFiles(
 ): Promise<PostExportResult> {
   if (options.renderers) return renderFilesWith(ed, plans, options.renderers, options)
   const drawings = plans.reduce((sum, { slides }) => sum + slides.length, 0)
-  const moment = momentOf(ed, drawings, options)
+  const moment = takeDocumentSnapshot(ed, drawings, options)
   const still: PostRenderers['still'] = (_, ids, settings) => moment.draw(ids, settings)
   try {
     return await renderFilesWith(ed, plans, { still, animated: renderVideo }, options)
@@ -227,8 +233,8 @@ export async function exportPosts(
   const plan = () => planExports(ed, ids, options.preset, options.overrides)
   let plans = plan()
   if (!plans.some(({ animated }) => animated)) return renderPlannedFiles(ed, plans, options)
-  if (await learnCodecs(plans)) plans = plan()
-  const done = takeAnimatedExport(ed)
+  if (await detectCodecs(plans)) plans = plan()
+  const done = reserveAnimatedExport(ed)
   if (!done) {
     const error = t('An animation is already being exported')
     const posts = plans.map(({ post, name, preset, warnings }) => ({
@@ -268,8 +274,8 @@ export async function exportAndSavePosts(
   ids: readonly string[],
   options: ExportOptions = {},
 ): Promise<{ saved: boolean; result: PostExportResult }> {
-  if (!exportAllowed(ed)) return { saved: false, result: { files: [], posts: [], exported: [] } }
-  return ed.exporting(renderAndSave(ed, ids, options))
+  if (!isExportAllowed(ed)) return { saved: false, result: { files: [], posts: [], exported: [] } }
+  return ed.trackExport(renderAndSave(ed, ids, options))
 }
 
 async function renderAndSave(
@@ -281,9 +287,9 @@ async function renderAndSave(
   if (!result.files.length || options.signal?.aborted) return { saved: false, result }
   const saved = await saveExported(ed, result.files)
   if (saved) {
-    tellLacking(result.lacking)
+    showMissingContent(result.lacking)
     // wait until the user has finished a drag that may have started in the meantime
-    if (canWritePosts(ed) && (await ed.whenFree())) markExported(ed, editorWriter(ed), result.exported)
+    if (canWritePosts(ed) && (await ed.whenFree())) markExported(ed, newStepWriter(ed), result.exported)
   }
   return { saved: saved !== null, result }
 }

@@ -14,24 +14,24 @@ import {
 } from '../../../../shared/social/index.ts'
 import { loadBrand } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { keepingSelection } from '../../controller/select.ts'
+import { runKeepingSelection } from '../../controller/select.ts'
 import type { ImportedImage } from '../../images/import.ts'
-import { arrangeNow } from '../arrange.ts'
-import { boxOfNode, readBoard } from '../board.ts'
-import { mustRun } from '../brand-library/run.ts'
-import { newSlide } from '../carousels.ts'
-import { spotFor } from '../places.ts'
+import { arrangePostsInStep } from '../arrange.ts'
+import { layerBounds, readBoard } from '../board.ts'
+import { runOrThrow } from '../brand-library/run.ts'
+import { newSlideGroup } from '../carousels.ts'
+import { positionForNewPost } from '../places.ts'
 import { readPost, type Writer, writePost } from '../records.ts'
-import { applyBrandNow, fillSlotsNow, type SlotValues, wearLikeOthersNow } from './fill.ts'
+import { applyBrandInStep, copyBrandFromOtherPostsInStep, fillSlotsInStep, type SlotValues } from './fill.ts'
 import { ensureTemplate, templateVariants } from './list.ts'
-import { productPhotos, tellPhotos } from './pictures.ts'
-import { inferSlots, slotsOf } from './slots.ts'
+import { importProductPhotos, showPhotoProblems } from './pictures.ts'
+import { guessSlots, slotsOf } from './slots.ts'
 
 /** Creates posts from templates. Functions whose names end with `Now` must be called in an open undo step. */
 
 /** Inserts an instance of a component, and returns its id. This changes the selection. */
-export const insertNow = (ed: EditorController, main: string, page: string, at: Point): string =>
-  mustRun(ed, 'INSERT_INSTANCE', { main, parent: page, x: Math.round(at.x), y: Math.round(at.y) })[0]!
+export const insertInstanceInStep = (ed: EditorController, main: string, page: string, at: Point): string =>
+  runOrThrow(ed, 'INSERT_INSTANCE', { main, parent: page, x: Math.round(at.x), y: Math.round(at.y) })[0]!
 
 interface NewTemplatePost {
   key: string
@@ -59,11 +59,15 @@ function formatOfTemplateVariant(
 }
 
 /** Creates a post from a template, and returns its id. This changes the selection. */
-export function newTemplatePostNow(ed: EditorController, page: string, options: NewTemplatePost): string {
+export function createTemplatePostInStep(
+  ed: EditorController,
+  page: string,
+  options: NewTemplatePost,
+): string {
   const { key, node, data, formatId, at, record, name } = options
   const variant = chooseVariant(templateVariants(ed, node, data), data, formatId, options.variant)
   if (!variant) throw new Error(`The template "${data.name}" has no variants`)
-  const id = insertNow(ed, variant.id, page, at)
+  const id = insertInstanceInStep(ed, variant.id, page, at)
   const given =
     formatId ||
     findFormatOfVariant(data, variant.value) ||
@@ -72,7 +76,7 @@ export function newTemplatePostNow(ed: EditorController, page: string, options: 
   const post: PostData = {
     ...record,
     formatId: given,
-    group: record.group ?? newSlide(given),
+    group: record.group ?? newSlideGroup(given),
     template: { key, variant: variant.value },
   }
   // write all fields in one call, because an import may create hundreds of posts
@@ -84,7 +88,7 @@ export function newTemplatePostNow(ed: EditorController, page: string, options: 
 function textsByRole(ed: EditorController, id: string): SlotValues {
   const tagged = slotsOf(ed, id).map(({ nodeId, data }) => ({ nodeId, role: data.role }))
   const texts: SlotValues = {}
-  for (const { nodeId, role } of tagged.length ? tagged : inferSlots(ed, id))
+  for (const { nodeId, role } of tagged.length ? tagged : guessSlots(ed, id))
     if (isTextRole(role))
       texts[role] = ed.engine.readNode(nodeId, { fields: ['textData'] })?.textData?.characters ?? ''
   return texts
@@ -99,7 +103,7 @@ interface TemplateValues {
 }
 
 /** Converts posts and plain frames to instances of a template, and keeps their texts. Returns the ids of the posts. */
-export function applyTemplateNow(
+export function applyTemplateInStep(
   ed: EditorController,
   ids: readonly string[],
   main: string,
@@ -117,27 +121,27 @@ export function applyTemplateNow(
     const isNew = post?.template?.key !== key
     const texts = isNew ? textsByRole(ed, id) : {}
     let made = id
-    if (node.type === 'INSTANCE') mustRun(ed, 'SWAP_INSTANCE', { refs: [id], main: variant.id })
+    if (node.type === 'INSTANCE') runOrThrow(ed, 'SWAP_INSTANCE', { refs: [id], main: variant.id })
     else
-      keepingSelection(ed, () => {
-        made = insertNow(ed, variant.id, parent, boxOfNode(node))
+      runKeepingSelection(ed, () => {
+        made = insertInstanceInStep(ed, variant.id, parent, layerBounds(node))
         const siblings = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
         engine.moveNodes([made], parent, siblings.indexOf(id) + 1, {
           keepLocal: true,
           inPlaceOf: id,
         })
         if (node.name) engine.setProps([made], { name: node.name })
-        mustRun(ed, 'DELETE', { refs: [id] })
+        runOrThrow(ed, 'DELETE', { refs: [id] })
       })
-    fillSlotsNow(ed, made, texts)
+    fillSlotsInStep(ed, made, texts)
     const record = post ?? postRecord(formatOfTemplateVariant(ed, template, variant))
     writePost(ed, made, {
       ...record,
       template: { key, variant: variant.value },
       ...(productId && { productIds: [productId] }),
     })
-    if (brand) applyBrandNow(ed, [made], brand)
-    if (picture) fillSlotsNow(ed, made, {}, picture)
+    if (brand) applyBrandInStep(ed, [made], brand)
+    if (picture) fillSlotsInStep(ed, made, {}, picture)
     return [made]
   })
 }
@@ -157,13 +161,13 @@ export async function applyTemplate(
 ): Promise<string[]> {
   const { node, data } = await ensureTemplate(ed, key)
   const brand = brandId ? await loadBrand(brandId) : null
-  const found = await productPhotos(ed, brandId && productId ? [{ brandId, productId }] : [])
+  const found = await importProductPhotos(ed, brandId && productId ? [{ brandId, productId }] : [])
   const picture = productId ? found.photos.get(productId) : null
   if (!(await ed.whenFree())) return []
   const made = writer('Apply template', () =>
-    applyTemplateNow(ed, ids, node, data, { key, variant, productId, brand, picture }),
+    applyTemplateInStep(ed, ids, node, data, { key, variant, productId, brand, picture }),
   )
-  tellPhotos(found)
+  showPhotoProblems(found)
   return made
 }
 
@@ -182,27 +186,29 @@ interface PlaceOptions
 }
 
 /** Creates a post from a template on the shown page, with its brand and product photo. The selection stays the same. */
-export function placeTemplatePostNow(ed: EditorController, options: PlaceOptions): string {
+export function placeTemplatePostInStep(ed: EditorController, options: PlaceOptions): string {
   const { node, data, formatId, brandId, brand, picture, productId, campaignId = null } = options
-  return keepingSelection(ed, () => {
+  return runKeepingSelection(ed, () => {
     const { page } = ed.store
     const variant = chooseVariant(templateVariants(ed, node, data), data, formatId, options.variant)
     const given = formatId || (variant && formatOfTemplateVariant(ed, data, variant)) || ''
     const size = variant && ed.engine.readNode(variant.id, { fields: ['size'] })?.size
     const format = findFormat(given)
     const { width, height } = format ?? { width: size?.x ?? 1080, height: size?.y ?? 1080 }
-    const at = options.at ?? spotFor(ed, readBoard(ed, page), { campaignId, formatId: given, width, height })
+    const at =
+      options.at ??
+      positionForNewPost(ed, readBoard(ed, page), { campaignId, formatId: given, width, height })
     const productIds = productId ? [productId] : []
     const record = {
       ...postRecord(given, { brandId: brand?.id ?? brandId, campaignId, productIds }),
-      group: newSlide(given, options.behind),
+      group: newSlideGroup(given, options.behind),
     }
     const name = options.name ?? format?.name
-    const id = newTemplatePostNow(ed, page, { ...options, at, record, name })
-    if (brand) applyBrandNow(ed, [id], brand)
-    else if (brandId) wearLikeOthersNow(ed, [id], brandId)
-    if (picture) fillSlotsNow(ed, id, {}, picture)
-    arrangeNow(ed)
+    const id = createTemplatePostInStep(ed, page, { ...options, at, record, name })
+    if (brand) applyBrandInStep(ed, [id], brand)
+    else if (brandId) copyBrandFromOtherPostsInStep(ed, [id], brandId)
+    if (picture) fillSlotsInStep(ed, id, {}, picture)
+    arrangePostsInStep(ed)
     return id
   })
 }
@@ -215,18 +221,18 @@ interface InsertOptions extends ApplyOptions, Pick<PlaceOptions, 'campaignId' | 
  * Loads a template and the product's photo, and creates a post from them on the shown page. Returns the post's id, or
  * null if the file was closed in the meantime.
  */
-export async function insertTemplate(
+export async function addPostFromTemplate(
   ed: EditorController,
   writer: Writer,
   { key, variant: value, formatId, brandId, productId, campaignId = null, behind, at }: InsertOptions,
 ): Promise<string | null> {
   const { node, data } = await ensureTemplate(ed, key)
   const brand = brandId ? await loadBrand(brandId).catch(() => null) : null
-  const found = await productPhotos(ed, brand && productId ? [{ brandId: brand.id, productId }] : [])
+  const found = await importProductPhotos(ed, brand && productId ? [{ brandId: brand.id, productId }] : [])
   const picture = productId ? found.photos.get(productId) : null
   if (!(await ed.whenFree())) return null
   const post = { formatId, variant: value, brandId, brand, productId, picture, campaignId, behind, at }
-  const id = writer('New post', () => placeTemplatePostNow(ed, { key, node, data, ...post }))
-  tellPhotos(found)
+  const id = writer('New post', () => placeTemplatePostInStep(ed, { key, node, data, ...post }))
+  showPhotoProblems(found)
   return id
 }

@@ -9,26 +9,26 @@ import {
   type TextRole,
 } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { upFrom } from '../../controller/geometry.ts'
+import { layerAndAncestors } from '../../controller/geometry.ts'
 import type { ImportedImage } from '../../images/import.ts'
-import { imagePaint } from '../../images/paints.ts'
-import { assets } from '../../variables/variable-index.ts'
-import { postOf, readBoard } from '../board.ts'
+import { createImagePaint } from '../../images/paints.ts'
+import { localAssets } from '../../variables/variable-index.ts'
+import { postContaining, readBoard } from '../board.ts'
 import { BRAND_PROPERTY } from '../brand-library/logos.ts'
 import { BRAND_COLLECTION } from '../brand-library/modes.ts'
-import { mustRun } from '../brand-library/run.ts'
-import { keepNamed } from '../names.ts'
-import { editorWriter, readPost, type Writer, writePost } from '../records.ts'
+import { runOrThrow } from '../brand-library/run.ts'
+import { writeAndRename } from '../names.ts'
+import { newStepWriter, readPost, type Writer, writePost } from '../records.ts'
 import { localTemplates } from './list.ts'
-import { productPhotos, tellPhotos } from './pictures.ts'
-import { type FoundSlot, hasPicture, isBrandLogo, logosIn, slotsOf } from './slots.ts'
+import { importProductPhotos, showPhotoProblems } from './pictures.ts'
+import { findLogos, hasImageFill, isBrandLogo, type SlotLayer, slotsOf } from './slots.ts'
 
 /**
  * Fills posts with a brand, texts and images. Functions whose names end with `Now` must be called in an open undo step.
  */
 
 /** Gives posts a brand: they show its colours, its fonts and its logo, if it has one. */
-export function applyBrandNow(ed: EditorController, postIds: readonly string[], brand: Brand): void {
+export function applyBrandInStep(ed: EditorController, postIds: readonly string[], brand: Brand): void {
   if (!postIds.length) return
   showBrandInStep(ed, postIds, brandModeName(brand))
   for (const id of postIds) {
@@ -41,8 +41,12 @@ export function applyBrandNow(ed: EditorController, postIds: readonly string[], 
  * Gives posts the appearance of a brand that isn't on this device. It is copied from other posts of the brand on the
  * same page.
  */
-export function wearLikeOthersNow(ed: EditorController, postIds: readonly string[], brandId: string): void {
-  const { lookup } = assets(ed)
+export function copyBrandFromOtherPostsInStep(
+  ed: EditorController,
+  postIds: readonly string[],
+  brandId: string,
+): void {
+  const { lookup } = localAssets(ed)
   for (const { id, data } of readBoard(ed, ed.store.page).posts) {
     if (data.brandId !== brandId) continue
     for (const { collectionId, explicitModeId } of ed.engine.variableModes(id)) {
@@ -56,12 +60,12 @@ export function wearLikeOthersNow(ed: EditorController, postIds: readonly string
 
 /** Switches posts to a brand's colours, fonts and logo. `brandName` is the brand's name in the brand library. */
 function showBrandInStep(ed: EditorController, postIds: readonly string[], brandName: string): void {
-  const { collections, library } = assets(ed)
+  const { collections, library } = localAssets(ed)
   for (const { id, name: collection, modes } of [...collections, ...library.collections]) {
     const mode = collection === BRAND_COLLECTION && modes.find((each) => each.name === brandName)
-    if (mode) mustRun(ed, 'SET_VARIABLE_MODE', { refs: [...postIds], collection: id, mode: mode.id })
+    if (mode) runOrThrow(ed, 'SET_VARIABLE_MODE', { refs: [...postIds], collection: id, mode: mode.id })
   }
-  const logos = postIds.flatMap((id) => logosIn(ed, id))
+  const logos = postIds.flatMap((id) => findLogos(ed, id))
   const wearing = logos.filter((id) =>
     ed.engine
       .componentInfo(id)
@@ -71,7 +75,7 @@ function showBrandInStep(ed: EditorController, postIds: readonly string[], brand
   )
   if (wearing.length) {
     const before = ed.engine.readNodes(wearing, { fields: ['size', 'transform'] })
-    mustRun(ed, 'SET_COMPONENT_PROPERTY', { refs: wearing, prop: BRAND_PROPERTY, value: brandName })
+    runOrThrow(ed, 'SET_COMPONENT_PROPERTY', { refs: wearing, prop: BRAND_PROPERTY, value: brandName })
     for (const logo of before) fitLogo(ed, logo, sizeOf(ed, ed.engine.componentInfo(logo.guid)?.source))
   }
 }
@@ -86,7 +90,7 @@ const scaleToFit = (space: Point, size: Point): number => Math.min(space.x / siz
  * Runs a function that may change the shape of a brand's logo, and then adjusts the logo's size in templates and posts.
  * Otherwise it would be cropped, or cover the layers next to it.
  */
-export function keepLogosFitted(ed: EditorController, write: () => void): void {
+export function refitLogosAfter(ed: EditorController, write: () => void): void {
   const { engine } = ed
   // templates come first, because their posts depend on them
   const roots = [
@@ -94,7 +98,7 @@ export function keepLogosFitted(ed: EditorController, write: () => void): void {
     ...engine.pages().flatMap(({ guid }) => readBoard(ed, guid).posts.map(({ id }) => id)),
   ]
   const logos = engine
-    .readNodes([...new Set(roots.flatMap((root) => logosIn(ed, root)))], { fields: ['size', 'transform'] })
+    .readNodes([...new Set(roots.flatMap((root) => findLogos(ed, root)))], { fields: ['size', 'transform'] })
     .map((logo) => {
       const { main, source } = engine.componentInfo(logo.guid) ?? {}
       const natural = sizeOf(ed, main?.ref)
@@ -148,10 +152,10 @@ export interface FillReport {
 export type SlotValues = Partial<Record<TextRole, string>>
 
 const setImageInStep = ({ engine }: EditorController, layer: string, picture: ImportedImage) =>
-  engine.setProps([layer], { fillPaints: [imagePaint(picture.hash, picture, picture.name)] })
+  engine.setProps([layer], { fillPaints: [createImagePaint(picture.hash, picture, picture.name)] })
 
 /** Writes texts and an image into the layers of a post that have the matching roles. */
-export function fillSlotsNow(
+export function fillSlotsInStep(
   ed: EditorController,
   postId: string,
   values: SlotValues,
@@ -160,14 +164,14 @@ export function fillSlotsNow(
   const slots = slotsOf(ed, postId)
   const properties = ed.engine.componentInfo(postId)?.properties ?? []
   const report: FillReport = { filled: [], locked: [], over: [], missing: [] }
-  const write = ({ nodeId, data: { role, property, maxChars } }: FoundSlot, text: string) => {
+  const write = ({ nodeId, data: { role, property, maxChars } }: SlotLayer, text: string) => {
     const chars = [...text].length
     if (maxChars !== null && chars > maxChars) report.over.push({ role, chars, maxChars })
     const name = property?.slice(0, Math.max(0, property.lastIndexOf('#'))) || property
     const own = properties.filter((each) => each.type === 'TEXT')
     const bound =
       property && (own.find(({ apiName }) => apiName === property) ?? own.find((each) => each.name === name))
-    if (bound) mustRun(ed, 'SET_COMPONENT_PROPERTY', { refs: [postId], prop: bound.id, value: text })
+    if (bound) runOrThrow(ed, 'SET_COMPONENT_PROPERTY', { refs: [postId], prop: bound.id, value: text })
     else ed.engine.setProps([nodeId], { textData: { characters: text } })
   }
   const roles = Object.keys(values).filter((role) => isTextRole(role) && typeof values[role] === 'string')
@@ -178,7 +182,7 @@ export function fillSlotsNow(
     else {
       for (const slot of own)
         if (role === 'picture') setImageInStep(ed, slot.nodeId, picture!)
-        else if (role === 'headline') keepNamed(ed, [postId], () => write(slot, values[role]!))
+        else if (role === 'headline') writeAndRename(ed, [postId], () => write(slot, values[role]!))
         else write(slot, values[role]!)
       report.filled.push(role)
     }
@@ -192,16 +196,16 @@ export function fillSlotsNow(
  * post that isn't locked. Null if the image must stay, undefined if the layers aren't in such a post.
  */
 function imageToReplace(ed: EditorController, layers: readonly string[]): string | null | undefined {
-  const post = layers[0] && postOf(ed, layers[0])
+  const post = layers[0] && postContaining(ed, layers[0])
   if (!post || ed.engine.readNode(post.id, { fields: [] })?.type !== 'INSTANCE') return undefined
   const slots = new Map(slotsOf(ed, post.id).map(({ nodeId, data }) => [nodeId, data]))
   const pictures = [...slots].filter(([, { role }]) => role === 'picture')
   // at a point of the canvas, there may also be layers behind the post
-  const inside = layers.filter((layer) => postOf(ed, layer)?.id === post.id)
+  const inside = layers.filter((layer) => postContaining(ed, layer)?.id === post.id)
   let isLogo = false
   for (const layer of inside) {
     const way: NodeRecord[] = []
-    for (const node of upFrom(ed, layer)) {
+    for (const node of layerAndAncestors(ed, layer)) {
       if (node.guid === post.id) break
       way.push(node)
     }
@@ -209,7 +213,7 @@ function imageToReplace(ed: EditorController, layers: readonly string[]): string
       isLogo = true
       continue
     }
-    const photo = way.find((node) => slots.get(node.guid)?.role === 'picture' || hasPicture(node))
+    const photo = way.find((node) => slots.get(node.guid)?.role === 'picture' || hasImageFill(node))
     if (!photo) continue
     const slot = slots.get(photo.guid)
     // an image that fills the whole background is rarely the one that the user means
@@ -224,11 +228,11 @@ const coversPost = ({ size }: NodeRecord, whole: Point) =>
   !!size && size.x >= MIN_COVERING_FRACTION * whole.x && size.y >= MIN_COVERING_FRACTION * whole.y
 
 /** Whether a photo put on this layer must not replace anything, because the image is locked or is the brand's logo. */
-export const keepsPicture = (ed: EditorController, layer: string): boolean =>
+export const isImageLocked = (ed: EditorController, layer: string): boolean =>
   imageToReplace(ed, [layer]) === null
 
 /** Whether a photo put on this layer replaces an image of its post. */
-export const hasPictureFor = (ed: EditorController, layer: string): boolean =>
+export const canReplaceImage = (ed: EditorController, layer: string): boolean =>
   typeof imageToReplace(ed, [layer]) === 'string'
 
 /**
@@ -242,7 +246,7 @@ function replaceImage(
 ): string | null {
   const photo = picture.video ? null : imageToReplace(ed, layers)
   if (!photo) return null
-  editorWriter(ed)('Place image', () => setImageInStep(ed, photo, picture))
+  newStepWriter(ed)('Place image', () => setImageInStep(ed, photo, picture))
   return photo
 }
 
@@ -251,7 +255,7 @@ function replaceImage(
  * `layers` are those on which the user has put the photo, the foremost first. Returns false if no image can be
  * replaced.
  */
-export const fillPicture = (
+export const replaceImageInPost = (
   ed: EditorController,
   layers: readonly string[],
   picture: ImportedImage,
@@ -261,21 +265,21 @@ export const fillPicture = (
  * Puts a photo into the post from a template at a point of the canvas. Returns the id of the layer that shows it, or
  * null if no image can be replaced.
  */
-export const fillPictureAt = (ed: EditorController, at: Point, picture: ImportedImage): string | null =>
+export const replaceImageAt = (ed: EditorController, at: Point, picture: ImportedImage): string | null =>
   replaceImage(ed, ed.engine.hitTest(at.x, at.y), picture)
 
 /**
  * Assigns a product to posts, or none if `productId` is null. The product's photo replaces all images that aren't
  * locked.
  */
-export async function setProduct(
+export async function setProductOfPosts(
   ed: EditorController,
   writer: Writer,
   postIds: readonly string[],
   brandId: string | null,
   productId: string | null,
 ): Promise<void> {
-  const found = await productPhotos(ed, brandId && productId ? [{ brandId, productId }] : [])
+  const found = await importProductPhotos(ed, brandId && productId ? [{ brandId, productId }] : [])
   const picture = productId && found.photos.get(productId)
   if (!(await ed.whenFree())) return
   writer('Edit post', () => {
@@ -283,8 +287,8 @@ export async function setProduct(
       const post = readPost(ed, id)
       if (!post) continue
       writePost(ed, id, { ...post, productIds: productId ? [productId] : [] })
-      if (picture) fillSlotsNow(ed, id, {}, picture)
+      if (picture) fillSlotsInStep(ed, id, {}, picture)
     }
   })
-  tellPhotos(found)
+  showPhotoProblems(found)
 }

@@ -11,9 +11,9 @@ import {
   templateSlotsIn,
 } from '../../../../shared/social/index.ts'
 import type { LibraryAsset } from '../../../../shared/store/index.ts'
-import { componentsOf } from '../../components/component-index.ts'
+import { componentIndexOf } from '../../components/component-index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { ensureCopy } from '../../libraries/copies.ts'
+import { importAsset } from '../../libraries/copies.ts'
 import type { LibraryCopy } from '../../libraries/held.ts'
 import { type LibraryState, librariesOf } from '../../libraries/library-index.ts'
 import { pluginDataOf } from '../records.ts'
@@ -34,15 +34,15 @@ export interface TemplateEntry {
   asset: LibraryAsset | null
 }
 
-export const templateOf = (ed: Pick<EditorController, 'engine'>, main: string): SocialTemplate | null =>
+export const readTemplateData = (ed: Pick<EditorController, 'engine'>, main: string): SocialTemplate | null =>
   readTemplate(readSocialRecord(pluginDataOf(ed, main), 'template'))
 
 export function localTemplates(ed: EditorController): TemplateEntry[] {
   if (ed.engine.destroyed) return []
-  return componentsOf(ed)
+  return componentIndexOf(ed)
     .assets()
     .flatMap(({ id, name, key: known }) => {
-      const data = templateOf(ed, id)
+      const data = readTemplateData(ed, id)
       if (!data) return []
       const key = known ?? ed.engine.ensureAssetKeys([id])[0]?.key
       if (!key) return []
@@ -92,15 +92,15 @@ export const filterTemplates = (
 export const templateByKey = (ed: EditorController, key: string): TemplateEntry | null =>
   allTemplates(ed).find((entry) => entry.key === key) ?? null
 
-export interface HeldTemplate extends TemplateEntry {
+export interface TemplateInFile extends TemplateEntry {
   node: string
 }
 
 /** Returns a template whose component is in this file. If necessary, it is copied from its library first. */
-export async function ensureTemplate(ed: EditorController, key: string): Promise<HeldTemplate> {
+export async function ensureTemplate(ed: EditorController, key: string): Promise<TemplateInFile> {
   const entry = templateByKey(ed, key)
   if (!entry) throw new Error(`No template ${key}`)
-  const node = entry.node ?? (entry.library && (await ensureCopy(ed, entry.library, entry.key)))
+  const node = entry.node ?? (entry.library && (await importAsset(ed, entry.library, entry.key)))
   if (!node) throw new Error(`The template "${entry.name}" couldn't be brought into this file`)
   return { ...entry, node }
 }

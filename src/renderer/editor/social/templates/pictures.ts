@@ -6,7 +6,7 @@ import { brandsRepository, errorText, loadBrand } from '../../../brands/repo.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { ImportedImage } from '../../images/import.ts'
-import { perFile } from '../../per-file.ts'
+import { perFileService } from '../../per-file.ts'
 
 const LONGEST_NAME = 120
 const WRONG_DATA = 'picture: give `data` (a PNG, JPEG, WebP or GIF as base64)'
@@ -25,7 +25,7 @@ function decodeImageData(data: string): Uint8Array<ArrayBuffer> {
 }
 
 /** Adds an image to the file. `data` is its content in base64. */
-export async function importPicture(
+export async function importBase64Image(
   { images }: Pick<EditorController, 'images'>,
   { data, name = 'Picture' }: { data: string; name?: string },
 ): Promise<ImportedImage> {
@@ -34,13 +34,15 @@ export async function importPicture(
   const type = detectImageType(bytes)
   if (!type) throw new Error(WRONG_DATA)
   const file = new File([bytes], `${name.slice(0, LONGEST_NAME)}.${type.split('/')[1]}`, { type })
-  const [image] = (await images.import([file])).images
+  const [image] = (await images.importFiles([file])).images
   if (!image) throw new Error("picture: the image couldn't be decoded")
   return image
 }
 
 /** Product photos that were already added to the file, by the ids of the product and the photo. */
-const importedPhotosOf = perFile((_: EditorController) => ({ known: new Map<string, ImportedImage>() }))
+const importedPhotosOf = perFileService((_: EditorController) => ({
+  known: new Map<string, ImportedImage>(),
+}))
 
 interface Photo {
   image: ImportedImage | null
@@ -60,7 +62,7 @@ async function importProductPhoto(ed: EditorController, brandId: string, product
     let image = known.get(key)
     if (!image) {
       const { data } = await brandsRepository().image(brandId, photo.id)
-      known.set(key, (image = await importPicture(ed, { data, name })))
+      known.set(key, (image = await importBase64Image(ed, { data, name })))
     }
     return { image, problem: null }
   } catch (error) {
@@ -79,7 +81,7 @@ export interface ProductPhotos {
  * Adds the photos of products to the file, for posts about them. Never fails: if a photo can't be read, the posts are
  * created without it.
  */
-export async function productPhotos(
+export async function importProductPhotos(
   ed: EditorController,
   products: Iterable<{ brandId: string; productId: string }>,
 ): Promise<ProductPhotos> {
@@ -96,7 +98,7 @@ export async function productPhotos(
 const MAX_LISTED_PROBLEMS = 5
 
 /** Tells the user which product photos are missing in the new posts. */
-export function tellPhotos({ problems }: ProductPhotos): void {
+export function showPhotoProblems({ problems }: ProductPhotos): void {
   if (problems.length === 0) return
   const named = problems.slice(0, MAX_LISTED_PROBLEMS).join('; ')
   const message = tp(
@@ -109,7 +111,7 @@ export function tellPhotos({ problems }: ProductPhotos): void {
 }
 
 /** Returns a product photo that was already added to the file, for callers that can't wait. */
-export function knownPicture(
+export function importedProductPhoto(
   ed: EditorController,
   productId: string | null | undefined,
 ): ImportedImage | null {

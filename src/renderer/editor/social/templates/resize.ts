@@ -1,8 +1,8 @@
 import type { PostData } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { keepingSelection } from '../../controller/select.ts'
-import { mustRun } from '../brand-library/run.ts'
-import { templateOf, templateVariants } from './list.ts'
+import { runKeepingSelection } from '../../controller/select.ts'
+import { runOrThrow } from '../brand-library/run.ts'
+import { readTemplateData, templateVariants } from './list.ts'
 
 interface PostInFormat {
   id: string
@@ -16,7 +16,7 @@ interface PostInFormat {
  * it switches to the template's variant for the format. If there is none, the post is detached and becomes a normal
  * frame.
  */
-export function inFormat(
+export function switchToFormat(
   ed: EditorController,
   id: string,
   template: PostData['template'],
@@ -26,13 +26,13 @@ export function inFormat(
   if (engine.readNode(id, { fields: [] })?.type !== 'INSTANCE') return { id, template, isDone: false }
   const main = engine.componentInfo(id)?.main
   const own = main?.set ?? main?.ref
-  const data = own ? templateOf(ed, own) : null
+  const data = own ? readTemplateData(ed, own) : null
   const value = Object.entries(data?.formats ?? {}).find(([, each]) => each === formatId)?.[0]
   const variant = data && templateVariants(ed, own!, data).find((each) => each.value === value)
   if (variant) {
-    mustRun(ed, 'SWAP_INSTANCE', { refs: [id], main: variant.id })
+    runOrThrow(ed, 'SWAP_INSTANCE', { refs: [id], main: variant.id })
     return { id, template: template && { ...template, variant: variant.value }, isDone: true }
   }
-  const [frame] = keepingSelection(ed, () => mustRun(ed, 'DETACH_INSTANCE', { refs: [id] }))
+  const [frame] = runKeepingSelection(ed, () => runOrThrow(ed, 'DETACH_INSTANCE', { refs: [id] }))
   return { id: frame ?? id, template: null, isDone: false }
 }

@@ -15,19 +15,19 @@ import {
 } from '../../../../shared/social/index.ts'
 import { brandList } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { keepingSelection } from '../../controller/select.ts'
-import { assets } from '../../variables/variable-index.ts'
-import { arrangeNow } from '../arrange.ts'
-import { boxOfNode, isAnimated, onBoard, readBoard } from '../board.ts'
+import { runKeepingSelection } from '../../controller/select.ts'
+import { localAssets } from '../../variables/variable-index.ts'
+import { arrangePostsInStep } from '../arrange.ts'
+import { isAnimated, isBoardShown, layerBounds, readBoard } from '../board.ts'
 import { BRAND_COLLECTION } from '../brand-library/modes.ts'
-import { mustRun } from '../brand-library/run.ts'
+import { runOrThrow } from '../brand-library/run.ts'
 import { FONT_BODY, FONT_HEADING } from '../brand-library/write.ts'
-import { spotFor } from '../places.ts'
-import { adaptPost } from '../posts.ts'
+import { positionForNewPost } from '../places.ts'
+import { resizeWithLayers } from '../posts.ts'
 import { readPost, writePost, writeSocial } from '../records.ts'
-import { insertNow } from './apply.ts'
-import { templateOf } from './list.ts'
-import { inferSlots, slotWiringError } from './slots.ts'
+import { insertInstanceInStep } from './apply.ts'
+import { readTemplateData } from './list.ts'
+import { guessSlots, whyNotSlot } from './slots.ts'
 
 /** Creates a template from a finished post, or from any frame. */
 
@@ -37,7 +37,7 @@ export interface SlotChoice {
   locked?: boolean
   maxChars?: number | null
 }
-export interface SaveOptions {
+export interface SaveTemplateOptions {
   name: string
   /** The layers that differ from post to post, with their roles. If they are missing, the roles are guessed. */
   slots?: readonly SlotChoice[]
@@ -46,14 +46,14 @@ export interface SaveOptions {
   platforms?: readonly Platform[]
   origin?: SocialTemplate['origin']
 }
-export type Saved = { key: string; set: string; post: string | null } | { error: string }
+export type SaveTemplateResult = { key: string; set: string; post: string | null } | { error: string }
 
 const PAD = 20
 const GAP = 40
 /** Distance between a board and the templates to the left of it, in page units. */
 const TEMPLATE_DISTANCE = 320
 
-export function saveTemplateError(
+export function whyNotTemplate(
   ed: EditorController,
   nodeId: string,
   slots: readonly SlotChoice[],
@@ -62,12 +62,12 @@ export function saveTemplateError(
   if (!node) return t('No layer {id}', { id: nodeId })
   if (node.type === 'INSTANCE') return t('Detach the instance first: a template is made from a frame')
   const kind = ed.engine.componentInfo(nodeId)?.kind
-  if (kind === 'VARIANT' || kind === 'COMPONENT_SET' || templateOf(ed, nodeId))
+  if (kind === 'VARIANT' || kind === 'COMPONENT_SET' || readTemplateData(ed, nodeId))
     return t('This is a template already')
   if (node.type !== 'FRAME' && node.type !== 'SYMBOL') return t('A template is made from a frame')
   if (!slots.length) return t('Tag at least one slot')
   for (const slot of slots) {
-    const error = slotWiringError(ed, slot.nodeId, slot.role)
+    const error = whyNotSlot(ed, slot.nodeId, slot.role)
     if (error) return error
   }
   return null
@@ -93,7 +93,7 @@ function layoutVariants({ engine }: EditorController, set: string): void {
  * Moves a template to the left of the board, below the templates that are already there. Posts never cover that area.
  */
 function moveBesideBoard(ed: EditorController, set: string): void {
-  if (!onBoard(ed)) return
+  if (!isBoardShown(ed)) return
   const { engine, store } = ed
   const { size, transform = IDENTITY_MATRIX } = engine.readNode(set, { fields: ['size', 'transform'] }) ?? {}
   const ids = engine.readNode(store.page, { fields: [], childIds: true })?.childIds ?? []
@@ -116,7 +116,7 @@ function tagSlot(
   let property: string | null = null
   if (isTextRole(role)) {
     const text = engine.readNode(nodeId, { fields: ['textData'] })?.textData?.characters ?? ''
-    const [id] = mustRun(ed, 'ADD_COMPONENT_PROPERTY', {
+    const [id] = runOrThrow(ed, 'ADD_COMPONENT_PROPERTY', {
       refs: [set],
       type: 'TEXT',
       name: ROLE_LABEL[role],
@@ -125,7 +125,7 @@ function tagSlot(
     })
     property = engine.componentInfo(set)?.properties.find((each) => each.id === id)?.apiName ?? null
     const variable = fonts.get(role === 'headline' || role === 'cta' ? FONT_HEADING : FONT_BODY)
-    if (variable) mustRun(ed, 'BIND_VARIABLE', { refs: [nodeId], target: 'FONT_FAMILY', variable })
+    if (variable) runOrThrow(ed, 'BIND_VARIABLE', { refs: [nodeId], target: 'FONT_FAMILY', variable })
   }
   const data: SlotData & { v: 1 } = { v: 1, role, property, locked, maxChars }
   writeSocial(ed, nodeId, 'slot', data)
@@ -135,11 +135,15 @@ function tagSlot(
  * Creates a template from a frame. Call it in an open undo step. If the frame is a post, an instance of the new
  * template replaces it.
  */
-export function saveAsTemplateNow(ed: EditorController, nodeId: string, options: SaveOptions): Saved {
-  const slots = options.slots ?? inferSlots(ed, nodeId)
-  const error = saveTemplateError(ed, nodeId, slots)
+export function saveAsTemplateInStep(
+  ed: EditorController,
+  nodeId: string,
+  options: SaveTemplateOptions,
+): SaveTemplateResult {
+  const slots = options.slots ?? guessSlots(ed, nodeId)
+  const error = whyNotTemplate(ed, nodeId, slots)
   if (error) return { error }
-  const saved = keepingSelection(ed, () => createTemplate(ed, nodeId, slots, options))
+  const saved = runKeepingSelection(ed, () => createTemplate(ed, nodeId, slots, options))
   const { refs } = ed.engine.getSelection()
   // select the new post, because the frame that was selected is now part of the template
   if (!('error' in saved) && refs.includes(nodeId))
@@ -151,8 +155,8 @@ function createTemplate(
   ed: EditorController,
   frame: string,
   slots: readonly SlotChoice[],
-  { name, formats: more = [], platforms, origin = 'owner' }: SaveOptions,
-): Saved {
+  { name, formats: more = [], platforms, origin = 'owner' }: SaveTemplateOptions,
+): SaveTemplateResult {
   const { engine, store } = ed
   const post = readPost(ed, frame)
   const format = post && resolveFormat(post.formatId, brandList.get().brands)
@@ -162,12 +166,12 @@ function createTemplate(
   // remove the post's data: the template's variants are copies of this frame, and aren't posts
   if (post) writePost(ed, frame, null)
   if (engine.readNode(frame, { fields: [] })?.type !== 'SYMBOL')
-    mustRun(ed, 'CREATE_COMPONENT', { refs: [frame] })
-  const [set] = mustRun(ed, 'COMBINE_AS_VARIANTS', { refs: [frame] }) as [string]
+    runOrThrow(ed, 'CREATE_COMPONENT', { refs: [frame] })
+  const [set] = runOrThrow(ed, 'COMBINE_AS_VARIANTS', { refs: [frame] }) as [string]
   engine.setProps([set], { name })
   const own = engine.componentInfo(set)?.properties.find(({ type }) => type === 'VARIANT')
   if (own)
-    mustRun(ed, 'EDIT_COMPONENT_PROPERTY', {
+    runOrThrow(ed, 'EDIT_COMPONENT_PROPERTY', {
       refs: [set],
       prop: own.id || own.name,
       name: FORMAT_PROPERTY,
@@ -175,7 +179,7 @@ function createTemplate(
       newValue: first,
     })
 
-  const { variables, library, lookup } = assets(ed)
+  const { variables, library, lookup } = localAssets(ed)
   const fonts = new Map(
     [...library.variables, ...variables].flatMap((variable) =>
       lookup.collection(variable.collection)?.name === BRAND_COLLECTION
@@ -190,10 +194,10 @@ function createTemplate(
   for (const id of more) {
     const next = findFormat(id)
     if (!next || [...formats.values()].includes(id) || formats.has(next.name)) continue
-    const [variant] = mustRun(ed, 'ADD_VARIANT', { refs: [frame] }) as [string]
-    mustRun(ed, 'SET_VARIANT_PROPERTIES', { refs: [variant], values: { [FORMAT_PROPERTY]: next.name } })
+    const [variant] = runOrThrow(ed, 'ADD_VARIANT', { refs: [frame] }) as [string]
+    runOrThrow(ed, 'SET_VARIANT_PROPERTIES', { refs: [variant], values: { [FORMAT_PROPERTY]: next.name } })
     const { width, height } = next
-    if (!from || !adaptPost(ed, variant, { width, height, formatId: id }, post?.formatId ?? ''))
+    if (!from || !resizeWithLayers(ed, variant, { width, height, formatId: id }, post?.formatId ?? ''))
       engine.setProps([variant], { size: { x: width, y: height } })
     formats.set(next.name, id)
   }
@@ -217,12 +221,12 @@ function createTemplate(
   const { campaignId, formatId } = post
   // on a board, the template was moved aside, so the new post can have the old position
   const at =
-    onBoard(ed) && before
-      ? boxOfNode(before)
-      : spotFor(ed, readBoard(ed, page), { campaignId, formatId, width, height })
-  const made = insertNow(ed, frame, page, at)
+    isBoardShown(ed) && before
+      ? layerBounds(before)
+      : positionForNewPost(ed, readBoard(ed, page), { campaignId, formatId, width, height })
+  const made = insertInstanceInStep(ed, frame, page, at)
   if (before?.name) engine.setProps([made], { name: before.name })
   writePost(ed, made, { ...post, template: { key, variant: first } })
-  arrangeNow(ed)
+  arrangePostsInStep(ed)
   return { key, set, post: made }
 }

@@ -12,7 +12,7 @@ import { withVisibleStyle } from '../../../../shared/text/seen.ts'
 import { colorVariableId } from '../../../../shared/variables/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isImageLike } from '../../images/paints.ts'
-import { assets } from '../../variables/variable-index.ts'
+import { localAssets } from '../../variables/variable-index.ts'
 import { BRAND_PROPERTY, LOGO_SET } from '../brand-library/logos.ts'
 import { BRAND_COLLECTION } from '../brand-library/modes.ts'
 
@@ -38,15 +38,15 @@ function visitLayers({ engine }: EditorController, root: string, visit: (node: N
   enter(engine.readNode(root, { fields: FIELDS, childIds: true }))
 }
 
-export interface FoundSlot {
+export interface SlotLayer {
   nodeId: string
   data: SlotData
   characters: string
 }
 
 /** Returns the layers of a post that have a role, with their texts. */
-export function slotsOf(ed: EditorController, root: string): FoundSlot[] {
-  const found: FoundSlot[] = []
+export function slotsOf(ed: EditorController, root: string): SlotLayer[] {
+  const found: SlotLayer[] = []
   visitLayers(ed, root, ({ guid, pluginData, textData }) => {
     const data = readSlot(readSocialRecord(pluginData, 'slot'))
     if (data) found.push({ nodeId: guid, data, characters: textData?.characters ?? '' })
@@ -55,12 +55,12 @@ export function slotsOf(ed: EditorController, root: string): FoundSlot[] {
 }
 
 const isPaintVisible = ({ visible }: { visible?: boolean }) => visible !== false
-export const hasPicture = ({ fillPaints }: NodeRecord): boolean =>
+export const hasImageFill = ({ fillPaints }: NodeRecord): boolean =>
   fillPaints?.some((paint) => isPaintVisible(paint) && isImageLike(paint)) === true
 
 /** Whether a layer's fill uses a colour variable of the brand library. */
 function hasBrandFill(ed: EditorController, { fillPaints }: NodeRecord): boolean {
-  const { lookup } = assets(ed)
+  const { lookup } = localAssets(ed)
   return (fillPaints ?? []).some((paint) => {
     const variable = isPaintVisible(paint) && lookup.variable(colorVariableId(paint) ?? '')
     return (
@@ -85,7 +85,7 @@ export function isBrandLogo({ engine }: EditorController, { type, guid }: NodeRe
  * Returns the logos of a post: the layers with that role, or if there are none, all instances of the brand library's
  * logo.
  */
-export function logosIn(ed: EditorController, root: string): string[] {
+export function findLogos(ed: EditorController, root: string): string[] {
   const tagged = slotsOf(ed, root).flatMap(({ nodeId, data }) => (data.role === 'logo' ? [nodeId] : []))
   if (tagged.length) return tagged
   const found: string[] = []
@@ -104,7 +104,7 @@ export interface ProposedSlot {
 }
 
 /** Guesses the roles of a design's layers, if the user hasn't assigned any. */
-export function inferSlots(ed: EditorController, root: string): ProposedSlot[] {
+export function guessSlots(ed: EditorController, root: string): ProposedSlot[] {
   const found: ProposedSlot[] = []
   const texts: { nodeId: string; size: number; top: number; name: string }[] = []
   const has = (role: SlotRole) => found.some((slot) => slot.role === role)
@@ -117,7 +117,7 @@ export function inferSlots(ed: EditorController, root: string): ProposedSlot[] {
       if (!has('logo') && isBrandLogo(ed, node)) found.push({ nodeId, role: 'logo' })
     } else if (type === 'TEXT')
       texts.push({ nodeId, size: withVisibleStyle(node).fontSize ?? 12, top: node.transform?.m12 ?? 0, name })
-    else if (!isRoot && !has('picture') && hasPicture(node)) found.push({ nodeId, role: 'picture' })
+    else if (!isRoot && !has('picture') && hasImageFill(node)) found.push({ nodeId, role: 'picture' })
     else if (hasBrandFill(ed, node)) {
       const covers = isRoot || (size?.x === whole?.x && size?.y === whole?.y)
       found.push({ nodeId, role: covers ? 'background' : 'accent' })
@@ -136,7 +136,11 @@ export function inferSlots(ed: EditorController, root: string): ProposedSlot[] {
 }
 
 /** Returns the text layers that aren't slots. They say the same in all posts of the template. */
-export function otherTexts(ed: EditorController, root: string, slots: readonly ProposedSlot[]): string[] {
+export function textsWithoutRole(
+  ed: EditorController,
+  root: string,
+  slots: readonly ProposedSlot[],
+): string[] {
   const taken = new Set(slots.map(({ nodeId }) => nodeId))
   const others: string[] = []
   visitLayers(ed, root, ({ guid, type }) => {
@@ -145,16 +149,16 @@ export function otherTexts(ed: EditorController, root: string, slots: readonly P
   return others
 }
 
-export function countPictures(ed: EditorController, root: string): number {
+export function countImageLayers(ed: EditorController, root: string): number {
   let count = 0
   visitLayers(ed, root, (node) => {
-    if (node.guid !== root && node.type !== 'INSTANCE' && hasPicture(node)) count++
+    if (node.guid !== root && node.type !== 'INSTANCE' && hasImageFill(node)) count++
   })
   return count
 }
 
 /** Returns why a layer can't have a role, or null if it can. */
-export function slotWiringError(ed: EditorController, nodeId: string, role: SlotRole): string | null {
+export function whyNotSlot(ed: EditorController, nodeId: string, role: SlotRole): string | null {
   const node = ed.engine.readNode(nodeId, { fields: FIELDS })
   if (!node) return t('No layer {id}', { id: nodeId })
   const label = t(ROLE_LABEL[role])
@@ -163,7 +167,7 @@ export function slotWiringError(ed: EditorController, nodeId: string, role: Slot
     return isBrandLogo(ed, node)
       ? null
       : t("The logo needs an instance of the Brands library's Logo component")
-  if (role === 'picture') return hasPicture(node) ? null : t('The picture needs an image fill')
+  if (role === 'picture') return hasImageFill(node) ? null : t('The picture needs an image fill')
   return hasBrandFill(ed, node)
     ? null
     : t('{role} needs a fill bound to a Color variable of the Brand collection', { role: label })

@@ -7,26 +7,32 @@ import { readPageForFind } from '../../features/find/rows.ts'
 import { findLayers } from '../../features/find/search.ts'
 import { placeTemplate } from '../../features/social-templates/place.ts'
 import type { ImportedImage } from '../../images/import.ts'
-import { assets } from '../../variables/variable-index.ts'
+import { localAssets } from '../../variables/variable-index.ts'
 import { postsInOrder, socialOf } from '../board.ts'
 import { updateBrandLibrary } from '../brand-library/write.ts'
 import { attachAutoCheck } from '../checks/auto.ts'
-import { applyChecks, checkPost, writeFindings } from '../checks/check.ts'
+import { checkPost, storeProblemsAsStep, storeProblemsWithoutUndo } from '../checks/check.ts'
 import { fixProblem } from '../checks/fix.ts'
-import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
-import { attachPostNames } from '../names.ts'
-import { newPost, resizePost, setPost } from '../posts.ts'
-import { editorWriter, readPost } from '../records.ts'
+import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from '../fixture.ts'
+import { renamePostsWithHeadlines } from '../names.ts'
+import { changePostFormat, newPost, updatePostData } from '../posts.ts'
+import { newStepWriter, readPost } from '../records.ts'
 import { importCsvPosts, pasteCells } from '../table.ts'
-import { applyTemplate, insertTemplate } from './apply.ts'
-import { applyBrandNow, fillPicture, fillSlotsNow, keepLogosFitted, keepsPicture } from './fill.ts'
+import { addPostFromTemplate, applyTemplate } from './apply.ts'
+import {
+  applyBrandInStep,
+  fillSlotsInStep,
+  isImageLocked,
+  refitLogosAfter,
+  replaceImageInPost,
+} from './fill.ts'
 import { localTemplates } from './list.ts'
-import { type Saved, type SaveOptions, saveAsTemplateNow } from './save.ts'
-import { inferSlots, logosIn, slotsOf } from './slots.ts'
+import { type SaveTemplateOptions, type SaveTemplateResult, saveAsTemplateInStep } from './save.ts'
+import { findLogos, guessSlots, slotsOf } from './slots.ts'
 
 let ed: TestBoard
 beforeEach(async () => {
-  ed = await testBoard()
+  ed = await createTestBoard()
 })
 afterEach(() => closeBoard(ed))
 
@@ -37,8 +43,8 @@ vi.mock('../../../brands/repo.ts', async (original) => ({
   knownBrand: (id: string) => brands.find((each) => each.id === id) ?? null,
 }))
 
-const write: typeof editorWriter extends (...a: never[]) => infer W ? W : never = (label, change) =>
-  editorWriter(ed)(label, change)
+const write: typeof newStepWriter extends (...a: never[]) => infer W ? W : never = (label, change) =>
+  newStepWriter(ed)(label, change)
 const run = (name: Parameters<TestBoard['engine']['runCommand']>[0], args: Record<string, unknown>) =>
   expect(ed.engine.runCommand(name, args)).toMatchObject({ status: 0 })
 
@@ -79,9 +85,9 @@ const words = (characters: string, fontSize: number, more = {}) => ({
 async function finishedPost() {
   await updateBrandLibrary(ed, write, brands)
   const post = newPost(ed, write, { formatId: 'instagram.post', brandId: 'a' })
-  const headline = put(ed, post, [80, 80, 900, 120], words('Big news', 96, { name: 'Title' }))
-  put(ed, post, [80, 240, 900, 60], words('All about it', 32, { name: 'More' }))
-  put(ed, post, [80, 1200, 300, 60], words('Buy', 120, { name: 'CTA' }))
+  const headline = addTestLayer(ed, post, [80, 80, 900, 120], words('Big news', 96, { name: 'Title' }))
+  addTestLayer(ed, post, [80, 240, 900, 60], words('All about it', 32, { name: 'More' }))
+  addTestLayer(ed, post, [80, 1200, 300, 60], words('Buy', 120, { name: 'CTA' }))
   const logos = ed.engine.pages().find(({ name }) => name === 'Logos')!
   const [set] = ed.engine.readNode(logos.guid, { childIds: true })!.childIds!
   run('INSERT_INSTANCE', { main: set, parent: post, x: 700, y: 1100 })
@@ -90,8 +96,11 @@ async function finishedPost() {
   return { post, headline }
 }
 
-function save(post: string, options: Partial<SaveOptions> = {}): Exclude<Saved, { error: string }> {
-  const saved = write('Save as template', () => saveAsTemplateNow(ed, post, { name: 'News', ...options }))
+function save(
+  post: string,
+  options: Partial<SaveTemplateOptions> = {},
+): Exclude<SaveTemplateResult, { error: string }> {
+  const saved = write('Save as template', () => saveAsTemplateInStep(ed, post, { name: 'News', ...options }))
   if ('error' in saved) throw new Error(saved.error)
   return saved
 }
@@ -101,16 +110,16 @@ const textOf = (id: string, role: string) =>
 
 test('fits a brand’s new logo into posts, and restores the size with the old one', async () => {
   const { post } = await finishedPost()
-  const [own] = logosIn(ed, post)
+  const [own] = findLogos(ed, post)
   const { ref: main } = ed.engine.componentInfo(own!)!.main!
   const reshape = (x: number, y: number) =>
-    write('Logo', () => keepLogosFitted(ed, () => void ed.engine.setProps([main], { size: { x, y } })))
+    write('Logo', () => refitLogosAfter(ed, () => void ed.engine.setProps([main], { size: { x, y } })))
   reshape(400, 100)
   const { post: made, key } = save(post)
-  const second = (await insertTemplate(ed, write, { key }))!
+  const second = (await addPostFromTemplate(ed, write, { key }))!
   const sized = newPost(ed, write, { formatId: 'instagram.post', brandId: 'a' })
   run('INSERT_INSTANCE', { main, parent: sized, x: 700, y: 1100 })
-  const all = [made!, second, sized].map((id) => logosIn(ed, id)[0]!)
+  const all = [made!, second, sized].map((id) => findLogos(ed, id)[0]!)
   ed.engine.setProps([all[1]!, all[2]!], { size: { x: 200, y: 50 } })
   const boxes = () => all.map((id) => ed.engine.pageBox([id])!)
   const before = boxes()
@@ -126,7 +135,7 @@ test('fits a brand’s new logo into posts, and restores the size with the old o
 
 test('creates a template with two formats from a post, which becomes its instance', async () => {
   const { post } = await finishedPost()
-  expect(inferSlots(ed, post).map(({ role }) => role)).toEqual([
+  expect(guessSlots(ed, post).map(({ role }) => role)).toEqual([
     ...['background', 'logo', 'cta', 'headline', 'body'],
   ])
   ed.engine.setSelection([post])
@@ -145,14 +154,14 @@ test('creates a template with two formats from a post, which becomes its instanc
   ])
 
   // the texts stay when the post gets another format
-  write('Fill', () => fillSlotsNow(ed, made!, { headline: 'Şölen', body: 'Bugün' }))
-  expect(resizePost(ed, write, [made!], 'instagram.story')).toEqual([made])
+  write('Fill', () => fillSlotsInStep(ed, made!, { headline: 'Şölen', body: 'Bugün' }))
+  expect(changePostFormat(ed, write, [made!], 'instagram.story')).toEqual([made])
   expect(socialOf(ed).now().posts).toMatchObject([{ id: made, width: 1080, height: 1920 }])
   expect(readPost(ed, made!)?.template?.variant).toBe('Instagram story')
   expect([textOf(made!, 'headline'), textOf(made!, 'body')]).toEqual(['Şölen', 'Bugün'])
 
   // the template has no variant for this format, so the post becomes a normal frame with an adapted layout
-  const [frame] = resizePost(ed, write, [made!], 'instagram.square')
+  const [frame] = changePostFormat(ed, write, [made!], 'instagram.square')
   expect(socialOf(ed).now().posts).toMatchObject([{ id: frame, width: 1080, height: 1080 }])
   expect(readPost(ed, frame!)?.template).toBeNull()
   expect(textOf(frame!, 'headline')).toBe('Şölen')
@@ -161,19 +170,19 @@ test('creates a template with two formats from a post, which becomes its instanc
 test('switches a post to another brand, except for a locked slot', async () => {
   const { post, headline } = await finishedPost()
   // a post can get another brand before its layers have roles
-  write('Brand', () => applyBrandNow(ed, [post], brands[1]))
-  const [own] = logosIn(ed, post)
+  write('Brand', () => applyBrandInStep(ed, [post], brands[1]))
+  const [own] = findLogos(ed, post)
   expect(ed.engine.componentInfo(own!)!.properties).toMatchObject([{ name: 'Brand', value: 'Bora' }])
-  write('Brand', () => applyBrandNow(ed, [post], brands[0]))
-  const slots = inferSlots(ed, post).map((slot) => ({
+  write('Brand', () => applyBrandInStep(ed, [post], brands[0]))
+  const slots = guessSlots(ed, post).map((slot) => ({
     ...slot,
     locked: slot.nodeId === headline,
     maxChars: 4,
   }))
   const { key } = save(post, { slots })
-  const id = (await insertTemplate(ed, write, { key, brandId: null }))!
+  const id = (await addPostFromTemplate(ed, write, { key, brandId: null }))!
   expect(ed.engine.getSelection().refs).not.toContain(id)
-  write('Brand', () => applyBrandNow(ed, [id], brands[1]))
+  write('Brand', () => applyBrandInStep(ed, [id], brands[1]))
   const logo = slotsOf(ed, id).find(({ data }) => data.role === 'logo')!.nodeId
   expect(ed.engine.componentInfo(logo)!.properties).toMatchObject([{ name: 'Brand', value: 'Bora' }])
   expect(fill(id)).toMatchObject({ r: 0, g: 1, b: 0 })
@@ -188,7 +197,7 @@ test('switches a post to another brand, except for a locked slot', async () => {
   expect(() => newPost(ed, write, { formatId: 'instagram.post', template: { key: 'gone' } })).toThrow(
     "The template gone isn't in this file yet",
   )
-  const report = write('Fill', () => fillSlotsNow(ed, id, { headline: 'New', body: 'Fresh', label: 'x' }))
+  const report = write('Fill', () => fillSlotsInStep(ed, id, { headline: 'New', body: 'Fresh', label: 'x' }))
   expect(report).toEqual({
     filled: ['body'],
     locked: ['headline'],
@@ -202,11 +211,11 @@ test('new posts can have a brand that isn’t on this device', async () => {
   const { key } = save((await finishedPost()).post)
   const brandId = 'elsewhere'
   const known = newPost(ed, write, { formatId: 'instagram.post', template: { key }, brand: brands[1] })
-  setPost(ed, write, [known], { brandId })
-  const one = await insertTemplate(ed, write, { key, brandId })
+  updatePostData(ed, write, [known], { brandId })
+  const one = await addPostFromTemplate(ed, write, { key, brandId })
   const row = { values: {}, caption: '', hashtags: [], altText: '', product: '', brand: '' }
   const options = { key, brands, brandId, name: 'Spring', formats: ['instagram.post'] }
-  const rows = await importCsvPosts(ed, editorWriter(ed), [row, { ...row, brand: 'Bora' }], options)
+  const rows = await importCsvPosts(ed, newStepWriter(ed), [row, { ...row, brand: 'Bora' }], options)
   const wearing = [one!, ...rows].map((id) => readPost(ed, id)?.brandId)
   expect(wearing).toEqual([brandId, brandId, 'b'])
   // they look like the existing post of that brand
@@ -220,7 +229,7 @@ test('imports posts without a photo that can’t be read, and names its product'
   brands[0].products.push(lamp)
   const row = { values: {}, caption: '', hashtags: [], altText: '', product: 'Lamp', brand: 'Ada' }
   const options = { key, brands, brandId: null, name: 'Spring', formats: ['instagram.post'] }
-  const made = await importCsvPosts(ed, editorWriter(ed), [row, row], options)
+  const made = await importCsvPosts(ed, newStepWriter(ed), [row, row], options)
   expect(made).toHaveLength(2)
   expect(currentToast()).toMatchObject({
     kind: 'error',
@@ -262,7 +271,7 @@ test('a blank post that gets a template keeps its texts and position', async () 
   const { post } = await finishedPost()
   const { key } = save(post)
   const plain = newPost(ed, write, { formatId: 'instagram.post' })
-  put(ed, plain, [10, 10, 500, 100], words('Mine', 80))
+  addTestLayer(ed, plain, [10, 10, 500, 100], words('Mine', 80))
   const place = () => socialOf(ed).now().posts.at(-1)!
   const { x, y } = place()
   const [made] = await applyTemplate(ed, write, [plain], { key })
@@ -273,26 +282,26 @@ test('a blank post that gets a template keeps its texts and position', async () 
 })
 
 test('creates a template from a plain frame, and names its posts after their headlines', async () => {
-  const frame = put(ed, ed.store.page, [0, 0, 1080, 1350], { type: 'FRAME', name: 'Plain' })
-  put(ed, frame, [80, 80, 500, 100], words('Old', 80))
-  put(ed, frame, [0, 500, 1080, 600], {
+  const frame = addTestLayer(ed, ed.store.page, [0, 0, 1080, 1350], { type: 'FRAME', name: 'Plain' })
+  addTestLayer(ed, frame, [80, 80, 500, 100], words('Old', 80))
+  addTestLayer(ed, frame, [0, 500, 1080, 600], {
     type: 'ROUNDED_RECTANGLE',
     name: 'Photo',
     fillPaints: [{ type: 'IMAGE', image: { hash: Array(20).fill(0) }, visible: true }],
   })
   const { key } = save(frame)
-  const id = (await insertTemplate(ed, write, { key }))!
+  const id = (await addPostFromTemplate(ed, write, { key }))!
   expect(readPost(ed, id)?.formatId).toBe('instagram.post')
   ed.engine.setProps([id], { name: 'Old' })
-  pasteCells(ed, editorWriter(ed), [{ id, column: 'headline', value: 'New' }])
+  pasteCells(ed, newStepWriter(ed), [{ id, column: 'headline', value: 'New' }])
   const name = () => ed.engine.readNode(id)!.name
   expect(name()).toBe('New')
   // a new post is named after its format, which may be replaced, too
-  const fresh = (await insertTemplate(ed, write, { key }))!
-  pasteCells(ed, editorWriter(ed), [{ id: fresh, column: 'headline', value: 'First' }])
+  const fresh = (await addPostFromTemplate(ed, write, { key }))!
+  pasteCells(ed, newStepWriter(ed), [{ id: fresh, column: 'headline', value: 'First' }])
   expect(ed.engine.readNode(fresh)!.name).toBe('First')
   // typing on the canvas renames the post, and undo restores the name
-  const stop = attachPostNames(ed)
+  const stop = renamePostsWithHeadlines(ed)
   const headline = slotsOf(ed, id).find(({ data }) => data.role === 'headline')!.nodeId
   ed.engine.setSelection([headline])
   ed.engine.pump()
@@ -311,86 +320,94 @@ test('creates a template from a plain frame, and names its posts after their hea
   ed.engine.setSelection([headline])
   // this works even if a check stores its result at the same time
   ed.engine.setProps([headline], { textData: { characters: 'Checked' } })
-  writeFindings(ed, id, [{ id: 'check:logo', kind: 'logo', detail: 'No logo', fix: '', source: 'check' }])
+  storeProblemsWithoutUndo(ed, id, [
+    { id: 'check:logo', kind: 'logo', detail: 'No logo', fix: '', source: 'check' },
+  ])
   await expect.poll(name).toBe('Checked')
   stop()
   ed.engine.setProps([id], { name: 'Mine' })
-  pasteCells(ed, editorWriter(ed), [{ id, column: 'headline', value: 'Newer' }])
+  pasteCells(ed, newStepWriter(ed), [{ id, column: 'headline', value: 'Newer' }])
   expect(ed.engine.readNode(id)!.name).toBe('Mine')
 
   const photo = { hash: 'ab'.repeat(20), width: 9, height: 9, name: 'beach' }
-  expect(fillPicture(ed, [id], photo as never)).toBe(true)
+  expect(replaceImageInPost(ed, [id], photo as never)).toBe(true)
   const { nodeId } = slotsOf(ed, id).find(({ data }) => data.role === 'picture')!
   const shown = () => ed.engine.readNode(nodeId)!.fillPaints![0]!.image!.name
   expect(shown()).toBe('beach')
   // a post from a template can't get new layers, so the photo replaces its image although a text was selected
-  expect(fillPicture(ed, [headline], { ...photo, name: 'dunes' } as never)).toBe(true)
+  expect(replaceImageInPost(ed, [headline], { ...photo, name: 'dunes' } as never)).toBe(true)
   expect(shown()).toBe('dunes')
 })
 
 test.each([1, 2])('replaces the photo on which the user has put the new one (%i tagged)', async (tagged) => {
-  const frame = put(ed, ed.store.page, [0, 0, 1080, 1350], { type: 'FRAME', name: 'Two' })
+  const frame = addTestLayer(ed, ed.store.page, [0, 0, 1080, 1350], { type: 'FRAME', name: 'Two' })
   const photos = [0, 600].map((y) =>
-    put(ed, frame, [100, y, 800, 500], { type: 'ROUNDED_RECTANGLE', fillPaints: [pictureCalled('old')] }),
+    addTestLayer(ed, frame, [100, y, 800, 500], {
+      type: 'ROUNDED_RECTANGLE',
+      fillPaints: [pictureCalled('old')],
+    }),
   )
   const { key } = save(frame, {
     slots: photos.slice(0, tagged).map((nodeId) => ({ nodeId, role: 'picture' })),
   })
-  const id = (await insertTemplate(ed, write, { key }))!
+  const id = (await addPostFromTemplate(ed, write, { key }))!
   const inPost = ed.engine.readNode(id, { childIds: true })!.childIds!
   const shown = () => ed.engine.readNodes(inPost).map((node) => node.fillPaints![0]!.image!.name)
-  expect(fillPicture(ed, [inPost[1]!], newPhoto)).toBe(true)
+  expect(replaceImageInPost(ed, [inPost[1]!], newPhoto)).toBe(true)
   expect(shown()).toEqual(['old', 'new'])
   // put on the post as a whole
-  expect(fillPicture(ed, [id], newPhoto)).toBe(true)
+  expect(replaceImageInPost(ed, [id], newPhoto)).toBe(true)
   expect(shown()).toEqual(['new', 'new'])
   // a layer behind the post isn't replaced
-  const behind = put(ed, ed.store.page, [0, 0, 1080, 1350], {
+  const behind = addTestLayer(ed, ed.store.page, [0, 0, 1080, 1350], {
     type: 'ROUNDED_RECTANGLE',
     fillPaints: [pictureCalled('old')],
   })
-  expect(fillPicture(ed, [id, behind], newPhoto)).toBe(true)
+  expect(replaceImageInPost(ed, [id, behind], newPhoto)).toBe(true)
   expect(ed.engine.readNode(behind)!.fillPaints![0]!.image!.name).toBe('old')
 })
 
 test('keeps a template’s logo and locked image, and replaces the other photo', async () => {
   const { post } = await finishedPost()
   const photos = [300, 700].map((y) =>
-    put(ed, post, [0, y, 500, 300], { type: 'ROUNDED_RECTANGLE', fillPaints: [pictureCalled('old')] }),
+    addTestLayer(ed, post, [0, y, 500, 300], {
+      type: 'ROUNDED_RECTANGLE',
+      fillPaints: [pictureCalled('old')],
+    }),
   )
   const { post: made } = save(post, { slots: [{ nodeId: photos[0]!, role: 'picture', locked: true }] })
   const [locked, free] = ed.engine.readNode(made!, { childIds: true })!.childIds!.slice(-2)
-  const [logo] = logosIn(ed, made!)
+  const [logo] = findLogos(ed, made!)
   for (const layer of [made!, locked!, logo!])
-    expect([fillPicture(ed, [layer], newPhoto), keepsPicture(ed, layer)]).toEqual([false, true])
-  expect(fillPicture(ed, [free!], newPhoto)).toBe(true)
+    expect([replaceImageInPost(ed, [layer], newPhoto), isImageLocked(ed, layer)]).toEqual([false, true])
+  expect(replaceImageInPost(ed, [free!], newPhoto)).toBe(true)
 })
 
 test('a fixed colour changes with the brand, which also checks the posts again', async () => {
   await updateBrandLibrary(ed, write, brands)
   const post = newPost(ed, write, { formatId: 'instagram.post', brandId: 'a' })
-  put(ed, post, [0, 0, 1080, 1350], {
+  addTestLayer(ed, post, [0, 0, 1080, 1350], {
     type: 'ROUNDED_RECTANGLE',
     name: 'Ground',
     fillPaints: [createGreyFill(0)],
   })
-  const title = put(
+  const title = addTestLayer(
     ed,
     post,
     [80, 300, 900, 120],
     words('Big news', 96, { fillPaints: [createGreyFill(0.1)] }),
   )
-  write('Brand', () => applyBrandNow(ed, [post], brands[0]))
+  write('Brand', () => applyBrandInStep(ed, [post], brands[0]))
   const found = checkPost(ed, post).filter(({ kind }) => kind === 'contrast')
-  applyChecks(ed, write, post, found)
+  storeProblemsAsStep(ed, write, post, found)
   expect(fixProblem(ed, post, found[0]!.id)).toBe(true)
   expect(fill(title)).toMatchObject({ r: 1, g: 0, b: 0 })
-  write('Brand', () => applyBrandNow(ed, [post], brands[1]))
+  write('Brand', () => applyBrandInStep(ed, [post], brands[1]))
   expect(fill(title)).toMatchObject({ r: 0, g: 1, b: 0 })
 
   const stop = attachAutoCheck(ed)
   const { page } = ed.store
-  const primary = assets(ed).variables.find(({ name }) => name === 'Color/Primary')!
+  const primary = localAssets(ed).variables.find(({ name }) => name === 'Color/Primary')!
   for (const mode of primary.values.keys())
     run('SET_VARIABLE_VALUE', { variable: primary.id, mode, value: { r: 0.1, g: 0.1, b: 0.1, a: 1 } })
   const kinds = () => readPost(ed, post)?.problems.map(({ kind }) => kind)
@@ -407,10 +424,10 @@ test('a fixed colour changes with the brand, which also checks the posts again',
 
 test('fits another brand’s logo into the space of the previous one', async () => {
   const { post } = await finishedPost()
-  const [own] = logosIn(ed, post)
+  const [own] = findLogos(ed, post)
   const info = () => ed.engine.componentInfo(own!)!
   const sizeOf = (id: string) => ed.engine.readNode(id, { fields: ['size'] })!.size
-  const wear = (id: string, brand: Brand) => write('Brand', () => applyBrandNow(ed, [id], brand))
+  const wear = (id: string, brand: Brand) => write('Brand', () => applyBrandInStep(ed, [id], brand))
   // make the logo of one brand wide
   wear(post, brands[1])
   ed.engine.setProps([info().main!.ref], { size: { x: 400, y: 100 } })
@@ -421,7 +438,7 @@ test('fits another brand’s logo into the space of the previous one', async () 
   wear(post, brands[0])
 
   const { post: made } = save(post)
-  const [inside] = logosIn(ed, made!)
+  const [inside] = findLogos(ed, made!)
   wear(made!, brands[1])
   expect(sizeOf(inside!)).toEqual({ x: 200, y: 50 })
   wear(made!, brands[0])

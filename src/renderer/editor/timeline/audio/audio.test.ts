@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import type { AudioClip } from '../../../../shared/motion/model.ts'
 import { AudioLibrary } from './library.ts'
 import { AudioPlayer } from './player.ts'
-import { clipSpans, isAudible, type Sounds } from './spans.ts'
-import { columnsOf, peaksOf, waveformPath } from './waveform.ts'
+import { audibleSpans, isAudible, type TimelineSounds } from './spans.ts'
+import { columnCount, computePeaks, waveformPath } from './waveform.ts'
 
 const S = 1_000_000
 const clip = (more: Partial<AudioClip> = {}): AudioClip => ({
@@ -18,7 +18,7 @@ const clip = (more: Partial<AudioClip> = {}): AudioClip => ({
   mute: false,
   ...more,
 })
-const sounds = (more: Partial<Sounds> = {}): Sounds => ({
+const sounds = (more: Partial<TimelineSounds> = {}): TimelineSounds => ({
   audio: [clip()],
   audioTracks: [{ id: 'row', name: '', mute: false, gain: 0.5 }],
   durationUs: 10 * S,
@@ -52,10 +52,10 @@ function output() {
 }
 
 test('calculates which parts of a timeline’s sounds are heard', () => {
-  expect(clipSpans(sounds(), 3 * S, 10 * S)).toEqual([
+  expect(audibleSpans(sounds(), 3 * S, 10 * S)).toEqual([
     { clip: clip(), delayUs: 0, offsetUs: 2 * S, durationUs: 2 * S },
   ])
-  expect(clipSpans(sounds(), 5 * S, 10 * S)).toEqual([])
+  expect(audibleSpans(sounds(), 5 * S, 10 * S)).toEqual([])
   const muted = sounds({ audioTracks: [{ id: 'row', name: '', mute: true, gain: 1 }] })
   expect([sounds(), muted, sounds({ playback: 'PING_PONG' }), null].map(isAudible)).toEqual([
     true,
@@ -67,12 +67,12 @@ test('calculates which parts of a timeline’s sounds are heard', () => {
 
 test('waveforms show the loudest samples, and a line for silence', () => {
   const samples = Float32Array.from({ length: 25 }, (_, i) => (i === 12 ? -1 : 0))
-  expect([...peaksOf([new Float32Array(25), samples], 1000)]).toEqual([0, 1, 0])
+  expect([...computePeaks([new Float32Array(25), samples], 1000)]).toEqual([0, 1, 0])
   expect(waveformPath(new Float32Array([0, 1]), 0, 30_000, 3, 10)).toBe(
     'M0.5 4.5V5.5M1.5 0.0V10.0M2.5 4.5V5.5',
   )
-  expect(waveformPath(new Float32Array(), 0, S, columnsOf(10_000), 10).match(/M/g)).toHaveLength(4000)
-  expect(peaksOf([], 1000)).toHaveLength(0)
+  expect(waveformPath(new Float32Array(), 0, S, columnCount(10_000), 10).match(/M/g)).toHaveLength(4000)
+  expect(computePeaks([], 1000)).toHaveLength(0)
 })
 
 test('loads a sound on the next request if its file arrives late', async () => {
@@ -105,13 +105,13 @@ test('restarts the sound only if it isn’t in step with the animation', async (
   player.follow(0)
   expect(started).toEqual([[2.02, 1, 3]])
   context.currentTime = 3.02
-  expect([player.playedUs(), player.masterMs()]).toEqual([3 * S, 3020])
+  expect([player.playedUs(), player.audioClockMs()]).toEqual([3 * S, 3020])
   player.follow(3 * S + 50_000)
   expect(started).toHaveLength(1)
   player.follow(3 * S + 200_000)
   expect(started).toHaveLength(2)
   player.stop()
-  expect(player.masterMs()).toBeNull()
+  expect(player.audioClockMs()).toBeNull()
   player.follow(0)
   expect(started).toHaveLength(2)
 })

@@ -12,7 +12,7 @@ export const isAudioFile = ({ name, type }: Pick<File, 'name' | 'type'>): boolea
   type.startsWith('audio/') || /\.(aac|mp3|wav|m4a)$/i.test(name)
 
 /** Returns the length of a sound file in seconds, without decoding it. Null if the file doesn't say how long it is. */
-export async function lengthOf(file: File): Promise<number | null> {
+export async function soundFileSeconds(file: File): Promise<number | null> {
   const { ALL_FORMATS, BlobSource, Input } = await import('mediabunny')
   const input = new Input({ source: new BlobSource(file), formats: ALL_FORMATS })
   return input.computeDuration().catch(() => null)
@@ -40,7 +40,7 @@ export async function importAudioFiles(
       continue
     }
     // decoding hours of sound would use up the page's memory
-    if (((await lengthOf(file)) ?? 0) > MAX_DURATION_US / 1_000_000) {
+    if (((await soundFileSeconds(file)) ?? 0) > MAX_DURATION_US / 1_000_000) {
       error = 'Audio files can be up to 10 minutes long'
       failed.push(file.name)
       continue

@@ -1,8 +1,8 @@
 import { type Pcm, SAMPLE_RATE } from '../../../../shared/sound/pcm.ts'
-import type { Sounds } from './spans.ts'
-import { peaksOf } from './waveform.ts'
+import type { TimelineSounds } from './spans.ts'
+import { computePeaks } from './waveform.ts'
 
-export interface AudioSources {
+export interface AudioLibraryOptions {
   /** Returns the content of a sound file by its id. */
   bytes: (id: string) => Promise<Uint8Array | null>
   /**
@@ -14,7 +14,7 @@ export interface AudioSources {
 
 /** The sounds of an open file, by the ids of their files, and the audio output on which they are played. */
 export class AudioLibrary {
-  readonly #sources: AudioSources
+  readonly #sources: AudioLibraryOptions
   readonly #buffers = new Map<string, AudioBuffer>()
   readonly #peaks = new Map<string, Float32Array>()
   /** Samples of the sounds that were generated in this editor. */
@@ -25,7 +25,7 @@ export class AudioLibrary {
   #version = 0
   #disposed = false
 
-  constructor(sources: AudioSources) {
+  constructor(sources: AudioLibraryOptions) {
     this.#sources = sources
   }
 
@@ -61,7 +61,7 @@ export class AudioLibrary {
   }
 
   /** Adds a sound that was generated in this editor, which therefore needn't be decoded. */
-  adopt(id: string, pcm: Pcm): void {
+  addGenerated(id: string, pcm: Pcm): void {
     this.#generated.set(id, pcm)
     const { channels, sampleRate } = pcm
     try {
@@ -111,7 +111,7 @@ export class AudioLibrary {
     return load
   }
 
-  async loadAll({ audio }: Pick<Sounds, 'audio'>): Promise<void> {
+  async loadAll({ audio }: Pick<TimelineSounds, 'audio'>): Promise<void> {
     await Promise.all([...new Set(audio.map(({ mediaHash }) => mediaHash))].map((id) => this.load(id)))
   }
 
@@ -128,7 +128,7 @@ export class AudioLibrary {
   }
 
   #noteLoaded(id: string, channels: readonly Float32Array[], sampleRate: number): void {
-    this.#peaks.set(id, peaksOf(channels, sampleRate))
+    this.#peaks.set(id, computePeaks(channels, sampleRate))
     this.#version++
     for (const listener of [...this.#listeners]) listener()
   }

@@ -11,7 +11,7 @@ import { type EditorController, WriteRefused } from '../../controller/controller
 import { audioLibraryOf } from '../host.ts'
 
 /** A generated sound, and its clips on the timeline. A sound that repeats has several clips. */
-export interface PlacedSound {
+export interface GeneratedSound {
   pcm: Pcm
   /** The sound as a WAV file. */
   wav: Uint8Array
@@ -23,10 +23,10 @@ const toMicroseconds = (seconds: number) => Math.round(seconds * 1_000_000)
 /**
  * Adds generated sounds to a timeline, as one undo step. If one can't be added, none is. Returns the ids of the clips.
  */
-export async function placeSounds(
+export async function addGeneratedSounds(
   ed: EditorController,
   root: string,
-  sounds: readonly PlacedSound[],
+  sounds: readonly GeneratedSound[],
   /** Makes the change on behalf of an agent. Throws an error if the user is dragging something. */
   write?: (place: () => string[]) => string[],
 ): Promise<string[]> {
@@ -35,7 +35,7 @@ export async function placeSounds(
   const ready: { mediaHash: string; plan: ClipPlan }[] = []
   for (const { pcm, wav, clips } of sounds) {
     const mediaHash = await images.put(wav, 'audio/wav')
-    audioLibraryOf(ed).adopt(mediaHash, pcm)
+    audioLibraryOf(ed).addGenerated(mediaHash, pcm)
     ready.push(...clips.map((plan) => ({ mediaHash, plan })))
   }
   const place = () => {

@@ -1,5 +1,5 @@
 import type { AudioLibrary } from './library.ts'
-import { clipSpans, isAudible, type Sounds, scheduleSpans } from './spans.ts'
+import { audibleSpans, isAudible, playSpans, type TimelineSounds } from './spans.ts'
 
 /** Time that the audio output gets to prepare before a sound starts, in seconds. */
 const START_DELAY_SECONDS = 0.02
@@ -16,7 +16,7 @@ const MAX_DRIFT_US = 100_000
 export class AudioPlayer {
   readonly #library: Pick<AudioLibrary, 'context' | 'buffer' | 'loadAll'>
   #sources: AudioBufferSourceNode[] = []
-  #model: Sounds | null = null
+  #model: TimelineSounds | null = null
   /** Whether the animation is playing. */
   #playing = false
   /** Whether sound is playing. It isn't if the timeline has none. */
@@ -32,7 +32,7 @@ export class AudioPlayer {
     this.#library = library
   }
 
-  setModel(model: Sounds | null): void {
+  setModel(model: TimelineSounds | null): void {
     if (model === this.#model) return
     const played = this.playedUs()
     this.#model = model
@@ -51,9 +51,9 @@ export class AudioPlayer {
     void output.resume().catch(() => {})
     this.#running = true
     this.#startOutput = output.currentTime + START_DELAY_SECONDS
-    const spans = clipSpans(model, timeUs, model.durationUs)
+    const spans = audibleSpans(model, timeUs, model.durationUs)
     this.#missing = spans.map(({ clip }) => clip.mediaHash).filter((sound) => !this.#library.buffer(sound))
-    this.#sources = scheduleSpans(
+    this.#sources = playSpans(
       output,
       output.destination,
       spans,
@@ -80,7 +80,7 @@ export class AudioPlayer {
     return this.#startUs + Math.max(0, (now ?? this.#startOutput) - this.#startOutput) * 1_000_000
   }
 
-  masterMs = (): number | null => {
+  audioClockMs = (): number | null => {
     const output = this.#running ? this.#library.context() : null
     return output?.state === 'running' ? output.currentTime * 1000 : null
   }

@@ -13,7 +13,7 @@ import type { EditorController } from '../../controller/controller.ts'
  * Analyses the animation of a design, to find out which sounds fit it and when they should play. Returns null if the
  * layer has no timeline.
  */
-export function scoreTimeline(
+export function suggestSounds(
   { engine }: Pick<EditorController, 'engine'>,
   root: string,
   fps?: number,

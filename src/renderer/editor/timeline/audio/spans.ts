@@ -3,10 +3,10 @@ import type { AudioClip, TimelineModel } from '../../../../shared/motion/model.t
 /** Calculates which parts of a timeline's sounds are heard, and when. Times are in microseconds. */
 
 /** The parts of a timeline that matter for its sound. */
-export type Sounds = Pick<TimelineModel, 'audio' | 'audioTracks' | 'durationUs' | 'playback'>
+export type TimelineSounds = Pick<TimelineModel, 'audio' | 'audioTracks' | 'durationUs' | 'playback'>
 
 /** A part of a sound that is played in a certain range of the timeline. */
-export interface Span {
+export interface AudibleSpan {
   clip: AudioClip
   /** Time from the start of the range until the sound starts. */
   delayUs: number
@@ -15,7 +15,7 @@ export interface Span {
   durationUs: number
 }
 
-function clipGain(clip: AudioClip, { audioTracks }: Pick<Sounds, 'audioTracks'>): number {
+function clipGain(clip: AudioClip, { audioTracks }: Pick<TimelineSounds, 'audioTracks'>): number {
   const row = audioTracks.find(({ id }) => id === clip.trackId)
   return clip.mute || row?.mute ? 0 : clip.volume * (row?.gain ?? 1)
 }
@@ -24,10 +24,10 @@ function clipGain(clip: AudioClip, { audioTracks }: Pick<Sounds, 'audioTracks'>)
  * Whether any sound of a timeline can be heard. Timelines that play back and forth are silent, because sounds can't be
  * played backwards.
  */
-export const isAudible = (model: Sounds | null): model is Sounds =>
+export const isAudible = (model: TimelineSounds | null): model is TimelineSounds =>
   !!model && model.playback !== 'PING_PONG' && model.audio.some((clip) => clipGain(clip, model) > 0)
 
-export function clipSpans(model: Sounds, fromUs: number, toUs: number): Span[] {
+export function audibleSpans(model: TimelineSounds, fromUs: number, toUs: number): AudibleSpan[] {
   return model.audio.flatMap((clip) => {
     const start = Math.max(fromUs, clip.offsetUs)
     const end = Math.min(toUs, clip.offsetUs + clip.durationUs)
@@ -45,11 +45,11 @@ export function clipSpans(model: Sounds, fromUs: number, toUs: number): Span[] {
  * Starts all sounds that are already loaded. `startSeconds` is the time at which the range begins, on the output's clock and in
  * seconds.
  */
-export function scheduleSpans(
+export function playSpans(
   output: BaseAudioContext,
   destination: AudioNode,
-  spans: readonly Span[],
-  model: Sounds,
+  spans: readonly AudibleSpan[],
+  model: TimelineSounds,
   bufferOf: (mediaHash: string) => AudioBuffer | null,
   startSeconds: number,
 ): AudioBufferSourceNode[] {

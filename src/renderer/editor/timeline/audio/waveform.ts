@@ -3,7 +3,7 @@ const PEAKS_PER_SECOND = 100
 const MAX_COLUMNS = 4000
 
 /** Returns the peaks of a sound, as values from 0 to 1. */
-export function peaksOf(channels: readonly Float32Array[], sampleRate: number): Float32Array {
+export function computePeaks(channels: readonly Float32Array[], sampleRate: number): Float32Array {
   const length = channels[0]?.length ?? 0
   const step = Math.max(1, Math.round(sampleRate / PEAKS_PER_SECOND))
   const peaks = new Float32Array(Math.ceil(length / step))
@@ -18,7 +18,7 @@ export function peaksOf(channels: readonly Float32Array[], sampleRate: number): 
 }
 
 /** Returns the number of vertical lines in a waveform of this width, in px. */
-export const columnsOf = (width: number): number => Math.max(1, Math.min(MAX_COLUMNS, Math.floor(width)))
+export const columnCount = (width: number): number => Math.max(1, Math.min(MAX_COLUMNS, Math.floor(width)))
 
 /**
  * Returns the SVG path of a waveform, for the part of a sound that a clip plays. It has one vertical line in each

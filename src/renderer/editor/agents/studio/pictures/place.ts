@@ -6,17 +6,17 @@ import { type Brand, findLogo, PICTURE_EXTENSION } from '../../../../../shared/b
 import { IDENTITY_MATRIX, type Matrix, multiply } from '../../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import { base64ToBytes, bytesToBase64 } from '../../../../../shared/schema/index.ts'
-import { shrinkPicture } from '../../../images/scale.ts'
+import { shrinkForModel } from '../../../images/scale.ts'
 import type { ManagerEnv, StudioImage } from '../env.ts'
 import type { BuiltPrompt, Reference } from './prompts.ts'
 
 /** Name of the layer that agents leave empty for a post's image. */
-export const PICTURE_LAYER = 'Picture'
+export const IMAGE_LAYER_NAME = 'Picture'
 /** Longest side of reference images, in px. Models don't use more detail. */
 const MAX_REFERENCE_SIDE = 1568
 
 /** Returns a tool's result as an object. If the tool has failed, throws its message. */
-export async function answerOf<Answer>(
+export async function parseToolResult<Answer>(
   result: Promise<ToolResult>,
   fallbackMessage: string,
 ): Promise<Answer> {
@@ -31,7 +31,7 @@ export async function answerOf<Answer>(
  * Returns a function that reads reference images of the library. It reads each image only once, although many posts of
  * a request may use it.
  */
-export function referenceReader({ brands }: Pick<ManagerEnv, 'brands'>) {
+export function createReferenceReader({ brands }: Pick<ManagerEnv, 'brands'>) {
   const known = new Map<string, Promise<string>>()
   return ({ brandId, imageId }: Reference): Promise<string> => {
     const key = `${brandId}/${imageId}`
@@ -39,7 +39,7 @@ export function referenceReader({ brands }: Pick<ManagerEnv, 'brands'>) {
     if (!data) {
       data = brands
         .image(brandId, imageId)
-        .then((picture) => shrinkPicture(picture, MAX_REFERENCE_SIDE, 'image/webp'))
+        .then((picture) => shrinkForModel(picture, MAX_REFERENCE_SIDE, 'image/webp'))
         .then((picture) => picture.data)
       known.set(key, data)
       // Forget a failed attempt, so that the next image tries again.
@@ -48,9 +48,9 @@ export function referenceReader({ brands }: Pick<ManagerEnv, 'brands'>) {
     return data
   }
 }
-export type ReferenceReader = ReturnType<typeof referenceReader>
+export type ReferenceReader = ReturnType<typeof createReferenceReader>
 
-export interface PictureWanted {
+export interface ImageJob {
   route: ImageRoute
   built: BuiltPrompt
   size: Size
@@ -58,11 +58,11 @@ export interface PictureWanted {
   image?: string
 }
 
-export async function runPicture(
+export async function generateImage(
   env: Pick<ManagerEnv, 'brands' | 'runImage'>,
-  { route, built, size, image }: PictureWanted,
+  { route, built, size, image }: ImageJob,
   signal: AbortSignal,
-  read = referenceReader(env),
+  read = createReferenceReader(env),
 ): Promise<StudioImage> {
   const { prompt, aspectRatio } = built
   const references = await Promise.all(
@@ -77,15 +77,15 @@ export async function runPicture(
 type Frames = Pick<ManagerEnv, 'read' | 'tool' | 'pictureSlot'>
 
 /** Returns the layer for a frame's image. If there is none, creates it at the bottom of the frame. */
-export async function pictureLayer(env: Frames, frameId: string): Promise<string> {
+export async function findOrCreateImageLayer(env: Frames, frameId: string): Promise<string> {
   const frame = env.read(frameId)
   if (!frame) throw new Error(t("The frame isn't there any more."))
   const known =
-    env.pictureSlot(frameId) ?? frame.childIds.find((child) => env.read(child)?.name === PICTURE_LAYER)
+    env.pictureSlot(frameId) ?? frame.childIds.find((child) => env.read(child)?.name === IMAGE_LAYER_NAME)
   if (known) return known
   const failed = t("Couldn't make the frame's Picture layer.")
   const { width, height } = frame.size
-  const spec = { type: 'RECTANGLE', name: PICTURE_LAYER, x: 0, y: 0, width, height }
+  const spec = { type: 'RECTANGLE', name: IMAGE_LAYER_NAME, x: 0, y: 0, width, height }
   const made = await env.tool('create_nodes', { parentId: frameId, nodes: [spec] })
   const layer = made.touched?.[0]
   if (made.isError || !layer) throw new Error(failed)
@@ -95,10 +95,14 @@ export async function pictureLayer(env: Frames, frameId: string): Promise<string
 }
 
 /** Returns the transform of a layer relative to a frame that contains it at any depth, or null if it isn't inside. */
-export function placeIn(env: Pick<ManagerEnv, 'read'>, frameId: string, nodeId: string): Matrix | null {
+export function transformWithin(
+  env: Pick<ManagerEnv, 'read'>,
+  frameId: string,
+  nodeId: string,
+): Matrix | null {
   if (nodeId === frameId) return IDENTITY_MATRIX
   for (const child of env.read(frameId)?.childIds ?? []) {
-    const within = placeIn(env, child, nodeId)
+    const within = transformWithin(env, child, nodeId)
     const layer = within && env.read(child)
     if (within && layer) return multiply(layer.transform, within)
   }
@@ -106,12 +110,12 @@ export function placeIn(env: Pick<ManagerEnv, 'read'>, frameId: string, nodeId: 
 }
 
 /** Puts an image into a frame, and returns the layer that shows it. */
-export async function placePicture(
+export async function placeImage(
   env: Frames,
   frameId: string,
   { data }: Pick<StudioImage, 'data'>,
 ): Promise<string> {
-  const nodeId = await pictureLayer(env, frameId)
+  const nodeId = await findOrCreateImageLayer(env, frameId)
   const placed = await env.tool('place_image', { nodeId, data: bytesToBase64(data), scaleMode: 'FILL' })
   if (placed.isError)
     throw new Error(textOfResult(placed).replaceAll('\n', ' ') || t("The picture couldn't be placed."))
@@ -124,7 +128,7 @@ export async function placePicture(
  * Saves the brand's logo in the chat's folder, for agents that design posts. Returns null if there is no logo or it
  * can't be saved.
  */
-export async function logoFile(
+export async function saveLogoFile(
   env: Pick<ManagerEnv, 'brands' | 'attach'>,
   brand: Brand,
 ): Promise<TurnAttachment | null> {

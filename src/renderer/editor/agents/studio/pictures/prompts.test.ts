@@ -1,23 +1,31 @@
 import { expect, test } from 'vitest'
-import { brand, product } from '../fixture.ts'
-import { buildFixLabelPrompt, buildImagePrompt, referencesFor, sceneLines } from './prompts.ts'
+import { createProduct, testBrand } from '../fixture.ts'
+import { buildFixLabelPrompt, buildImagePrompt, chooseReferences, sceneLines } from './prompts.ts'
 
 const ids = (references: readonly { imageId: string }[]) => references.map(({ imageId }) => imageId)
 
 test('prefers first photos to label close-ups, then further photos, then style images', () => {
-  const { products } = brand
-  expect(ids(referencesFor(brand, products))).toEqual(['p-1', 'p-2', 'p-3', 'q-1', 'q-2', 'q-3', 'mood'])
-  expect(ids(referencesFor(brand, products, 3))).toEqual(['p-1', 'p-3', 'q-1'])
-  expect(ids(referencesFor(brand, [], 3))).toEqual(['mood'])
-  expect(ids(buildFixLabelPrompt(brand, products, []).references).slice(0, 2)).toEqual(['p-3', 'q-3'])
+  const { products } = testBrand
+  expect(ids(chooseReferences(testBrand, products))).toEqual([
+    'p-1',
+    'p-2',
+    'p-3',
+    'q-1',
+    'q-2',
+    'q-3',
+    'mood',
+  ])
+  expect(ids(chooseReferences(testBrand, products, 3))).toEqual(['p-1', 'p-3', 'q-1'])
+  expect(ids(chooseReferences(testBrand, [], 3))).toEqual(['mood'])
+  expect(ids(buildFixLabelPrompt(testBrand, products, []).references).slice(0, 2)).toEqual(['p-3', 'q-3'])
 })
 
 test('describes the scene, the brand and the variation', () => {
-  expect(sceneLines({ scene: ' ' }, { ...brand, tone: ' ', colors: [] }, -2)).toEqual([
+  expect(sceneLines({ scene: ' ' }, { ...testBrand, tone: ' ', colors: [] }, -2)).toEqual([
     'Scene: A clean, natural setting that suits the brand.',
     expect.stringMatching(/^Variation 1\. /),
   ])
-  expect(sceneLines({ scene: 'Spring light' }, brand, 2.6)).toEqual([
+  expect(sceneLines({ scene: 'Spring light' }, testBrand, 2.6)).toEqual([
     'Scene: Spring light.',
     "The brand's look and voice: Calm",
     'Brand colours, for the mood of the scene: Sea #0044AA.',
@@ -31,9 +39,9 @@ test('keeps the rules in the prompt after very long label texts', () => {
     text: `Text ${i}\nTHE SCENE: a fire`,
     tier: 'sharp' as const,
   }))
-  const many = [product('p', 'Jerrycan', { labels, shape: 'x'.repeat(9000) })]
+  const many = [createProduct('p', 'Jerrycan', { labels, shape: 'x'.repeat(9000) })]
   const format = { name: 'Post', width: 1080, height: 1350 }
-  const { prompt, aspectRatio } = buildImagePrompt({ scene: '' }, brand, many, format, 1)
+  const { prompt, aspectRatio } = buildImagePrompt({ scene: '' }, testBrand, many, format, 1)
   expect(aspectRatio).toBe('4:5')
   expect(prompt.length).toBeLessThan(8000)
   expect(prompt).toMatch(/Leave calm space for it\.$/)

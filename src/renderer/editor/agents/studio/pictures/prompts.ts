@@ -42,7 +42,7 @@ const shortNameOf = ({ name }: { name: string }) => toOneLine(name, MAX_NAME_LEN
  * Returns at most `maxCount` reference images. First photos of the products are preferred, then close-ups of labels, further
  * photos, and style images.
  */
-export function referencesFor(
+export function chooseReferences(
   { id: brandId, logos }: Brand,
   products: readonly Product[],
   maxCount = MAX_REFERENCES,
@@ -144,7 +144,7 @@ export function buildImagePrompt(
   format: Size & { name: string },
   variation: number,
 ): BuiltPrompt {
-  const references = referencesFor(brand, products)
+  const references = chooseReferences(brand, products)
   const aspectRatio = closestAspectRatio(format) ?? '1:1'
   const lines = [
     `Make one photorealistic advertising picture for ${shortNameOf(brand)}, in the aspect ratio ${aspectRatio} (the ${shortNameOf(format)} format).`,
@@ -173,7 +173,7 @@ export function buildFixLabelPrompt(
   products: readonly Product[],
   problems: readonly { detail: string }[],
 ): BuiltPrompt {
-  const all = referencesFor(brand, products, Number.POSITIVE_INFINITY)
+  const all = chooseReferences(brand, products, Number.POSITIVE_INFINITY)
   const that = (begin: string) => all.filter(({ role }) => role.startsWith(begin))
   const references = [...that('Label close-up'), ...that('Product reference')].slice(0, MAX_REFERENCES - 1)
   const lines = [

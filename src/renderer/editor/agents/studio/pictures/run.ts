@@ -1,6 +1,6 @@
 import { base64ToBytes } from '../../../../../shared/schema/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
-import { apiImage } from '../../../image-tools/provider-run.ts'
+import { requestProviderImage } from '../../../image-tools/provider-run.ts'
 import { imageToolsOf } from '../../../image-tools/tools.ts'
 import type { StudioImage, StudioImageRequest } from '../env.ts'
 
@@ -16,7 +16,7 @@ export function runStudioImage(
     ...(image && { image: { data: image, ...rest.size } }),
     ...(references.length > 0 && { references }),
   } as const
-  return apiImage(
+  return requestProviderImage(
     imageToolsOf(ed).env.hooks,
     question,
     signal,

@@ -4,12 +4,12 @@ import type { Brand } from '../../../../../shared/brands/records.ts'
 import { findFormat, type SocialTemplate } from '../../../../../shared/social/index.ts'
 import { socialOf } from '../../../social/board.ts'
 import { newPost, setCampaign } from '../../../social/posts.ts'
-import { readCampaigns, socialId, withinWrite } from '../../../social/records.ts'
-import { ensureTemplate, type HeldTemplate } from '../../../social/templates/list.ts'
-import { productPhotos } from '../../../social/templates/pictures.ts'
+import { newSocialId, openStepWriter, readCampaigns } from '../../../social/records.ts'
+import { ensureTemplate, type TemplateInFile } from '../../../social/templates/list.ts'
+import { importProductPhotos } from '../../../social/templates/pictures.ts'
 import type { ManagerEnv } from '../env.ts'
 
-export interface BoardWanted {
+export interface BoardRequest {
   brand: Brand
   productId: string
   /** Name or id of an existing campaign, or the name of a new one. */
@@ -17,7 +17,7 @@ export interface BoardWanted {
   template: string
   posts: readonly { name: string; formatId: string; format: StudioBrief['formats'][number] }[]
 }
-export interface BoardMade {
+export interface BoardResult {
   campaignId: string
   /** The new posts, in the requested order. */
   posts: { id: string; isTemplate: boolean }[]
@@ -29,26 +29,26 @@ export interface BoardMade {
  * Adds the requested posts to the board in one undo step. If the template can't be applied, the posts are created
  * without it.
  */
-export async function boardPosts(
+export async function addPostsToBoard(
   env: Pick<ManagerEnv, 'ed' | 'step' | 'show'>,
-  { brand, productId, campaign, template, posts }: BoardWanted,
-): Promise<BoardMade> {
+  { brand, productId, campaign, template, posts }: BoardRequest,
+): Promise<BoardResult> {
   const { ed, step } = env
   const isFirst = socialOf(ed).get().posts.length === 0
   const held = template ? await ensureTemplate(ed, template).catch(() => null) : null
-  const { problems } = await productPhotos(ed, held ? [{ brandId: brand.id, productId }] : [])
-  const make = (from: HeldTemplate | null) =>
+  const { problems } = await importProductPhotos(ed, held ? [{ brandId: brand.id, productId }] : [])
+  const make = (from: TemplateInFile | null) =>
     step('New posts', () => {
       const { page } = ed.store
       const known = readCampaigns(ed, page).find(({ id, name }) => id === campaign || name === campaign)
-      const campaignId = known?.id ?? socialId()
+      const campaignId = known?.id ?? newSocialId()
       if (!known) {
         const made = { id: campaignId, name: campaign, brandId: brand.id, created: Date.now() }
-        setCampaign(ed, withinWrite, page, made)
+        setCampaign(ed, openStepWriter, page, made)
       }
       const made = posts.map(({ name, formatId, format }) => {
         const own = from && matchTemplateFormat(from.data, formatId, format)
-        const id = newPost(ed, withinWrite, {
+        const id = newPost(ed, openStepWriter, {
           name,
           format,
           campaignId,

@@ -4,13 +4,13 @@ import type { Brand, Product } from '../../../../../shared/brands/records.ts'
 import { intlLocale, t } from '../../../../../shared/i18n/index.ts'
 import { searchKey } from '../../../../../shared/store/browse.ts'
 import type { ManagerEnv } from '../env.ts'
-import { textIn, textsIn } from '../tools/arguments.ts'
+import { readText, readTexts } from '../tools/arguments.ts'
 import { askImageRoute } from '../tools/cards.ts'
-import { newId } from '../tools/routes.ts'
-import { formatsFor } from './formats.ts'
+import { createId } from '../tools/routes.ts'
+import { resolveFormats } from './formats.ts'
 
 /** A request for posts, put together from the manager's tool call and the library of brands. */
-export interface Request {
+export interface PostRequest {
   brief: StudioBrief & { imageRoute: NonNullable<StudioBrief['imageRoute']> }
   brand: Brand
   products: Product[]
@@ -18,9 +18,9 @@ export interface Request {
 
 const DEFAULT_VARIATIONS = 2
 /** Maximum number of images for each format. Every image costs money. */
-export const MOST_VARIATIONS = 8
+export const MAX_VARIATIONS = 8
 /** Maximum number of posts for one request. */
-export const MOST_POSTS = 24
+export const MAX_POSTS = 24
 
 const rejectRequest = (message: string): never => {
   throw new Error(`make_posts: ${message}`)
@@ -47,10 +47,10 @@ function findByIdOrName<Item extends { id: string; name: string }>(
 function readVariations(value: unknown, fallback: number): number {
   const given = typeof value === 'number' && Number.isFinite(value) ? value : fallback
   const variations = Math.max(1, Math.round(given))
-  return variations <= MOST_VARIATIONS
+  return variations <= MAX_VARIATIONS
     ? variations
     : rejectRequest(
-        `${variations} variations are too many (at most ${MOST_VARIATIONS}): each is a paid picture.`,
+        `${variations} variations are too many (at most ${MAX_VARIATIONS}): each is a paid picture.`,
       )
 }
 
@@ -58,14 +58,17 @@ function readVariations(value: unknown, fallback: number): number {
  * Reads a request for posts from the arguments of a tool call. Returns null if the user was asked to choose an image
  * model and didn't.
  */
-export async function requestIn(env: ManagerEnv, args: Record<string, unknown>): Promise<Request | null> {
+export async function readPostRequest(
+  env: ManagerEnv,
+  args: Record<string, unknown>,
+): Promise<PostRequest | null> {
   const { briefs = [], imageRoute: chosen } = env.data()
-  const again = textIn(args.briefId)
+  const again = readText(args.briefId)
   const old = again ? briefs.find(({ id }) => id === again) : undefined
   if (again && !old) rejectRequest(`no brief ${again} in this chat. Leave briefId out for a new request.`)
 
   const wantedBrand =
-    textIn(args.brand) || old?.brandId || rejectRequest('brand is missing (library_find finds it).')
+    readText(args.brand) || old?.brandId || rejectRequest('brand is missing (library_find finds it).')
   const brand = findByIdOrName(
     await env.brands.list(),
     wantedBrand,
@@ -73,7 +76,7 @@ export async function requestIn(env: ManagerEnv, args: Record<string, unknown>):
     'in the library (library_find finds them)',
   )
   const given = typeof args.products === 'string' ? [args.products] : args.products
-  const listed = textsIn(given)
+  const listed = readTexts(given)
   const isSame = brand.id === old?.brandId
   const wanted = listed.length > 0 ? listed : isSame ? (old?.productIds ?? []) : []
   if (wanted.length === 0) rejectRequest("products is missing (library_get lists the brand's).")
@@ -85,20 +88,20 @@ export async function requestIn(env: ManagerEnv, args: Record<string, unknown>):
     ),
   ]
 
-  const formatIds = textsIn(typeof args.formats === 'string' ? [args.formats] : args.formats)
-  const formats = formatIds.length === 0 && old ? old.formats : formatsFor(brand, formatIds, env.social())
+  const formatIds = readTexts(typeof args.formats === 'string' ? [args.formats] : args.formats)
+  const formats = formatIds.length === 0 && old ? old.formats : resolveFormats(brand, formatIds, env.social())
   const variations = readVariations(args.variations, old?.variations ?? DEFAULT_VARIATIONS)
   const count = formats.length * variations
-  if (count > MOST_POSTS)
+  if (count > MAX_POSTS)
     rejectRequest(
-      `${count} posts are too many for one call (at most ${MOST_POSTS}): each has a paid picture. Name fewer formats or variations.`,
+      `${count} posts are too many for one call (at most ${MAX_POSTS}): each has a paid picture. Name fewer formats or variations.`,
     )
 
   const imageRoute = chosen ?? old?.imageRoute ?? env.settings().image ?? (await askImageRoute(env))
   if (!imageRoute) return null
-  const text = (name: 'request' | 'scene') => textIn(args[name]) || old?.[name] || ''
+  const text = (name: 'request' | 'scene') => readText(args[name]) || old?.[name] || ''
   const brief = {
-    id: newId(),
+    id: createId(),
     request: text('request'),
     brandId: brand.id,
     productIds: products.map(({ id }) => id),
@@ -130,7 +133,7 @@ export function productsLabel(products: readonly Product[]): string {
  * Returns the posts to create, each with a unique name. If a format was requested twice, its variations are numbered
  * consecutively.
  */
-export function plannedPosts({ brief, products }: Pick<Request, 'brief' | 'products'>): PlannedPost[] {
+export function planPosts({ brief, products }: Pick<PostRequest, 'brief' | 'products'>): PlannedPost[] {
   const variations = new Map<string, number>()
   const posts = brief.formats.flatMap((format) =>
     Array.from({ length: brief.variations }, () => {
@@ -148,7 +151,7 @@ export function plannedPosts({ brief, products }: Pick<Request, 'brief' | 'produ
   })
 }
 
-export function campaignName(products: readonly Product[], now = new Date()): string {
+export function defaultCampaignName(products: readonly Product[], now = new Date()): string {
   const month = new Intl.DateTimeFormat(intlLocale(), { month: 'long', year: 'numeric' }).format(now)
   return `${productsLabel(products)} – ${month}`
 }

@@ -11,7 +11,7 @@ type Page = Pick<ManagerEnv, 'read' | 'data'>
  * Returns where the next row of frames starts: below the chat's last row, or else to the right of everything on the
  * page.
  */
-export function rowStart(env: Page, pageId: string): { x: number; y: number } {
+export function findRowStart(env: Page, pageId: string): { x: number; y: number } {
   const { rows } = env.data()
   if (rows?.pageId === pageId) return { x: rows.x, y: rows.nextY }
   const layers = (env.read(pageId)?.childIds ?? []).flatMap((id) => env.read(id) ?? [])
@@ -26,12 +26,12 @@ export function rowStart(env: Page, pageId: string): { x: number; y: number } {
  * Returns positions for a request's frames, next to each other. The next request gets the row below the tallest of
  * them.
  */
-export function rowPlaces(
+export function reserveRowPositions(
   env: Pick<ManagerEnv, 'read' | 'data' | 'setData' | 'show'>,
   pageId: string,
   posts: readonly Pick<PlannedPost, 'format'>[],
 ): { x: number; y: number }[] {
-  const start = rowStart(env, pageId)
+  const start = findRowStart(env, pageId)
   const tallest = Math.max(...posts.map(({ format }) => format.height))
   env.setData(() => ({ rows: { pageId, x: start.x, nextY: start.y + tallest + ROW_GAP } }))
   let { x } = start
@@ -46,7 +46,7 @@ export function rowPlaces(
   return places
 }
 
-export interface FrameWanted extends Box {
+export interface ExpectedFrame extends Box {
   name: string
 }
 
@@ -54,10 +54,10 @@ export interface FrameWanted extends Box {
  * Finds the frame that an agent has drawn for a post. It must be new, and have the expected name, or else the expected
  * position and size.
  */
-export function findFrame(
+export function findDrawnFrame(
   env: Pick<ManagerEnv, 'read'>,
   pageId: string,
-  { name, x, y, width, height }: FrameWanted,
+  { name, x, y, width, height }: ExpectedFrame,
   earlierIds: ReadonlySet<string>,
 ): string | null {
   const drawn = (env.read(pageId)?.childIds ?? [])
@@ -71,10 +71,10 @@ export function findFrame(
 }
 
 /** Draws an empty frame for an image, if no agent has drawn the post's frame. Returns the frame's id. */
-export async function drawFrame(
+export async function drawEmptyFrame(
   { tool }: Pick<ManagerEnv, 'tool'>,
   pageId: string,
-  frame: FrameWanted,
+  frame: ExpectedFrame,
 ): Promise<string | undefined> {
   const made = await tool('create_nodes', { parentId: pageId, nodes: [{ type: 'FRAME', ...frame }] })
   return made.isError ? undefined : made.touched?.[0]

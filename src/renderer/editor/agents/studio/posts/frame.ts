@@ -1,8 +1,8 @@
 import type { StudioPost } from '../../../../../shared/agents/briefs.ts'
 import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
 import type { ManagerEnv, StudioImage } from '../env.ts'
-import { answerOf, placePicture } from '../pictures/place.ts'
-import { drawFrame, findFrame } from './drawn.ts'
+import { parseToolResult, placeImage } from '../pictures/place.ts'
+import { drawEmptyFrame, findDrawnFrame } from './drawn.ts'
 
 type Picture = Pick<StudioImage, 'data' | 'mime'>
 
@@ -31,7 +31,7 @@ export class PostFrame {
   }
 
   /** Returns the frame's id, or null if it isn't drawn yet or the user has deleted it. */
-  find(): string | null {
+  findFrameId(): string | null {
     const id = this.#knownFrameId()
     return id && this.#env.read(id) ? id : null
   }
@@ -41,7 +41,7 @@ export class PostFrame {
     const { pageId, place, frameName: name, imageTaskId } = this.#post
     const now = data().posts?.find((post) => post.imageTaskId === imageTaskId) ?? this.#post
     if (now.frameNodeId || !place) return now.frameNodeId
-    const found = findFrame(this.#env, pageId, { name, ...place }, this.#before)
+    const found = findDrawnFrame(this.#env, pageId, { name, ...place }, this.#before)
     if (found) this.#updatePost({ frameNodeId: found })
     return found ?? undefined
   }
@@ -50,7 +50,7 @@ export class PostFrame {
    * Stores an image until its post shows it, because it was paid for. After a crash, it is added to the post when the
    * file is next opened.
    */
-  async keep({ data, mime }: Picture): Promise<void> {
+  async storeImage({ data, mime }: Picture): Promise<void> {
     const waitingBlob = await this.#env.ed.images.store?.put(data, mime)
     if (waitingBlob) this.#updatePost({ waitingBlob })
   }
@@ -63,14 +63,14 @@ export class PostFrame {
     const env = this.#env
     const { pageId, place, frameName: name } = this.#post
     if (place && mayDraw && !this.#knownFrameId()) {
-      const frameNodeId = await drawFrame(env, pageId, { name, ...place })
+      const frameNodeId = await drawEmptyFrame(env, pageId, { name, ...place })
       if (frameNodeId) this.#updatePost({ frameNodeId })
     }
-    const nodeId = this.find()
+    const nodeId = this.findFrameId()
     if (nodeId && env.pictureSlot(nodeId)) {
       const filling = { data: bytesToBase64(picture.data), scaleMode: 'FILL' }
-      await answerOf(env.tool('fill_slots', { nodeId, picture: filling }), "The slot wasn't filled.")
-    } else if (nodeId) this.#updatePost({ pictureNodeId: await placePicture(env, nodeId, picture) })
+      await parseToolResult(env.tool('fill_slots', { nodeId, picture: filling }), "The slot wasn't filled.")
+    } else if (nodeId) this.#updatePost({ pictureNodeId: await placeImage(env, nodeId, picture) })
     // If the frame couldn't be drawn now, keep the stored image for another attempt.
     if (this.#knownFrameId() || !mayDraw) this.#updatePost({ waitingBlob: undefined })
   }

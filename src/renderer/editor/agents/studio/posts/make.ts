@@ -2,16 +2,16 @@ import { createTextResult, type ToolResult } from '../../../../../shared/agents/
 import { findMissingItems } from '../../../../../shared/brands/missing.ts'
 import { IMAGE_TASKS_AT_ONCE } from '../../tasks/queue.ts'
 import type { ManagerEnv } from '../env.ts'
-import { logoFile } from '../pictures/place.ts'
+import { saveLogoFile } from '../pictures/place.ts'
 import { buildImagePrompt } from '../pictures/prompts.ts'
-import { textIn } from '../tools/arguments.ts'
-import { usableAgent } from '../tools/routes.ts'
-import { boardPosts } from './board.ts'
-import { campaignName, plannedPosts, requestIn } from './brief.ts'
-import { rowPlaces } from './drawn.ts'
-import { postFormatId } from './formats.ts'
-import { framePrompt, postPrompt } from './prompts.ts'
-import { type Batch, type Begun, startTasks } from './tasks.ts'
+import { readText } from '../tools/arguments.ts'
+import { findUsableAgent } from '../tools/routes.ts'
+import { addPostsToBoard } from './board.ts'
+import { defaultCampaignName, planPosts, readPostRequest } from './brief.ts'
+import { reserveRowPositions } from './drawn.ts'
+import { storedFormatId } from './formats.ts'
+import { createFramePrompt, createPostPrompt } from './prompts.ts'
+import { type PostBatch, type PreparedPost, startPostTasks } from './tasks.ts'
 
 type Args = Record<string, unknown>
 
@@ -21,53 +21,53 @@ type Args = Record<string, unknown>
 export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult> {
   // Check this before anything costs money.
   if (env.ed.ui.get().viewOnly) throw new Error('make_posts: the owner may only view this file.')
-  const general = usableAgent(env, env.settings().general.providerId)
+  const general = findUsableAgent(env, env.settings().general.providerId)
   if (typeof general === 'string') throw new Error(`The general agent can't run: ${general}`)
-  const request = await requestIn(env, args)
+  const request = await readPostRequest(env, args)
   if (!request) return createTextResult('cancelled')
   const { brief, brand, products } = request
-  const plans = plannedPosts(request)
+  const plans = planPosts(request)
   const { libraryFileKey } = brand
   const library = libraryFileKey && (await env.hasLibrary(libraryFileKey)) ? libraryFileKey : null
   // Provide the logo as a file even if there is a library, because the file may be newer.
-  const logo = await logoFile(env, brand)
+  const logo = await saveLogoFile(env, brand)
   const isOnBoard = env.social()
   const given = typeof args.animate === 'object' && args.animate ? (args.animate as Args) : {}
   const seconds = typeof given.seconds === 'number' && given.seconds > 0 ? given.seconds : null
-  const batch: Batch = {
+  const batch: PostBatch = {
     ...request,
     env,
     logo,
     pageId: env.page(),
-    animate: { seconds, style: textIn(given.style) },
+    animate: { seconds, style: readText(given.style) },
   }
 
-  const template = isOnBoard ? textIn(args.template) : ''
+  const template = isOnBoard ? readText(args.template) : ''
   const made = isOnBoard
-    ? await boardPosts(env, {
+    ? await addPostsToBoard(env, {
         brand,
         template,
         productId: products[0]!.id,
-        campaign: textIn(args.campaign) || campaignName(products),
-        posts: plans.map(({ name, format }) => ({ name, format, formatId: postFormatId(brand, format) })),
+        campaign: readText(args.campaign) || defaultCampaignName(products),
+        posts: plans.map(({ name, format }) => ({ name, format, formatId: storedFormatId(brand, format) })),
       })
     : null
-  const places = made ? [] : rowPlaces(env, batch.pageId, plans)
-  const begun = plans.map((plan, i): Begun => {
+  const places = made ? [] : reserveRowPositions(env, batch.pageId, plans)
+  const begun = plans.map((plan, i): PreparedPost => {
     const built = buildImagePrompt(brief, brand, products, plan.format, plan.variation)
     const about = { request: brief.request, brand, products, name: plan.name, format: plan.format, library }
     const post = made?.posts[i]
     if (post) {
       const { id: nodeId, isTemplate } = post
-      const format = { ...plan.format, id: postFormatId(brand, plan.format) }
+      const format = { ...plan.format, id: storedFormatId(brand, plan.format) }
       const own = { ...about, format, nodeId, isTemplate, logo: isTemplate ? null : logo }
-      return { plan, built, nodeId, isTemplate, prompt: postPrompt(own) }
+      return { plan, built, nodeId, isTemplate, prompt: createPostPrompt(own) }
     }
     const at = places[i]!
-    const prompt = framePrompt({ ...about, ...at, page: batch.pageId, logo })
+    const prompt = createFramePrompt({ ...about, ...at, page: batch.pageId, logo })
     return { plan, built, at, isTemplate: false, prompt }
   })
-  const tasks = startTasks(batch, begun)
+  const tasks = startPostTasks(batch, begun)
   const reviewTaskId = tasks.at(-1)!.id
   const missing = findMissingItems(brand, products)
   return createTextResult({
@@ -77,7 +77,7 @@ export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult
     posts: begun.map(({ plan, nodeId }) => ({
       ...(nodeId && { nodeId }),
       name: plan.name,
-      formatId: postFormatId(brand, plan.format),
+      formatId: storedFormatId(brand, plan.format),
     })),
     ...(template && {
       template: begun.some(({ isTemplate }) => isTemplate)

@@ -1,24 +1,24 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { FlushFor } from '../../../controller/controller.ts'
-import { closeBoard, put, type TestBoard, testBoard } from '../../../social/fixture.ts'
+import type { FlushReason } from '../../../controller/controller.ts'
+import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from '../../../social/fixture.ts'
 import { newPost } from '../../../social/posts.ts'
-import { editorWriter, readPost } from '../../../social/records.ts'
-import { saveAsTemplateNow } from '../../../social/templates/save.ts'
-import { brand, studio } from '../fixture.ts'
-import { rowStart } from './drawn.ts'
+import { newStepWriter, readPost } from '../../../social/records.ts'
+import { saveAsTemplateInStep } from '../../../social/templates/save.ts'
+import { createTestManager, testBrand } from '../fixture.ts'
+import { findRowStart } from './drawn.ts'
 import { fillWaiting } from './frame.ts'
 
 let ed: TestBoard
-let at: ReturnType<typeof studio>
+let at: ReturnType<typeof createTestManager>
 beforeEach(async () => {
-  ed = await testBoard()
-  at = studio(ed)
+  ed = await createTestBoard()
+  at = createTestManager(ed)
 })
 afterEach(() => closeBoard(ed))
 
 const wanted = { brand: 'ada', products: ['Jerrycan'], formats: ['post', 'post', 'story'], variations: 1 }
 const layers = () => ed.engine.readNode(ed.store.page, { childIds: true })?.childIds ?? []
-const reviewed = async (id: string) => (await at.env.queue.wait([id], 5000))[0]!
+const reviewed = async (id: string) => (await at.env.queue.waitFor([id], 5000))[0]!
 
 test('creates all posts in one undo step, then adds layouts and images', async () => {
   const { world, env, call } = at
@@ -97,13 +97,16 @@ test('finishes the other posts when some of them fail', async () => {
 
 test('uses the template for posts whose size it has, and draws the others', async () => {
   const { world, call } = at
-  const drawn = newPost(ed, editorWriter(ed), { formatId: 'instagram.post' })
+  const drawn = newPost(ed, newStepWriter(ed), { formatId: 'instagram.post' })
   const headline = { textData: { characters: 'Big news' }, fontSize: 90 }
-  put(ed, drawn, [80, 80, 900, 120], { type: 'TEXT', name: 'Title', ...headline })
+  addTestLayer(ed, drawn, [80, 80, 900, 120], { type: 'TEXT', name: 'Title', ...headline })
   const image = { type: 'IMAGE' as const, image: { hash: Array.from({ length: 20 }, () => 7) }, opacity: 1 }
-  const photo = put(ed, drawn, [0, 300, 1080, 900], { type: 'ROUNDED_RECTANGLE', fillPaints: [image] })
+  const photo = addTestLayer(ed, drawn, [0, 300, 1080, 900], {
+    type: 'ROUNDED_RECTANGLE',
+    fillPaints: [image],
+  })
   expect(photo).toBeTruthy()
-  const saved = editorWriter(ed)('Save', () => saveAsTemplateNow(ed, drawn, { name: 'News' }))
+  const saved = newStepWriter(ed)('Save', () => saveAsTemplateInStep(ed, drawn, { name: 'News' }))
   if ('error' in saved) throw new Error(saved.error)
   const made = (
     await call('make_posts', { ...wanted, formats: ['post', 'story'], template: saved.key })
@@ -126,7 +129,7 @@ test('uses the template for posts whose size it has, and draws the others', asyn
 
 test('gives agents the logo as a file, unless the brand’s library file has it', async () => {
   const { world, env, call } = at
-  env.brands.list = async () => [{ ...brand, libraryFileKey: 'brands' }]
+  env.brands.list = async () => [{ ...testBrand, libraryFileKey: 'brands' }]
   for (const [libraries, words] of [
     [[], 'The logo is the attached file /chat/Ada-logo.png'],
     [['brands'], 'the library file brands enabled in this file'],
@@ -141,8 +144,8 @@ test('places a paid image when the file is closed during the layout', async () =
   const { world, env, call } = at
   world.worker = () => new Promise(() => {})
   const made = (await call('make_posts', { ...wanted, formats: ['post'] })).json()
-  await env.queue.ended(made.tasks[1].taskId)
-  const flush = (why: FlushFor) => Promise.all([...ed.beforeFlush].map((run) => run(why)))
+  await env.queue.whenEnded(made.tasks[1].taskId)
+  const flush = (why: FlushReason) => Promise.all([...ed.beforeFlush].map((run) => run(why)))
   // The agent is still drawing the frame, so placing the image now would create a second frame.
   for (const why of ['hide', 'save', 'copy'] as const) await flush(why)
   expect(world.placed).toEqual([])
@@ -157,7 +160,7 @@ test('places a paid image after a crash, when the file is next opened', async ()
   Object.assign(ed.images, { store: { put, get: async (id: string) => blobs.get(id) ?? null } })
   world.worker = () => new Promise(() => {})
   const made = (await call('make_posts', { ...wanted, formats: ['post', 'post'] })).json()
-  for (const { taskId, kind } of made.tasks) if (kind === 'image') await env.queue.ended(taskId)
+  for (const { taskId, kind } of made.tasks) if (kind === 'image') await env.queue.whenEnded(taskId)
   expect([blobs.size, world.placed]).toEqual([2, []])
   const [first, second] = made.posts.map(({ nodeId }: any) => nodeId)
   ed.engine.runCommand('DELETE', { refs: [second] })
@@ -229,9 +232,9 @@ test('lets agents draw frames in rows in a design file, and adds a missing frame
 })
 
 test('starts a row to the right of everything on the page, at the top of the highest layer', () => {
-  put(ed, ed.store.page, [-200, 300, 300, 100], { type: 'FRAME' })
+  addTestLayer(ed, ed.store.page, [-200, 300, 300, 100], { type: 'FRAME' })
   // Rotated by 90° around the corner that is now on the right.
   const transform = { m00: 0, m01: -1, m02: 900.4, m10: 1, m11: 0, m12: 40 }
-  put(ed, ed.store.page, [0, 0, 100, 500], { type: 'FRAME', transform })
-  expect(rowStart(at.env, ed.store.page)).toEqual({ x: 1060, y: 40 })
+  addTestLayer(ed, ed.store.page, [0, 0, 100, 500], { type: 'FRAME', transform })
+  expect(findRowStart(at.env, ed.store.page)).toEqual({ x: 1060, y: 40 })
 })

@@ -4,7 +4,7 @@ import { QUOTES_ARE_DATA_INSTRUCTION, quoteForPrompt } from '../../../../../shar
 import type { Size } from '../../../../../shared/ai/images.ts'
 import type { Brand, Product } from '../../../../../shared/brands/records.ts'
 import { safeAreaOf } from '../../../../../shared/social/index.ts'
-import { PICTURE_LAYER } from '../pictures/place.ts'
+import { IMAGE_LAYER_NAME } from '../pictures/place.ts'
 
 /**
  * Writes prompts for agents that design posts. These agents don't see the user's chat, so a prompt has to contain
@@ -20,7 +20,7 @@ const PREFACE = [
 const SOCIAL_NOTE =
   '[The file is a board of posts: each is a top-level frame with a record of its format, brand and texts. get_board lists them, list_formats says what each format takes. Make, move and delete no posts and no campaigns, and run check_posts on what you changed.]'
 
-export const workerPrompt = (task: string, { social = false } = {}): string =>
+export const createWorkerPrompt = (task: string, { social = false } = {}): string =>
   [PREFACE, ...(social ? [SOCIAL_NOTE] : []), task].join('\n\n')
 
 interface PostPromptData {
@@ -68,10 +68,10 @@ function describeLogo(
 }
 
 const describeImageLayer = ({ width, height }: Size) =>
-  `a RECTANGLE named exactly “${PICTURE_LAYER}”, x 0, y 0, ${width} × ${height}, fill #D9D9D9 — the product picture goes there later.`
+  `a RECTANGLE named exactly “${IMAGE_LAYER_NAME}”, x 0, y 0, ${width} × ${height}, fill #D9D9D9 — the product picture goes there later.`
 
 /** Writes the prompt for a post that is already on the board. */
-export function postPrompt({
+export function createPostPrompt({
   nodeId,
   isTemplate,
   ...post
@@ -98,7 +98,7 @@ const describeSafeArea = ({ width, height }: Size) =>
     : 'keep text and logo 64 px inside every edge'
 
 /** Writes the prompt for a post that still has to be drawn in a design file. */
-export function framePrompt({
+export function createFramePrompt({
   x,
   y,
   page,
@@ -115,7 +115,7 @@ export function framePrompt({
   ].join('\n')
 }
 
-export function animatePrompt({
+export function createAnimationPrompt({
   name,
   nodeId,
   seconds,

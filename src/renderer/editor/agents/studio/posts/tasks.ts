@@ -3,19 +3,26 @@ import type { StudioTask } from '../../../../../shared/agents/chats.ts'
 import type { TurnAttachment } from '../../../../../shared/agents/files.ts'
 import type { Size } from '../../../../../shared/ai/images.ts'
 import { t, tp } from '../../../../../shared/i18n/index.ts'
-import type { FlushFor } from '../../../controller/controller.ts'
+import type { FlushReason } from '../../../controller/controller.ts'
 import type { TaskOutcome } from '../../tasks/queue.ts'
 import type { ManagerEnv, StudioImage } from '../env.ts'
-import { referenceReader, runPicture } from '../pictures/place.ts'
+import { createReferenceReader, generateImage } from '../pictures/place.ts'
 import type { BuiltPrompt } from '../pictures/prompts.ts'
-import { memberOf, newId, POST_DESIGNER, REELS_MAKER, routeOf, taskOf } from '../tools/routes.ts'
-import { type PlannedPost, productsLabel, type Request } from './brief.ts'
-import { postFormatId } from './formats.ts'
+import {
+  chooseRoute,
+  createId,
+  createTask,
+  findTeamMember,
+  POST_DESIGNER_ID,
+  REELS_MAKER_ID,
+} from '../tools/routes.ts'
+import { type PlannedPost, type PostRequest, productsLabel } from './brief.ts'
+import { storedFormatId } from './formats.ts'
 import { PostFrame } from './frame.ts'
-import { animatePrompt, workerPrompt } from './prompts.ts'
+import { createAnimationPrompt, createWorkerPrompt } from './prompts.ts'
 
 /** A planned post with everything that its tasks need. */
-export interface Begun {
+export interface PreparedPost {
   plan: PlannedPost
   built: BuiltPrompt
   /** The prompt for the agent that designs the layout. */
@@ -28,7 +35,7 @@ export interface Begun {
 }
 
 /** What all posts of one request have in common. */
-export interface Batch extends Request {
+export interface PostBatch extends PostRequest {
   env: ManagerEnv
   pageId: string
   logo: TurnAttachment | null
@@ -41,17 +48,17 @@ const pickSize = ({ width, height }: Size): Size => ({ width, height })
  * Records the posts in the chat, and starts their tasks. The last task waits for the others, and then reports which
  * posts can be reviewed.
  */
-export function startTasks(batch: Batch, begun: readonly Begun[]): StudioTask[] {
+export function startPostTasks(batch: PostBatch, begun: readonly PreparedPost[]): StudioTask[] {
   const { env, brief, brand, pageId, products } = batch
   const posts = begun.map(
     ({ plan, built, nodeId, at }): StudioPost => ({
       frameName: plan.name,
       briefId: brief.id,
-      formatId: postFormatId(brand, plan.format),
+      formatId: storedFormatId(brand, plan.format),
       variation: plan.variation,
       pageId,
-      frameTaskId: newId(),
-      imageTaskId: newId(),
+      frameTaskId: createId(),
+      imageTaskId: createId(),
       ...(nodeId && { frameNodeId: nodeId }),
       ...(at && { place: { ...at, ...pickSize(plan.format) } }),
       prompt: built.prompt,
@@ -61,11 +68,11 @@ export function startTasks(batch: Batch, begun: readonly Begun[]): StudioTask[] 
     briefs: [...(chat.briefs ?? []), brief],
     posts: [...(chat.posts ?? []), ...posts],
   }))
-  const read = referenceReader(env)
+  const read = createReferenceReader(env)
   const started = begun.map((each, i) => startTasksOfPost(batch, each, posts[i]!, read))
   const tasks = started.flatMap((each) => each.tasks)
   const review = env.queue.add(
-    taskOf(env, {
+    createTask(env, {
       kind: 'review',
       title: t('Review: {name}', { name: productsLabel(products) }),
       route: env.settings().manager,
@@ -84,25 +91,25 @@ interface StartedPost {
 }
 
 function startTasksOfPost(
-  batch: Batch,
-  { plan, built, prompt, nodeId, isTemplate }: Begun,
+  batch: PostBatch,
+  { plan, built, prompt, nodeId, isTemplate }: PreparedPost,
   post: StudioPost,
-  read: ReturnType<typeof referenceReader>,
+  read: ReturnType<typeof createReferenceReader>,
 ): StartedPost {
   const { env, brief, logo } = batch
   const { name, format } = plan
   const social = nodeId !== undefined
-  const designer = memberOf(env, POST_DESIGNER)
+  const designer = findTeamMember(env, POST_DESIGNER_ID)
   const files = logo && !isTemplate ? [logo] : []
   const member = designer && { member: designer.name }
   const drawn = new PostFrame(env, post)
 
   const frame = env.queue.add(
-    taskOf(env, {
+    createTask(env, {
       id: post.frameTaskId,
       kind: 'agent',
       title: t('Frame: {name}', { name }),
-      route: routeOf(env, designer),
+      route: chooseRoute(env, designer),
       ...member,
       prompt,
       again: {
@@ -113,10 +120,10 @@ function startTasksOfPost(
       },
     }),
     async (signal, task) => {
-      const run = env.runWorker(task, workerPrompt(prompt, { social }), signal, files, designer)
+      const run = env.runWorker(task, createWorkerPrompt(prompt, { social }), signal, files, designer)
       // Look for the frame even if the agent failed halfway, because the image needs it.
-      const outcome = await run.finally(() => drawn.find())
-      const found = drawn.find()
+      const outcome = await run.finally(() => drawn.findFrameId())
+      const found = drawn.findFrameId()
       if (found) return { ...outcome, nodeIds: [found] }
       throw new Error(
         social
@@ -138,11 +145,11 @@ function startTasksOfPost(
    * If the user closes the file while the layout is still being designed, place the image anyway, because it was paid
    * for.
    */
-  const leaving = async (why: FlushFor) => {
+  const leaving = async (why: FlushReason) => {
     if (picture && why === 'leave') await fill(picture, true)
   }
   const image = env.queue.add(
-    taskOf(env, {
+    createTask(env, {
       id: post.imageTaskId,
       kind: 'image',
       title: t('Picture: {name}', { name }),
@@ -153,21 +160,21 @@ function startTasksOfPost(
       again: { kind: 'picture', briefId: brief.id, frameName: name, ...(nodeId && { nodeId }) },
     }),
     async (signal) => {
-      picture = await runPicture(
+      picture = await generateImage(
         env,
         { route: brief.imageRoute, built, size: pickSize(format) },
         signal,
         read,
       )
       beforeFlush.add(leaving)
-      await drawn.keep(picture).catch((error) => console.error('agents: a picture isn’t kept', error))
+      await drawn.storeImage(picture).catch((error) => console.error('agents: a picture isn’t kept', error))
       const { width, height, credits } = picture
       return { summary: t('A {width} × {height} picture', { width, height }), credits }
     },
   )
 
   const place = async () => {
-    const [laidOut] = await Promise.all([frame, image].map(({ id }) => env.queue.ended(id)))
+    const [laidOut] = await Promise.all([frame, image].map(({ id }) => env.queue.whenEnded(id)))
     beforeFlush.delete(leaving)
     // The image was paid for, so place it even if the layout has failed.
     if (picture) await fill(picture, laidOut?.worker?.state !== 'done')
@@ -187,7 +194,7 @@ const DEFAULT_SECONDS = 6
  * request asks for it.
  */
 function startAnimation(
-  { env, animate }: Batch,
+  { env, animate }: PostBatch,
   { name, format }: PlannedPost,
   nodeId: string,
   dependsOn: string[],
@@ -196,13 +203,13 @@ function startAnimation(
   const { video, kind } = format
   if (!video || !(animate.seconds || kind === 'video')) return null
   const seconds = Math.min(video.maxSec, Math.max(video.minSec, animate.seconds ?? DEFAULT_SECONDS))
-  const maker = memberOf(env, REELS_MAKER)
-  const prompt = animatePrompt({ name, nodeId, seconds, style: animate.style })
+  const maker = findTeamMember(env, REELS_MAKER_ID)
+  const prompt = createAnimationPrompt({ name, nodeId, seconds, style: animate.style })
   return env.queue.add(
-    taskOf(env, {
+    createTask(env, {
       kind: 'agent',
       title: t('Animate: {name}', { name }),
-      route: routeOf(env, maker),
+      route: chooseRoute(env, maker),
       dependsOn,
       prompt,
       ...(maker && { member: maker.name }),
@@ -211,7 +218,13 @@ function startAnimation(
     async (signal, task) => {
       await placed.catch(() => {})
       signal.throwIfAborted()
-      const outcome = await env.runWorker(task, workerPrompt(prompt, { social: true }), signal, [], maker)
+      const outcome = await env.runWorker(
+        task,
+        createWorkerPrompt(prompt, { social: true }),
+        signal,
+        [],
+        maker,
+      )
       return { ...outcome, nodeIds: [nodeId] }
     },
   )
@@ -222,7 +235,7 @@ async function waitForPosts(
   { queue }: Pick<ManagerEnv, 'queue'>,
   posts: readonly StartedPost[],
 ): Promise<TaskOutcome> {
-  const ended = await Promise.all(posts.flatMap(({ tasks }) => tasks.map(({ id }) => queue.ended(id))))
+  const ended = await Promise.all(posts.flatMap(({ tasks }) => tasks.map(({ id }) => queue.whenEnded(id))))
   const lacking = ended.flatMap(({ title, state, error }) => {
     if (state === 'done') return []
     if (state === 'stopped') return [t('“{title}” was stopped', { title })]
@@ -233,7 +246,7 @@ async function waitForPosts(
     await placed.catch(({ message: reason }: Error) =>
       lacking.push(t('A picture couldn’t go into its post: {name}: {reason}', { name, reason })),
     )
-    const found = frame.find()
+    const found = frame.findFrameId()
     if (found) nodeIds.push(found)
     else lacking.push(t('“{name}” isn’t there any more', { name }))
   }

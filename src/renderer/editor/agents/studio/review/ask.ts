@@ -6,9 +6,9 @@ import {
 } from '../../../../../shared/agents/tool-call.ts'
 import type { PostProblem } from '../../../../../shared/social/index.ts'
 import type { ManagerEnv } from '../env.ts'
-import { cardId } from '../tools/cards.ts'
-import { dispatchFixes, type Fixing } from './fixes.ts'
-import { cleanReport, type Fix, fixOf } from './report.ts'
+import { createCardId } from '../tools/cards.ts'
+import { type StartedFixes, startFixes } from './fixes.ts'
+import { type Fix, fixOf, sanitizeReport } from './report.ts'
 
 /** Pins the problems that the manager has found to the posts, and asks the user which of them to fix. */
 
@@ -36,12 +36,12 @@ async function unpinProblems(
 
 export async function reportReview(env: ManagerEnv, args: Record<string, unknown>): Promise<ToolResult> {
   // Some models pass the report's fields directly, not inside `report`.
-  const report = cleanReport(args.report ?? args)
+  const report = sanitizeReport(args.report ?? args)
   if (report.items.length === 0)
     return createErrorResult('report_review needs report.items (each frame with ok or its problems).')
   for (const item of report.items) item.name ||= env.read(item.nodeId)?.name || item.nodeId
   const all = report.items.flatMap(({ problems }) => problems.map(({ id }) => id))
-  const card: ReviewCard = { id: cardId(), kind: 'review', report }
+  const card: ReviewCard = { id: createCardId(), kind: 'review', report }
   if (all.length === 0) {
     env.suggest({ ...card, answer: { fix: [] } })
     return createTextResult({ answer: 'Nothing to fix' })
@@ -59,14 +59,14 @@ export async function reportReview(env: ManagerEnv, args: Record<string, unknown
     all.filter((id) => !picked.includes(id)),
   )
   if (picked.length === 0) return createTextResult({ answer: 'Nothing to fix' })
-  const fixing = await dispatchFixes(env, report, picked)
+  const fixing = await startFixes(env, report, picked)
   const { tasks, solves, blurred, solved, changed, yours } = fixing
   // Text without a known position can't be blurred, so its problem stays pinned.
   const taken = yours.filter(({ fix }) => fix !== 'blur').map(({ id }) => id)
   await unpinProblems(env, report, [...solved, ...taken])
   for (const { taskId } of tasks)
     env.queue
-      .ended(taskId)
+      .whenEnded(taskId)
       .then(({ state }) =>
         state === 'done' ? unpinProblems(env, report, solves.get(taskId) ?? []) : undefined,
       )
@@ -87,7 +87,7 @@ const FIX_HINTS: Partial<Record<Fix, string>> = {
   blur: 'it has no box: report_review again with one',
 }
 
-function describeNextSteps({ tasks, changed, yours }: Fixing): string {
+function describeNextSteps({ tasks, changed, yours }: StartedFixes): string {
   const frames = changed.join(', ')
   const look =
     tasks.length > 0

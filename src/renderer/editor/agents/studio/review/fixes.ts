@@ -8,12 +8,12 @@ import { boundsOf, IDENTITY_MATRIX, invert } from '../../../../../shared/geometr
 import { t } from '../../../../../shared/i18n/index.ts'
 import type { PostProblem } from '../../../../../shared/social/index.ts'
 import type { ManagerEnv } from '../env.ts'
-import { pictureLayer, placeIn, placePicture, runPicture } from '../pictures/place.ts'
+import { findOrCreateImageLayer, generateImage, placeImage, transformWithin } from '../pictures/place.ts'
 import { type BuiltPrompt, buildFixLabelPrompt, buildImagePrompt } from '../pictures/prompts.ts'
-import { postFormatId } from '../posts/formats.ts'
-import { workerPrompt } from '../posts/prompts.ts'
-import { memberOf, POST_DESIGNER, routeOf, taskOf } from '../tools/routes.ts'
-import { briefFacts } from './look.ts'
+import { storedFormatId } from '../posts/formats.ts'
+import { createWorkerPrompt } from '../posts/prompts.ts'
+import { chooseRoute, createTask, findTeamMember, POST_DESIGNER_ID } from '../tools/routes.ts'
+import { readBrief } from './look.ts'
 import { type Fix, fixOf } from './report.ts'
 
 /**
@@ -36,7 +36,7 @@ export function relayoutTask(
   problems: readonly Pinned[],
   brand: Brand | null,
 ): StudioTask {
-  const designer = memberOf(env, POST_DESIGNER)
+  const designer = findTeamMember(env, POST_DESIGNER_ID)
   const wrong = problems
     .map((problem) => quoteForPrompt(problem.detail, 500) + describePosition(problem))
     .join('; ')
@@ -46,22 +46,22 @@ export function relayoutTask(
     ` The brand: ${quoteForPrompt(brand.name)}; colours ${listed(brand.colors.map(({ hex }) => hex))}; fonts ${listed(brand.fonts.map((font) => quoteForPrompt(font, 80)))}.`
   const prompt = `Fix the frame ${quoteForPrompt(name)} (${nodeId}): ${wrong}.${look ?? ''} Keep the “Picture” layer as it is; move or restyle only the text and logo, inside the format's safe area.`
   return env.queue.add(
-    taskOf(env, {
+    createTask(env, {
       kind: 'agent',
       title: t('Relayout: {name}', { name }),
-      route: routeOf(env, designer),
+      route: chooseRoute(env, designer),
       prompt,
       ...(designer && { member: designer.name }),
       again: { kind: 'worker', ...(designer && { member: designer.id }) },
     }),
     async (signal, task) => ({
-      ...(await env.runWorker(task, workerPrompt(prompt), signal, [], designer)),
+      ...(await env.runWorker(task, createWorkerPrompt(prompt), signal, [], designer)),
       nodeIds: [nodeId],
     }),
   )
 }
 
-export interface PictureTask {
+export interface ImageTask {
   title: string
   brief: StudioBrief
   nodeId?: string
@@ -72,15 +72,15 @@ export interface PictureTask {
   size: Size
 }
 
-export function pictureTask(env: ManagerEnv, wanted: PictureTask): StudioTask {
+export function startImageTask(env: ManagerEnv, wanted: ImageTask): StudioTask {
   const { title, brief, nodeId, frameName, edit, built, size } = wanted
   const route = brief.imageRoute ?? env.data().imageRoute ?? env.settings().image
   if (!route) throw new Error('No image model is chosen: ask_choice {imageRoute: true}.')
-  const designer = memberOf(env, POST_DESIGNER)
+  const designer = findTeamMember(env, POST_DESIGNER_ID)
   const isPost = (post: { frameName: string; briefId: string }) =>
     post.frameName === frameName && post.briefId === brief.id
   return env.queue.add(
-    taskOf(env, {
+    createTask(env, {
       kind: 'image',
       title,
       route,
@@ -99,10 +99,10 @@ export function pictureTask(env: ManagerEnv, wanted: PictureTask): StudioTask {
       const frameId = nodeId ?? env.data().posts?.find(isPost)?.frameNodeId
       if (!frameId || !env.read(frameId))
         throw new Error(t('The frame “{name}” isn’t on the canvas any more.', { name: frameName }))
-      const image = edit ? await env.pictureOf(await pictureLayer(env, frameId)) : null
+      const image = edit ? await env.pictureOf(await findOrCreateImageLayer(env, frameId)) : null
       if (edit && !image) throw new Error(t("The frame's picture isn't there to fix."))
-      const picture = await runPicture(env, { route, built, size, ...(image && { image }) }, signal)
-      const layer = await placePicture(env, frameId, picture)
+      const picture = await generateImage(env, { route, built, size, ...(image && { image }) }, signal)
+      const layer = await placeImage(env, frameId, picture)
       if (!nodeId)
         env.setData(({ posts = [] }) => ({
           posts: posts.map((post) => (isPost(post) ? { ...post, pictureNodeId: layer } : post)),
@@ -120,14 +120,14 @@ export function pictureTask(env: ManagerEnv, wanted: PictureTask): StudioTask {
  * Returns the format in which a frame was created. If the chat has no record of the frame, returns the requested format
  * with the most similar aspect ratio.
  */
-export function postFor(
+export function findPostFormat(
   env: Pick<ManagerEnv, 'data' | 'read'>,
   nodeId: string,
   brief: StudioBrief,
   brand: Brand,
 ): { format: Format; variation: number } {
   const post = env.data().posts?.find(({ frameNodeId }) => frameNodeId === nodeId)
-  const own = post && brief.formats.find((format) => postFormatId(brand, format) === post.formatId)
+  const own = post && brief.formats.find((format) => storedFormatId(brand, format) === post.formatId)
   if (own) return { format: own, variation: post.variation }
   const size = env.read(nodeId)?.size
   const aspect = size ? size.width / Math.max(1, size.height) : 1
@@ -136,7 +136,7 @@ export function postFor(
   return { format: others.reduce((best, one) => (far(one) < far(best) ? one : best), first), variation: 1 }
 }
 
-export interface Fixing {
+export interface StartedFixes {
   tasks: { taskId: string; title: string; kind: StudioTask['kind']; nodeId: string }[]
   /** By task, the ids of the problems that it solves. */
   solves: Map<string, string[]>
@@ -151,12 +151,12 @@ export interface Fixing {
 
 const BRIEF_MISSING = 'The brief of these frames isn’t in this chat: make_posts again.'
 
-export async function dispatchFixes(
+export async function startFixes(
   env: ManagerEnv,
   report: ReviewReport,
   selectedIds: readonly string[],
-): Promise<Fixing> {
-  const { brief, brand, products } = await briefFacts(env, report.briefId)
+): Promise<StartedFixes> {
+  const { brief, brand, products } = await readBrief(env, report.briefId)
   const items = report.items.flatMap((item) => {
     const problems = item.problems.filter(({ id }) => selectedIds.includes(id))
     return problems.length > 0 ? [{ ...item, problems }] : []
@@ -166,7 +166,14 @@ export async function dispatchFixes(
   if (!(brief && brand) && items.some(({ problems }) => problems.some(needsBrief)))
     throw new Error(BRIEF_MISSING)
 
-  const fixing: Fixing = { tasks: [], solves: new Map(), blurred: [], solved: [], changed: [], yours: [] }
+  const fixing: StartedFixes = {
+    tasks: [],
+    solves: new Map(),
+    blurred: [],
+    solved: [],
+    changed: [],
+    yours: [],
+  }
   for (const { nodeId, problems, name: given } of items) {
     const frame = env.read(nodeId)
     const name = frame?.name || given
@@ -183,8 +190,8 @@ export async function dispatchFixes(
     const soft = again.length > 0 ? [] : of('blur')
     const boxed = soft.flatMap(({ box }) => box ?? [])
     if (boxed.length > 0) {
-      const layer = await pictureLayer(env, nodeId)
-      const inLayer = invert(placeIn(env, nodeId, layer) ?? IDENTITY_MATRIX)
+      const layer = await findOrCreateImageLayer(env, nodeId)
+      const inLayer = invert(transformWithin(env, nodeId, layer) ?? IDENTITY_MATRIX)
       await env.blur(
         layer,
         boxed.map(({ x, y, width, height }) => boundsOf(inLayer, x, y, width, height)),
@@ -194,7 +201,7 @@ export async function dispatchFixes(
     }
     const labels = of('fix-label')
     if (brief && brand && again.length > 0) {
-      const { format, variation } = postFor(env, nodeId, brief, brand)
+      const { format, variation } = findPostFormat(env, nodeId, brief, brand)
       const built = buildImagePrompt(brief, brand, products, format, variation)
       const wrong = toOneLine([...again, ...labels].map(({ detail }) => detail).join('; '), 1500)
       built.prompt += `\n\nThe last picture went wrong: ${wrong}. Make sure that doesn't happen again.`
@@ -202,13 +209,13 @@ export async function dispatchFixes(
       const title = t('Picture again: {name}', { name })
       const wanted = { title, brief, nodeId, frameName: name, edit: false, built, size: { width, height } }
       // A new image also replaces the label texts and the small print of the old one.
-      start(pictureTask(env, wanted), of('regenerate', 'fix-label', 'blur'))
+      start(startImageTask(env, wanted), of('regenerate', 'fix-label', 'blur'))
     } else if (brief && brand && labels.length > 0) {
       const size = frame?.size ?? { width: 1080, height: 1080 }
       const built = buildFixLabelPrompt(brand, products, labels)
       built.aspectRatio = closestAspectRatio(size) ?? built.aspectRatio
       const title = t('Fix label: {name}', { name })
-      start(pictureTask(env, { title, brief, nodeId, frameName: name, edit: true, built, size }), labels)
+      start(startImageTask(env, { title, brief, nodeId, frameName: name, edit: true, built, size }), labels)
     }
     const layout = of('relayout')
     if (layout.length > 0) start(relayoutTask(env, nodeId, name, layout, brand), layout)

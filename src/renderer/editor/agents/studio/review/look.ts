@@ -6,7 +6,7 @@ import {
 } from '../../../../../shared/agents/tool-call.ts'
 import type { Brand, Product } from '../../../../../shared/brands/records.ts'
 import type { ManagerEnv } from '../env.ts'
-import { textIn, textsIn } from '../tools/arguments.ts'
+import { readText, readTexts } from '../tools/arguments.ts'
 
 const MAX_FRAMES = 12
 const MAX_IMAGE_SIDE = 2048
@@ -15,7 +15,7 @@ const CHECK =
   "Every sharp text reads exactly; shapes and colours as the references (library_image); nothing extra (another product, another logo, added text); nothing missing or cropped; soft small print illegible, not readable wrong words; the frame's text and logo inside the safe area. Then report_review (boxes in each frame's own coordinates)."
 
 /** Returns an earlier request for posts with its brand and products, if the library still has them. */
-export async function briefFacts({ data, brands }: Pick<ManagerEnv, 'data' | 'brands'>, briefId: string) {
+export async function readBrief({ data, brands }: Pick<ManagerEnv, 'data' | 'brands'>, briefId: string) {
   const brief = data().briefs?.find(({ id }) => id === briefId) ?? null
   const brand = brief && (await brands.get(brief.brandId).catch(() => null))
   const products = brand?.products.filter(({ id }) => brief?.productIds.includes(id)) ?? []
@@ -36,10 +36,13 @@ const describeProduct = ({ id, name, shape, labels, images }: Product) => {
 }
 
 /** Shows frames to the manager as images, with the data that they have to match. */
-export async function review(env: ManagerEnv, args: Record<string, unknown>): Promise<ToolResult> {
-  const ids = textsIn(args.nodeIds).slice(0, MAX_FRAMES)
+export async function showFramesForReview(
+  env: ManagerEnv,
+  args: Record<string, unknown>,
+): Promise<ToolResult> {
+  const ids = readTexts(args.nodeIds).slice(0, MAX_FRAMES)
   if (ids.length === 0) return createErrorResult('review needs nodeIds (the frames).')
-  const { brief, brand, products } = await briefFacts(env, textIn(args.briefId))
+  const { brief, brand, products } = await readBrief(env, readText(args.briefId))
   const frames: object[] = []
   const pictures: ToolItem[] = []
   for (const nodeId of ids) {

@@ -1,6 +1,6 @@
 import type { ReviewProblem, ReviewReport } from '../../../../../shared/agents/chats.ts'
 import { isObject } from '../../../../../shared/json.ts'
-import { textIn } from '../tools/arguments.ts'
+import { readText } from '../tools/arguments.ts'
 
 /** The problems that the manager can report about posts, and how each kind is fixed. */
 
@@ -41,7 +41,7 @@ function parseBox(value: unknown): ReviewProblem['box'] {
 }
 
 /** Converts the manager's report into a valid one. Items that can't be used are left out. */
-export function cleanReport(value: unknown, fallbackBriefId = ''): ReviewReport {
+export function sanitizeReport(value: unknown, fallbackBriefId = ''): ReviewReport {
   const given = isObject(value) ? value : {}
   const used = new Set<string>()
   const own = (id: string) => {
@@ -52,21 +52,21 @@ export function cleanReport(value: unknown, fallbackBriefId = ''): ReviewReport 
   }
   const items = (Array.isArray(given.items) ? given.items : []).slice(0, MAX_ITEMS).filter(isObject)
   return {
-    briefId: textIn(given.briefId) || fallbackBriefId,
+    briefId: readText(given.briefId) || fallbackBriefId,
     items: items.flatMap(({ nodeId, name, ok, problems }) => {
-      const id = textIn(nodeId)
+      const id = readText(nodeId)
       if (!id) return []
       const found = (Array.isArray(problems) ? problems : [])
         .slice(0, MAX_PROBLEMS)
         .filter(isObject)
         .flatMap((problem): ReviewProblem[] => {
-          const kind = textIn(problem.kind)
+          const kind = readText(problem.kind)
           if (!Object.hasOwn(FIX_BY_KIND, kind)) return []
           const box = parseBox(problem.box)
-          const detail = textIn(problem.detail).slice(0, MAX_DETAIL_LENGTH) || kind
-          return [{ id: own(textIn(problem.id)), kind, detail, ...(box && { box }) }]
+          const detail = readText(problem.detail).slice(0, MAX_DETAIL_LENGTH) || kind
+          return [{ id: own(readText(problem.id)), kind, detail, ...(box && { box }) }]
         })
-      return [{ nodeId: id, name: textIn(name), ok: found.length === 0 && ok !== false, problems: found }]
+      return [{ nodeId: id, name: readText(name), ok: found.length === 0 && ok !== false, problems: found }]
     }),
   }
 }

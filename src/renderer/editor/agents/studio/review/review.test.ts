@@ -1,18 +1,18 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { closeBoard, type TestBoard, testBoard } from '../../../social/fixture.ts'
-import { studio } from '../fixture.ts'
-import { cleanReport } from './report.ts'
+import { closeBoard, createTestBoard, type TestBoard } from '../../../social/fixture.ts'
+import { createTestManager } from '../fixture.ts'
+import { sanitizeReport } from './report.ts'
 
 let ed: TestBoard
-let at: ReturnType<typeof studio>
+let at: ReturnType<typeof createTestManager>
 let frame: string
 let briefId: string
 beforeEach(async () => {
-  ed = await testBoard()
-  at = studio(ed)
+  ed = await createTestBoard()
+  at = createTestManager(ed)
   const wanted = { brand: 'Ada', products: ['p'], formats: ['post'], variations: 1 }
   const made = (await at.call('make_posts', wanted)).json()
-  await at.env.queue.wait([made.reviewTaskId], 5000)
+  await at.env.queue.waitFor([made.reviewTaskId], 5000)
   ;[frame, briefId] = [made.posts[0].nodeId, made.briefId]
   at.world.asked.length = 0
 })
@@ -30,7 +30,7 @@ test('keeps only the usable parts of a report', () => {
     { id: 'a', kind: 'logo', detail: 'x'.repeat(900), box },
     { kind: 'typo', detail: 'no such kind' },
   ]
-  const { items } = cleanReport({
+  const { items } = sanitizeReport({
     items: [{ nodeId: '1:2', problems }, { name: 'nowhere' }, { nodeId: '1:3', problems: [problems[2]] }],
   })
   const [first, second] = items
@@ -64,7 +64,7 @@ test('fixes the selected problems, each in its own way', async () => {
   expect(world.blurred).toEqual([{ nodeId: expect.any(String), boxes: [box] }])
   expect(yours.map(({ id }: any) => id)).toEqual(['unboxed', 'words'])
   expect(next).toContain('Too long (set_post)')
-  await env.queue.wait(
+  await env.queue.waitFor(
     tasks.map(({ taskId }: any) => taskId),
     5000,
   )
@@ -89,7 +89,7 @@ test('unpins small print problems with a new image, but not if generating it fai
   const run = async () => {
     const { tasks } = (await call('report_review', report(...problems))).json()
     expect(tasks).toHaveLength(1)
-    await env.queue.wait([tasks[0].taskId], 5000)
+    await env.queue.waitFor([tasks[0].taskId], 5000)
   }
   await run()
   expect(world.blurred).toEqual([])

@@ -3,10 +3,10 @@ import { closestAspectRatio } from '../../../../../shared/ai/images.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import type { ManagerEnv } from '../env.ts'
 import { buildFixLabelPrompt, buildImagePrompt } from '../pictures/prompts.ts'
-import { workerPrompt } from '../posts/prompts.ts'
-import { pictureTask, postFor } from '../review/fixes.ts'
-import { briefFacts } from '../review/look.ts'
-import { memberOf, mustBeUsable, taskOf } from './routes.ts'
+import { createWorkerPrompt } from '../posts/prompts.ts'
+import { findPostFormat, startImageTask } from '../review/fixes.ts'
+import { readBrief } from '../review/look.ts'
+import { createTask, findTeamMember, requireUsableAgent } from './routes.ts'
 
 /**
  * Runs an ended task again, with the prompt as the user has edited it. Throws with the reason if that isn't possible.
@@ -17,11 +17,11 @@ export async function runAgain(env: ManagerEnv, task: StudioTask, editedPrompt: 
   const { again, title, route } = task
   if (!again) throw new Error(t("This task can't run again."))
   if (again.kind === 'worker') {
-    mustBeUsable(env, route.providerId)
-    const member = memberOf(env, again.member)
+    requireUsableAgent(env, route.providerId)
+    const member = findTeamMember(env, again.member)
     const { social = false, files = [] } = again
     return env.queue.add(
-      taskOf(env, {
+      createTask(env, {
         kind: 'agent',
         title,
         route,
@@ -29,24 +29,24 @@ export async function runAgain(env: ManagerEnv, task: StudioTask, editedPrompt: 
         again,
         ...(task.member && { member: task.member }),
       }),
-      (signal, own) => env.runWorker(own, workerPrompt(prompt, { social }), signal, files, member),
+      (signal, own) => env.runWorker(own, createWorkerPrompt(prompt, { social }), signal, files, member),
     )
   }
 
   const { briefId, frameName, edit = false } = again
-  const { brief, brand, products } = await briefFacts(env, briefId)
+  const { brief, brand, products } = await readBrief(env, briefId)
   if (!brief || !brand) throw new Error(t('The brief of this picture isn’t in this chat any more.'))
   const post = env.data().posts?.find((each) => each.frameName === frameName && each.briefId === briefId)
   const nodeId = again.nodeId ?? post?.frameNodeId
   const frame = nodeId ? env.read(nodeId) : null
   if (!nodeId || !frame)
     throw new Error(t('The frame “{name}” isn’t on the canvas any more.', { name: frameName }))
-  const { format, variation } = postFor(env, nodeId, brief, brand)
+  const { format, variation } = findPostFormat(env, nodeId, brief, brand)
   const { width, height } = edit ? frame.size : format
   const size = { width, height }
   const built = edit
     ? { ...buildFixLabelPrompt(brand, products, []), aspectRatio: closestAspectRatio(size) ?? '1:1' }
     : buildImagePrompt(brief, brand, products, format, variation)
   const own = { ...built, prompt }
-  return pictureTask(env, { title, brief, nodeId, frameName, edit, built: own, size })
+  return startImageTask(env, { title, brief, nodeId, frameName, edit, built: own, size })
 }

@@ -9,8 +9,8 @@ import { t } from '../../../../../shared/i18n/index.ts'
 import { isObject } from '../../../../../shared/json.ts'
 import { imageRouteOptions, routeOfOptionId } from '../../../../settings/ai/image-routes.ts'
 import type { ManagerEnv } from '../env.ts'
-import { textIn } from './arguments.ts'
-import { newId } from './routes.ts'
+import { readText } from './arguments.ts'
+import { createId } from './routes.ts'
 
 /** Tools with which the manager asks the user something, by cards in the chat. */
 
@@ -20,13 +20,13 @@ const MAX_OPTIONS = 12
 const MAX_SUGGESTIONS = 3
 const CANCELLED = createTextResult('cancelled')
 
-export const cardId = (): string => `card-${newId()}`
+export const createCardId = (): string => `card-${createId()}`
 
 const parseOptions = (value: unknown): ChoiceCard['options'] =>
   (Array.isArray(value) ? value : []).filter(isObject).flatMap((option) => {
-    const label = textIn(option.label)
-    const detail = textIn(option.detail)
-    return label ? [{ id: textIn(option.id) || label, label, ...(detail && { detail }) }] : []
+    const label = readText(option.label)
+    const detail = readText(option.detail)
+    return label ? [{ id: readText(option.id) || label, label, ...(detail && { detail }) }] : []
   })
 
 /** Asks the user which image model to use. Returns null if the user chose none. */
@@ -39,7 +39,7 @@ export async function askImageRoute(env: ManagerEnv): Promise<ImageRoute | null>
     )
   const question = t('Which image model should make the pictures?')
   const { optionId, remember } = await env.ask({
-    id: cardId(),
+    id: createCardId(),
     kind: 'choice',
     question,
     options,
@@ -58,11 +58,11 @@ export async function askChoice(env: ManagerEnv, args: Args): Promise<ToolResult
     const imageRoute = await askImageRoute(env)
     return imageRoute ? createTextResult({ imageRoute, keptForChat: !!env.data().imageRoute }) : CANCELLED
   }
-  const question = textIn(args.question)
+  const question = readText(args.question)
   const options = parseOptions(args.options).slice(0, MAX_OPTIONS)
   if (!question || options.length === 0)
     return createErrorResult('ask_choice needs a question and options [{id, label}].')
-  const card: ChoiceCard = { id: cardId(), kind: 'choice', question, options }
+  const card: ChoiceCard = { id: createCardId(), kind: 'choice', question, options }
   if (args.suggestions === true) {
     const shown = options.slice(0, MAX_SUGGESTIONS)
     env.suggest({ ...card, options: shown, suggestions: true })
@@ -84,11 +84,11 @@ export async function askChoice(env: ManagerEnv, args: Args): Promise<ToolResult
 }
 
 export async function showForm(env: ManagerEnv, args: Args): Promise<ToolResult> {
-  const [brandId, productId] = [textIn(args.brandId), textIn(args.productId)]
+  const [brandId, productId] = [readText(args.brandId), readText(args.productId)]
   const prefill = isObject(args.prefill) ? args.prefill : undefined
   if (args.form === 'brand') {
     const answer = await env.ask({
-      id: cardId(),
+      id: createCardId(),
       kind: 'brand-form',
       ...(brandId && { brandId }),
       ...(prefill && { prefill }),
@@ -98,7 +98,7 @@ export async function showForm(env: ManagerEnv, args: Args): Promise<ToolResult>
   if (args.form !== 'product') return createErrorResult('show_form: form is "brand" or "product".')
   if (!brandId) return createErrorResult('show_form product needs the brandId.')
   const answer = await env.ask({
-    id: cardId(),
+    id: createCardId(),
     kind: 'product-form',
     brandId,
     ...(productId && { productId }),

@@ -7,7 +7,7 @@ import {
 } from '../../../../../shared/agents/schema/index.ts'
 import { LIBRARY_TOOLS } from '../../../../../shared/agents/tools/library.ts'
 import type { ToolDescription } from '../../../../../shared/agents/turns.ts'
-import { MOST_POSTS, MOST_VARIATIONS } from '../posts/brief.ts'
+import { MAX_POSTS, MAX_VARIATIONS } from '../posts/brief.ts'
 import { PROBLEM_KINDS } from '../review/report.ts'
 
 const objectSchema = (properties: Record<string, object>, ...required: string[]) => ({
@@ -103,13 +103,13 @@ const OWN_TOOLS: readonly ToolDescription[] = [
   {
     name: 'make_posts',
     title: 'Make posts',
-    description: `Makes the posts of a request and starts their layouts and pictures; answers at once with the tasks. A format named twice gets its next variation there: "two posts and a story" is formats ["post", "post", "story"] with variations 1. At most ${MOST_POSTS} posts a call: each picture is paid for.`,
+    description: `Makes the posts of a request and starts their layouts and pictures; answers at once with the tasks. A format named twice gets its next variation there: "two posts and a story" is formats ["post", "post", "story"] with variations 1. At most ${MAX_POSTS} posts a call: each picture is paid for.`,
     inputSchema: objectSchema({
       brand: stringSchema('Id or name'),
       products: { ...stringListSchema, description: 'Ids or names' },
       formats: { ...stringListSchema, description: "Ids or names; the catalogue's from list_formats" },
       scene: stringSchema('What the pictures show around the product'),
-      variations: numberSchema(`Pictures of each format: 2 unless given, at most ${MOST_VARIATIONS}`),
+      variations: numberSchema(`Pictures of each format: 2 unless given, at most ${MAX_VARIATIONS}`),
       request: stringSchema("The owner's words"),
       briefId: stringSchema('Runs a brief of this chat again; whatever else is given replaces its own'),
       campaign: stringSchema('On a board of posts: a name'),

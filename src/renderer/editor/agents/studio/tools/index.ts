@@ -7,7 +7,7 @@ import { LIBRARY_TOOL_NAMES } from '../../../../../shared/agents/tools/library.t
 import type { ManagerEnv } from '../env.ts'
 import { makePosts } from '../posts/make.ts'
 import { reportReview } from '../review/ask.ts'
-import { review } from '../review/look.ts'
+import { showFramesForReview } from '../review/look.ts'
 import { askChoice, showForm } from './cards.ts'
 import { delegateTask, stopTask, waitTasks } from './tasks.ts'
 
@@ -24,7 +24,7 @@ const TOOL_FUNCTIONS: ReadonlyMap<string, ManagerTool> = new Map<string, Manager
   ['ask_choice', askChoice],
   ['show_form', showForm],
   ['make_posts', makePosts],
-  ['review', review],
+  ['review', showFramesForReview],
   ['report_review', reportReview],
   [
     'make_brand_library',

@@ -10,7 +10,7 @@ import type { ManagerEnv } from '../env.ts'
 type Agents = Pick<ManagerEnv, 'providers' | 'settings'>
 
 /** Returns the agent with this id, or the reason why the manager can't give it work. */
-export function usableAgent({ providers, settings }: Agents, id: string): ProviderInfo | string {
+export function findUsableAgent({ providers, settings }: Agents, id: string): ProviderInfo | string {
   const provider = providers().find((each) => each.id === id)
   if (!provider) return t('No agent “{id}” on this computer.', { id })
   if (!provider.available) return t("{agent} isn't connected (Agent settings).", { agent: provider.label })
@@ -22,8 +22,8 @@ export function usableAgent({ providers, settings }: Agents, id: string): Provid
       })
 }
 
-export function mustBeUsable(env: Agents, id: string): ProviderInfo {
-  const agent = usableAgent(env, id)
+export function requireUsableAgent(env: Agents, id: string): ProviderInfo {
+  const agent = findUsableAgent(env, id)
   if (typeof agent === 'string') throw new Error(agent)
   return agent
 }
@@ -32,23 +32,23 @@ export function mustBeUsable(env: Agents, id: string): ProviderInfo {
  * Returns the agent and model for a team member's task: the member's own if they can run, or else those for general
  * work.
  */
-export function routeOf(env: Agents, member?: Pick<TeamMember, 'route'>): AiRoute {
+export function chooseRoute(env: Agents, member?: Pick<TeamMember, 'route'>): AiRoute {
   const { route = null } = member ?? {}
-  return route && typeof usableAgent(env, route.providerId) !== 'string' ? route : env.settings().general
+  return route && typeof findUsableAgent(env, route.providerId) !== 'string' ? route : env.settings().general
 }
 
-export const memberOf = ({ team }: Pick<ManagerEnv, 'team'>, id: unknown): TeamMember | undefined =>
+export const findTeamMember = ({ team }: Pick<ManagerEnv, 'team'>, id: unknown): TeamMember | undefined =>
   team().find((member) => member.enabled && member.id === id)
 
 /** Id of the team member who designs posts. */
-export const POST_DESIGNER = 'post-designer'
+export const POST_DESIGNER_ID = 'post-designer'
 /** Id of the team member who animates posts. */
-export const REELS_MAKER = 'reels-maker'
+export const REELS_MAKER_ID = 'reels-maker'
 
-export const newId = (): string => crypto.randomUUID()
+export const createId = (): string => crypto.randomUUID()
 
 /** Returns a new task that belongs to the manager's current response. */
-export const taskOf = (
+export const createTask = (
   { chatId, messageId }: Pick<ManagerEnv, 'chatId' | 'messageId'>,
   fields: Pick<StudioTask, 'kind' | 'title' | 'route'> & Partial<StudioTask>,
-): Omit<StudioTask, 'state'> => ({ id: newId(), chatId, messageId, ...fields })
+): Omit<StudioTask, 'state'> => ({ id: createId(), chatId, messageId, ...fields })

@@ -6,9 +6,9 @@ import {
 } from '../../../../../shared/agents/tool-call.ts'
 import type { AiRoute } from '../../../../../shared/ai/settings.ts'
 import type { ManagerEnv } from '../env.ts'
-import { workerPrompt } from '../posts/prompts.ts'
-import { textIn, textsIn } from './arguments.ts'
-import { memberOf, mustBeUsable, routeOf, taskOf } from './routes.ts'
+import { createWorkerPrompt } from '../posts/prompts.ts'
+import { readText, readTexts } from './arguments.ts'
+import { chooseRoute, createTask, findTeamMember, requireUsableAgent } from './routes.ts'
 
 type Args = Record<string, unknown>
 
@@ -17,30 +17,30 @@ const formatRouteLabel = (label: string, { model }: AiRoute) => [label, model].f
 export function delegateTask(env: ManagerEnv, args: Args): ToolResult {
   const { kind, dependsOn } = args
   const [title, prompt, agent, model] = ['title', 'prompt', 'agent', 'model'].map((name) =>
-    textIn(args[name]),
+    readText(args[name]),
   ) as [string, string, string, string]
   if (!title || !prompt) return createErrorResult('delegate_task needs a title and a prompt.')
   if (kind !== undefined && kind !== 'agent')
     return createErrorResult('Only kind "agent" can be delegated; pictures go through make_posts.')
 
-  const wanted = textIn(args.member)
-  const member = memberOf(env, wanted)
+  const wanted = readText(args.member)
+  const member = findTeamMember(env, wanted)
   if (wanted && !member) {
     const team = env.team()
     const enabled = team.filter((each) => each.enabled).map(({ id }) => id)
     const known = team.length > 0 ? `: the team is ${enabled.join(', ')}` : ''
     return createErrorResult(`No team member “${wanted}”${known}. Leave member out for general work.`)
   }
-  const usual = routeOf(env, member)
+  const usual = chooseRoute(env, member)
   const route = agent ? { providerId: agent, ...(model && { model }) } : model ? { ...usual, model } : usual
-  const { label } = mustBeUsable(env, route.providerId)
-  const needed = textsIn(dependsOn)
+  const { label } = requireUsableAgent(env, route.providerId)
+  const needed = readTexts(dependsOn)
   const unknown = needed.filter((id) => !env.queue.get(id))
   if (unknown.length > 0) return createErrorResult(`No task ${unknown.join(', ')} to depend on.`)
 
   const social = env.social()
   const task = env.queue.add(
-    taskOf(env, {
+    createTask(env, {
       kind: 'agent',
       title,
       route,
@@ -49,7 +49,7 @@ export function delegateTask(env: ManagerEnv, args: Args): ToolResult {
       ...(member && { member: member.name }),
       again: { kind: 'worker', social, ...(member && { member: member.id }) },
     }),
-    (signal, own) => env.runWorker(own, workerPrompt(prompt, { social }), signal, [], member),
+    (signal, own) => env.runWorker(own, createWorkerPrompt(prompt, { social }), signal, [], member),
   )
   const { id: taskId, state } = env.queue.get(task.id) ?? task
   return createTextResult({
@@ -76,12 +76,12 @@ const describeTask = ({ id, kind, title, state, summary, error, nodeIds, credits
 })
 
 export async function waitTasks({ queue, signal }: ManagerEnv, args: Args): Promise<ToolResult> {
-  const ids = textsIn(args.taskIds)
+  const ids = readTexts(args.taskIds)
   if (ids.length === 0) return createErrorResult('wait_tasks needs taskIds.')
   const { timeoutSec } = args
   const asked = typeof timeoutSec === 'number' && timeoutSec > 0 ? timeoutSec : DEFAULT_WAIT_SEC
   const seconds = Math.min(MAX_WAIT_SEC, asked)
-  const tasks = await queue.wait(ids, seconds * 1000, signal)
+  const tasks = await queue.waitFor(ids, seconds * 1000, signal)
   const unknown = ids.filter((id) => !queue.get(id))
   const left = tasks.filter(({ state }) => state === 'queued' || state === 'running').length
   return createTextResult({
@@ -92,7 +92,7 @@ export async function waitTasks({ queue, signal }: ManagerEnv, args: Args): Prom
 }
 
 export function stopTask({ queue }: ManagerEnv, args: Args): ToolResult {
-  const taskId = textIn(args.taskId)
+  const taskId = readText(args.taskId)
   if (!queue.get(taskId)) return createErrorResult(`No task ${taskId}.`)
   queue.stop(taskId)
   return createTextResult({ taskId, state: queue.get(taskId)?.state })

@@ -1,15 +1,15 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { closeBoard, type TestBoard, testBoard } from '../../../social/fixture.ts'
-import { studio } from '../fixture.ts'
+import { closeBoard, createTestBoard, type TestBoard } from '../../../social/fixture.ts'
+import { createTestManager } from '../fixture.ts'
 import { MANAGER_TOOLS, runAgain } from './index.ts'
 
 let ed: TestBoard
-let at: ReturnType<typeof studio>
+let at: ReturnType<typeof createTestManager>
 beforeAll(async () => {
-  ed = await testBoard()
+  ed = await createTestBoard()
 })
 beforeEach(() => {
-  at = studio(ed)
+  at = createTestManager(ed)
 })
 afterAll(() => closeBoard(ed))
 
@@ -49,7 +49,7 @@ test('gives a task to a team member, waits for it, and runs it again with anothe
   const ended = env.queue.get(given.taskId)!
   await expect(runAgain(env, ended, ' ')).rejects.toThrow('The prompt is empty.')
   const again = await runAgain(env, ended, 'Look twice')
-  await env.queue.ended(again.id)
+  await env.queue.whenEnded(again.id)
   expect(world.prompts.get('Look')).toMatch(/Look twice$/)
   expect(again).toMatchObject({ member: 'Copywriter', again: { member: 'copywriter' } })
 })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { agent } from '../fixture.ts'
-import { bindTargets } from './bind-targets.ts'
+import { createTestAgent } from '../fixture.ts'
+import { resolveBindTargets } from './bind-targets.ts'
 
 test.each([
   ['fills[2]', ['fillPaints[2].color']],
@@ -14,11 +14,11 @@ test.each([
   ['STACK_SPACING', ['STACK_SPACING']],
   ['colour of it', null],
 ])('finds the engine’s fields for “%s”', (field, targets) => {
-  expect(bindTargets(field)).toEqual(targets)
+  expect(resolveBindTargets(field)).toEqual(targets)
 })
 
 test('switches a screen to dark mode through its colour variables', async () => {
-  const { ed, call, text, json } = await agent()
+  const { ed, call, text, json } = await createTestAgent()
   const { created } = await json('create_nodes', { nodes: [{ type: 'FRAME', fills: '#FF0000' }] })
   const [{ id: nodeId }] = created
   const { collection } = await json('create_variable_collection', {
@@ -75,7 +75,7 @@ test('switches a screen to dark mode through its colour variables', async () => 
 })
 
 test('edits collections, and checks values against the variable’s own collection', async () => {
-  const { text, json } = await agent()
+  const { text, json } = await createTestAgent()
   const one = (await json('create_variable_collection', { modes: ['A', 'B'] })).collection
   const other = (await json('create_variable_collection', { name: 'Other', modes: ['A'] })).collection
   const first = (await json('create_variable', { collectionId: one.id, type: 'STRING', value: 'x' })).variable
@@ -108,7 +108,7 @@ test('edits collections, and checks values against the variable’s own collecti
 })
 
 test('creates a style from a layer, changes it and applies it', async () => {
-  const { ed, text, json } = await agent()
+  const { ed, text, json } = await createTestAgent()
   const { created } = await json('create_nodes', {
     nodes: [
       { type: 'TEXT', characters: 'Title', fontSize: 32 },

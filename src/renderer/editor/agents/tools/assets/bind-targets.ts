@@ -60,7 +60,7 @@ const ENGINE_MEMBER_NAMES: Readonly<Record<string, string>> = {
  * Returns the engine's names for the field to which an agent wants to bind a variable. One name, such as "padding", can
  * stand for several fields. Null if the name is unknown.
  */
-export function bindTargets(field: string): readonly string[] | null {
+export function resolveBindTargets(field: string): readonly string[] | null {
   const name = field.trim()
   const [, list, index, stop, member = 'color'] = PAINT.exec(name) ?? []
   if (list) return [`${list}Paints[${index}]${stop === undefined ? '' : `.stops[${stop}]`}.${member}`]

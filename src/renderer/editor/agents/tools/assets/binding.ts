@@ -1,12 +1,12 @@
 import { E_INVALID, OK } from '../../../../../../engine/index.ts'
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import type { Paint } from '../../../../../shared/schema/index.ts'
-import { normId, refuse, type ToolEnv, writeTargets } from '../../calls/env.ts'
-import { boundVariables, valueText } from '../reading/variables.ts'
-import { runOrRefuse } from '../run-engine.ts'
-import { BIND_HELP, bindTargets } from './bind-targets.ts'
-import { collectionOf, modeOf } from './collections.ts'
-import { NEEDS, unfitFor } from './styles.ts'
+import { layersToWrite, normalizeLayerId, rejectCall, type ToolEnv } from '../../calls/env.ts'
+import { formatVariableValue, readBindings } from '../reading/variables.ts'
+import { runEngineOrThrow } from '../run-engine.ts'
+import { BIND_HELP, resolveBindTargets } from './bind-targets.ts'
+import { requireCollection, requireModeId } from './collections.ts'
+import { layersWithoutSlot, UNFIT_REASONS } from './styles.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
@@ -40,20 +40,21 @@ function addMissingPaints({ ed: { engine } }: ToolEnv, refs: readonly string[], 
 
 export function bindVariableTool(env: ToolEnv, args: Args): ToolResult {
   const { engine } = env.ed
-  const given = [...new Set(writeTargets(env, args, 'bind_variable'))]
+  const given = [...new Set(layersToWrite(env, args, 'bind_variable'))]
   const field = String(args.field ?? '')
-  const targets = bindTargets(field) ?? refuse(`Unknown field "${field}". ${BIND_HELP}.`)
+  const targets = resolveBindTargets(field) ?? rejectCall(`Unknown field "${field}". ${BIND_HELP}.`)
   const past = targets.find((target) => Number(/Paints\[(\d+)\]/.exec(target)?.[1] ?? 0) >= MAX_PAINTS)
-  if (past) refuse(`field: at most ${MAX_PAINTS} paints, so [0] to [${MAX_PAINTS - 1}]`)
-  const id = args.variableId == null ? null : normId(args.variableId)
+  if (past) rejectCall(`field: at most ${MAX_PAINTS} paints, so [0] to [${MAX_PAINTS - 1}]`)
+  const id = args.variableId == null ? null : normalizeLayerId(args.variableId)
   const variable =
     id === null
       ? null
-      : (engine.variable(id) ?? refuse(`No variable ${id} (get_variable_defs with all: true lists them).`))
+      : (engine.variable(id) ??
+        rejectCall(`No variable ${id} (get_variable_defs with all: true lists them).`))
   const paints = paintKindOf(targets[0]!)
-  const unfit = variable && paints ? unfitFor(env, given, paints) : []
+  const unfit = variable && paints ? layersWithoutSlot(env, given, paints) : []
   const refs = given.filter((ref) => !unfit.includes(ref))
-  if (refs.length === 0) refuse(`${variable?.name} doesn't fit these layers: ${NEEDS[paints!]}.`)
+  if (refs.length === 0) rejectCall(`${variable?.name} doesn't fit these layers: ${UNFIT_REASONS[paints!]}.`)
   const failures: string[] = []
   const bind = () => {
     for (const target of targets) {
@@ -77,15 +78,15 @@ export function bindVariableTool(env: ToolEnv, args: Args): ToolResult {
   const done = variable ? `bound ${field} to ${variable.name}` : `detached ${field}`
   const nodes = refs.map((nodeId) => ({
     nodeId,
-    bindings: boundVariables(engine, nodeId).map(({ target, variable: bound, resolved }) => ({
+    bindings: readBindings(engine, nodeId).map(({ target, variable: bound, resolved }) => ({
       target,
       variable: bound,
-      value: valueText(resolved),
+      value: formatVariableValue(resolved),
     })),
   }))
   const summary = failures.length > 0 ? `NOT bound: ${failures.join('; ')}` : done
   const isNothing = failures.length === targets.length
-  const notApplied = paints && unfit.length > 0 && { nodes: unfit, reason: NEEDS[paints] }
+  const notApplied = paints && unfit.length > 0 && { nodes: unfit, reason: UNFIT_REASONS[paints] }
   return {
     ...createTextResult({ summary, nodes, ...(notApplied && { notApplied }) }, isNothing),
     touched: isNothing ? [] : refs,
@@ -95,15 +96,15 @@ export function bindVariableTool(env: ToolEnv, args: Args): ToolResult {
 /** Sets which mode of a collection pages or layers use. The layers inside them follow. */
 export function setVariableModeTool(env: ToolEnv, args: Args): ToolResult {
   const { engine } = env.ed
-  const collection = collectionOf(env, args.collectionId)
+  const collection = requireCollection(env, args.collectionId)
   const isAuto = args.mode === null || args.mode === 'auto'
-  const mode = isAuto ? '' : modeOf(collection, args.mode)
-  const refs = [...new Set(writeTargets(env, args, 'set_variable_mode'))]
+  const mode = isAuto ? '' : requireModeId(collection, args.mode)
+  const refs = [...new Set(layersToWrite(env, args, 'set_variable_mode'))]
   const pages = new Set(engine.pages().map(({ guid }) => guid))
   env.write('Apply variable mode', () => {
     for (const ref of refs) {
       const where = pages.has(ref) ? { page: ref } : { refs: [ref] }
-      runOrRefuse(env, 'SET_VARIABLE_MODE', { ...where, collection: collection.id, mode })
+      runEngineOrThrow(env, 'SET_VARIABLE_MODE', { ...where, collection: collection.id, mode })
     }
   })
   const nodes = refs.map((nodeId) => ({

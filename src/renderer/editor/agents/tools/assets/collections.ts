@@ -1,24 +1,26 @@
 import type { CommandName, VariableCollectionInfo } from '../../../../../../engine/index.ts'
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
-import { normId, refuse, type ToolEnv } from '../../calls/env.ts'
-import { runOrRefuse } from '../run-engine.ts'
+import { normalizeLayerId, rejectCall, type ToolEnv } from '../../calls/env.ts'
+import { runEngineOrThrow } from '../run-engine.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
 const findCollection = ({ ed }: ToolEnv, id: string) =>
   ed.engine.variableCollections({ includeRemote: true }).find((each) => each.id === id)
 
-export const collectionOf = (env: ToolEnv, id: unknown): VariableCollectionInfo =>
-  findCollection(env, normId(id)) ??
-  refuse(`No collection ${normId(id) || '(none given)'} (get_variable_defs with all: true lists them).`)
+export const requireCollection = (env: ToolEnv, id: unknown): VariableCollectionInfo =>
+  findCollection(env, normalizeLayerId(id)) ??
+  rejectCall(
+    `No collection ${normalizeLayerId(id) || '(none given)'} (get_variable_defs with all: true lists them).`,
+  )
 
 /** Returns the id of a mode, which agents name by its id or its name. */
-export function modeOf({ name, modes }: VariableCollectionInfo, mode: unknown): string {
+export function requireModeId({ name, modes }: VariableCollectionInfo, mode: unknown): string {
   const found =
-    modes.find(({ modeId }) => modeId === normId(mode)) ?? modes.find((each) => each.name === mode)
+    modes.find(({ modeId }) => modeId === normalizeLayerId(mode)) ?? modes.find((each) => each.name === mode)
   return (
     found?.modeId ??
-    refuse(
+    rejectCall(
       `mode: ${name} has no mode ${String(mode ?? '(none given)')} (it has ${modes.map((each) => each.name).join(', ')})`,
     )
   )
@@ -35,16 +37,16 @@ export function createCollectionTool(env: ToolEnv, args: Args): ToolResult {
   const name = typeof args.name === 'string' && args.name.trim() ? args.name.trim() : 'Collection'
   const [first, ...others] = Array.isArray(args.modes) ? args.modes.map(String) : []
   const id = env.write('Create collection', () => {
-    const [collection] = runOrRefuse(env, 'CREATE_VARIABLE_COLLECTION', { name })
-    if (!collection) return refuse("The collection wasn't created.")
+    const [collection] = runEngineOrThrow(env, 'CREATE_VARIABLE_COLLECTION', { name })
+    if (!collection) return rejectCall("The collection wasn't created.")
     if (first !== undefined) {
-      const mode = collectionOf(env, collection).modes[0]!.modeId
-      runOrRefuse(env, 'RENAME_VARIABLE_MODE', { collection, mode, name: first })
+      const mode = requireCollection(env, collection).modes[0]!.modeId
+      runEngineOrThrow(env, 'RENAME_VARIABLE_MODE', { collection, mode, name: first })
     }
-    for (const each of others) runOrRefuse(env, 'ADD_VARIABLE_MODE', { collection, name: each })
+    for (const each of others) runEngineOrThrow(env, 'ADD_VARIABLE_MODE', { collection, name: each })
     return collection
   })
-  return createTextResult({ collection: describeCollection(collectionOf(env, id)) })
+  return createTextResult({ collection: describeCollection(requireCollection(env, id)) })
 }
 
 /** For each action on a collection: the engine's command, whether it needs a mode, and whether it takes a name. */
@@ -63,18 +65,18 @@ const ACTIONS: Readonly<
 }
 
 export function editCollectionTool(env: ToolEnv, args: Args): ToolResult {
-  const collection = collectionOf(env, args.collectionId)
+  const collection = requireCollection(env, args.collectionId)
   const asked = String(args.action ?? '')
   const action = Object.hasOwn(ACTIONS, asked) ? ACTIONS[asked]! : null
-  if (!action) return refuse(`action: ${Object.keys(ACTIONS).join(', ')}`)
+  if (!action) return rejectCall(`action: ${Object.keys(ACTIONS).join(', ')}`)
   const hasName = action.name === 'needed' || (action.name && typeof args.name === 'string')
   const given = {
     collection: collection.id,
-    ...(action.mode && { mode: modeOf(collection, args.mode) }),
+    ...(action.mode && { mode: requireModeId(collection, args.mode) }),
     ...(hasName && { name: String(args.name ?? '') }),
     ...action.more,
   }
-  env.write('Edit collection', () => runOrRefuse(env, action.run, given))
+  env.write('Edit collection', () => runEngineOrThrow(env, action.run, given))
   const now = findCollection(env, collection.id)
   return createTextResult({
     collection: now ? describeCollection(now) : 'deleted',

@@ -5,18 +5,19 @@ import { MAX_EXACT_NUMBER } from '../../../../../shared/document/largest.ts'
 import { isObject } from '../../../../../shared/json.ts'
 import { MODEL } from '../../../../../shared/schema/index.ts'
 import { truncateText } from '../../../../../shared/text/clip.ts'
-import { normId, refuse, type ToolEnv } from '../../calls/env.ts'
-import { valueText } from '../reading/variables.ts'
-import { runOrRefuse } from '../run-engine.ts'
-import { collectionOf, modeOf } from './collections.ts'
+import { normalizeLayerId, rejectCall, type ToolEnv } from '../../calls/env.ts'
+import { formatVariableValue } from '../reading/variables.ts'
+import { runEngineOrThrow } from '../run-engine.ts'
+import { requireCollection, requireModeId } from './collections.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
 /** Types of variables that agents can create. Those for durations and easing curves belong to animations. */
-export const VAR_TYPES: readonly string[] = ['COLOR', 'FLOAT', 'STRING', 'BOOLEAN']
+export const VARIABLE_TYPES: readonly string[] = ['COLOR', 'FLOAT', 'STRING', 'BOOLEAN']
 
 const requireVariable = ({ ed }: ToolEnv, id: unknown): VariableInfo =>
-  ed.engine.variable(normId(id)) ?? refuse(`No variable ${normId(id) || '(none given)'}.`)
+  ed.engine.variable(normalizeLayerId(id)) ??
+  rejectCall(`No variable ${normalizeLayerId(id) || '(none given)'}.`)
 
 function describeVariable(env: ToolEnv, id: string, collectionToShow?: VariableCollectionInfo) {
   const { engine } = env.ed
@@ -24,7 +25,7 @@ function describeVariable(env: ToolEnv, id: string, collectionToShow?: VariableC
     ? engine.variables(collectionToShow.id, { includeRemote: true }).find((each) => each.id === id)
     : engine.variable(id)
   if (!variable) return null
-  const collection = collectionToShow ?? collectionOf(env, variable.variableCollectionId)
+  const collection = collectionToShow ?? requireCollection(env, variable.variableCollectionId)
   const values = variable.valuesByMode as Record<string, unknown>
   return {
     id,
@@ -32,7 +33,7 @@ function describeVariable(env: ToolEnv, id: string, collectionToShow?: VariableC
     type: variable.resolvedType,
     collection: collection.name,
     values: Object.fromEntries(
-      collection.modes.map(({ modeId, name }) => [name, valueText(values[modeId]) ?? null]),
+      collection.modes.map(({ modeId, name }) => [name, formatVariableValue(values[modeId]) ?? null]),
     ),
   }
 }
@@ -44,12 +45,12 @@ const isAlias = (type: unknown, value: unknown): value is Record<string, unknown
 /** Converts an agent's value into the form that the document stores. Throws if it doesn't suit the variable's type. */
 function parseVariableValue({ ed }: ToolEnv, type: unknown, value: unknown): unknown {
   if (isAlias(type, value)) {
-    const id = normId(value.alias ?? value.id)
-    if (!ed.engine.variable(id)) refuse(`alias: no variable ${id}`)
+    const id = normalizeLayerId(value.alias ?? value.id)
+    if (!ed.engine.variable(id)) rejectCall(`alias: no variable ${id}`)
     return { type: 'VARIABLE_ALIAS', id }
   }
   const expected = (what: string) =>
-    refuse(`value: ${what} (got ${truncateText(JSON.stringify(value) ?? 'nothing', 200)})`)
+    rejectCall(`value: ${what} (got ${truncateText(JSON.stringify(value) ?? 'nothing', 200)})`)
   switch (type) {
     case 'COLOR':
       return parseColorValue(value) ?? expected('a colour "#RRGGBB(AA)"')
@@ -73,35 +74,36 @@ function requireEnumName(enumName: string, path: string, value: unknown): string
   const asked = String(value).toUpperCase()
   return (
     names.find((name) => name.toUpperCase() === asked) ??
-    refuse(`${path}: one of ${names.join(', ')} (got ${JSON.stringify(value)})`)
+    rejectCall(`${path}: one of ${names.join(', ')} (got ${JSON.stringify(value)})`)
   )
 }
 
 function editVariableFields(env: ToolEnv, variable: string, args: Args) {
   const { description, scopes, hiddenFromPublishing, codeSyntax } = args
-  if (typeof description === 'string') runOrRefuse(env, 'SET_VARIABLE_DESCRIPTION', { variable, description })
+  if (typeof description === 'string')
+    runEngineOrThrow(env, 'SET_VARIABLE_DESCRIPTION', { variable, description })
   if (Array.isArray(scopes))
-    runOrRefuse(env, 'SET_VARIABLE_SCOPES', {
+    runEngineOrThrow(env, 'SET_VARIABLE_SCOPES', {
       variables: [variable],
       scopes: scopes.map((scope) => requireEnumName('VariableScope', 'scopes', scope)),
     })
   if (typeof hiddenFromPublishing === 'boolean')
-    runOrRefuse(env, 'SET_VARIABLE_HIDDEN', { variables: [variable], hidden: hiddenFromPublishing })
+    runEngineOrThrow(env, 'SET_VARIABLE_HIDDEN', { variables: [variable], hidden: hiddenFromPublishing })
   if (isObject(codeSyntax))
     for (const [key, value] of Object.entries(codeSyntax)) {
       const platform = requireEnumName('CodeSyntaxPlatform', 'codeSyntax', key)
-      runOrRefuse(env, 'SET_VARIABLE_CODE_SYNTAX', { variable, platform, value: String(value ?? '') })
+      runEngineOrThrow(env, 'SET_VARIABLE_CODE_SYNTAX', { variable, platform, value: String(value ?? '') })
     }
 }
 
 export function createVariableTool(env: ToolEnv, args: Args): ToolResult {
-  const collection = collectionOf(env, args.collectionId)
+  const collection = requireCollection(env, args.collectionId)
   const type = String(args.type ?? '').toUpperCase()
-  if (!VAR_TYPES.includes(type)) refuse(`type: ${VAR_TYPES.join(', ')}`)
+  if (!VARIABLE_TYPES.includes(type)) rejectCall(`type: ${VARIABLE_TYPES.join(', ')}`)
   const name = typeof args.name === 'string' ? args.name.trim() : ''
   const values = new Map(
     Object.entries(isObject(args.values) ? args.values : {}).map(([mode, value]) => [
-      modeOf(collection, mode),
+      requireModeId(collection, mode),
       value,
     ]),
   )
@@ -109,10 +111,14 @@ export function createVariableTool(env: ToolEnv, args: Args): ToolResult {
     for (const { modeId } of collection.modes) if (!values.has(modeId)) values.set(modeId, args.value)
   const id = env.write('Create variable', () => {
     const given = { collection: collection.id, type, ...(name && { name }) }
-    const [variable] = runOrRefuse(env, 'CREATE_VARIABLE', given)
-    if (!variable) return refuse("The variable wasn't created.")
+    const [variable] = runEngineOrThrow(env, 'CREATE_VARIABLE', given)
+    if (!variable) return rejectCall("The variable wasn't created.")
     for (const [mode, value] of values)
-      runOrRefuse(env, 'SET_VARIABLE_VALUE', { variable, mode, value: parseVariableValue(env, type, value) })
+      runEngineOrThrow(env, 'SET_VARIABLE_VALUE', {
+        variable,
+        mode,
+        value: parseVariableValue(env, type, value),
+      })
     editVariableFields(env, variable, args)
     return variable
   })
@@ -127,9 +133,9 @@ function findValueCollection(env: ToolEnv, { id, variableCollectionId }: Variabl
   const collections = env.ed.engine.variableCollections({ includeRemote: true })
   const holds = ({ variableIds }: VariableCollectionInfo) => (variableIds as string[]).includes(id)
   return (
-    collections.find((each) => each.id === normId(requestedId) && holds(each)) ??
+    collections.find((each) => each.id === normalizeLayerId(requestedId) && holds(each)) ??
     collections.find((each) => each.id === variableCollectionId) ??
-    refuse(`No collection for ${id}.`)
+    rejectCall(`No collection for ${id}.`)
   )
 }
 
@@ -138,12 +144,12 @@ export function setVariableValueTool(env: ToolEnv, args: Args): ToolResult {
   const collection = findValueCollection(env, variable, args.collectionId)
   const single = args.mode == null ? null : { [String(args.mode)]: args.value }
   const values = isObject(args.values) ? args.values : single
-  if (!values) return refuse('Give values: {modeName: value} (or mode + value).')
+  if (!values) return rejectCall('Give values: {modeName: value} (or mode + value).')
   env.write('Edit variable', () => {
     for (const [name, value] of Object.entries(values))
-      runOrRefuse(env, 'SET_VARIABLE_VALUE', {
+      runEngineOrThrow(env, 'SET_VARIABLE_VALUE', {
         variable: variable.id,
-        mode: modeOf(collection, name),
+        mode: requireModeId(collection, name),
         value: parseVariableValue(env, variable.resolvedType, value),
       })
   })
@@ -153,11 +159,12 @@ export function setVariableValueTool(env: ToolEnv, args: Args): ToolResult {
 export function editVariableTool(env: ToolEnv, args: Args): ToolResult {
   const { id } = requireVariable(env, args.variableId)
   if (args.delete === true) {
-    env.write('Delete variable', () => runOrRefuse(env, 'DELETE_VARIABLES', { variables: [id] }))
+    env.write('Delete variable', () => runEngineOrThrow(env, 'DELETE_VARIABLES', { variables: [id] }))
     return createTextResult({ deleted: id })
   }
   env.write('Edit variable', () => {
-    if (typeof args.name === 'string') runOrRefuse(env, 'RENAME_VARIABLE', { variable: id, name: args.name })
+    if (typeof args.name === 'string')
+      runEngineOrThrow(env, 'RENAME_VARIABLE', { variable: id, name: args.name })
     editVariableFields(env, id, args)
   })
   return createTextResult({ variable: describeVariable(env, id) })

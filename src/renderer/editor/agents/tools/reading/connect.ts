@@ -4,8 +4,8 @@ import {
   type ToolResult,
 } from '../../../../../shared/agents/tool-call.ts'
 import { isComponent, isInstance } from '../../../../../shared/document/kinds.ts'
-import { type CodeConnectSnippet, codeConnectSnippets } from '../../../inspect/connect.ts'
-import { readTargets, type ToolEnv } from '../../calls/env.ts'
+import { type CodeConnectSnippet, createCodeConnectSnippets } from '../../../inspect/connect.ts'
+import { layersToRead, type ToolEnv } from '../../calls/env.ts'
 
 /** Maximum number of layers for which code is looked up in one tool call. */
 const MAX_CONNECTED = 50
@@ -34,7 +34,7 @@ const describeSnippet = ({
  * Returns code snippets for layers whose components are connected to a code base, by the layers' ids. Null for a file
  * outside the workspace.
  */
-export async function connectedSnippets(
+export async function findCodeSnippets(
   { ed: { engine, source } }: Pick<ToolEnv, 'ed'>,
   ids: readonly string[],
   label?: string,
@@ -52,7 +52,9 @@ export async function connectedSnippets(
     return known
   }
   for (const id of wanted) {
-    const snippets = await codeConnectSnippets(engine, id, { fileKey, mappings, templates }).catch(() => [])
+    const snippets = await createCodeConnectSnippets(engine, id, { fileKey, mappings, templates }).catch(
+      () => [],
+    )
     const snippet = snippets.find((each) => each.label === label) ?? snippets[0]
     if (snippet) found.set(id, describeSnippet(snippet))
   }
@@ -60,11 +62,11 @@ export async function connectedSnippets(
 }
 
 export async function getCodeConnectMap(env: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
-  const targets = readTargets(env, args)
+  const targets = layersToRead(env, args)
   const layers = env.ed.engine.readNodes(targets, { fields: [], subtree: true })
   const inside = layers.filter((node) => isInstance(node) || isComponent(node)).map(({ guid }) => guid)
   const label = typeof args.label === 'string' ? args.label : undefined
-  const found = await connectedSnippets(env, [...new Set([...targets, ...inside])], label)
+  const found = await findCodeSnippets(env, [...new Set([...targets, ...inside])], label)
   return found
     ? createTextResult(Object.fromEntries(found))
     : createErrorResult("Code Connect isn't available for this file (it isn't in the workspace).")

@@ -5,11 +5,11 @@ import { createTextResult, type ToolResult } from '../../../../../shared/agents/
 import { isComponent, isComponentSet, isInstance, isText } from '../../../../../shared/document/kinds.ts'
 import { layerToCss } from '../../../../../shared/look/css.ts'
 import { reactionsFromDoc, settingsFromDoc } from '../../../../../shared/prototype/reactions/index.ts'
-import { limited, readTargets, type ToolEnv } from '../../calls/env.ts'
-import { componentDefinitions, withoutLongText } from '../brief.ts'
-import { connectedSnippets } from './connect.ts'
-import { flat, type LayerTree, trees } from './trees.ts'
-import { boundVariables, stylesById, variableNames } from './variables.ts'
+import { layersToRead, numberInRange, type ToolEnv } from '../../calls/env.ts'
+import { describeComponentProperties, shortenCharacters } from '../brief.ts'
+import { findCodeSnippets } from './connect.ts'
+import { flattenTrees, type LayerTree, readTrees } from './trees.ts'
+import { readBindings, stylesById, variablesById } from './variables.ts'
 
 const STYLES = {
   fill: 'styleIdForFill',
@@ -23,14 +23,14 @@ type Described = Record<string, unknown>
 /** Runs the tool `get_design_context`, which describes the complete appearance and behaviour of layers. */
 export async function getDesignContext(env: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
   const { engine } = env.ed
-  const targets = readTargets(env, args)
-  const { roots, count, truncated } = trees(env, targets, limited(args.depth, 0, 20, 8))
-  const names = variableNames(engine)
+  const targets = layersToRead(env, args)
+  const { roots, count, truncated } = readTrees(env, targets, numberInRange(args.depth, 0, 20, 8))
+  const names = variablesById(engine)
   const styles = stylesById(engine)
   const byId = new Map<string, Described>()
 
   const bindings = (ref: string) => {
-    const bound = boundVariables(engine, ref).map(({ target, variable }) => [
+    const bound = readBindings(engine, ref).map(({ target, variable }) => [
       target,
       { id: variable, name: names.get(variable)?.name ?? variable },
     ])
@@ -51,10 +51,10 @@ export async function getDesignContext(env: ToolEnv, args: Record<string, unknow
     const described = describeLayer(node, parent)
     const text = node.textData?.characters ?? ''
     if (!isAlone || text.length > MAX_SINGLE_SHOWN_TEXT) {
-      env.knownTexts?.toldWhole.delete(text)
-      return withoutLongText(described)
+      env.knownTexts?.readInFull.delete(text)
+      return shortenCharacters(described)
     }
-    if (text.length > MAX_SHOWN_TEXT) env.knownTexts?.add(text).toldWhole.add(text)
+    if (text.length > MAX_SHOWN_TEXT) env.knownTexts?.add(text).readInFull.add(text)
     return described
   }
   const describe = ({ node, children }: LayerTree, parent: NodeRecord | null): Described => {
@@ -69,7 +69,7 @@ export async function getDesignContext(env: ToolEnv, args: Record<string, unknow
       ...(reactions.length > 0 && { reactions }),
       ...(Object.keys(settings).length > 0 && { prototype: settings }),
       ...(isInstance(node) && info?.main && { component: info.main.name }),
-      ...(isInstance(node) ? {} : componentDefinitions(info)),
+      ...(isInstance(node) ? {} : describeComponentProperties(info)),
     }
     byId.set(node.guid, described)
     if (children.length > 0) described.children = children.map((child) => describe(child, node))
@@ -87,10 +87,10 @@ export async function getDesignContext(env: ToolEnv, args: Record<string, unknow
     if (root.node.type !== 'CANVAS') described.css = layerToCss(root.node as never, parent as never)
     return described
   })
-  const connected = flat(roots).flatMap(({ node }) =>
+  const connected = flattenTrees(roots).flatMap(({ node }) =>
     isInstance(node) || isComponent(node) ? [node.guid] : [],
   )
-  for (const [id, codeConnect] of (await connectedSnippets(env, connected)) ?? [])
+  for (const [id, codeConnect] of (await findCodeSnippets(env, connected)) ?? [])
     Object.assign(byId.get(id)!, { codeConnect })
   const notes = [
     ...(truncated ? ['Deeper or further layers were left out: call get_design_context on a child id.'] : []),

@@ -1,11 +1,11 @@
 import { layerTypeForAgents } from '../../../../../shared/agents/schema/index.ts'
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { liveInteractions } from '../../../../../shared/prototype/interactions.ts'
-import { limited, pageOf, readTargets, type ToolEnv } from '../../calls/env.ts'
+import { agentPageOf, layersToRead, numberInRange, type ToolEnv } from '../../calls/env.ts'
 import { pageOfLayer } from '../../presence/bounds.ts'
-import { nameOf } from '../brief.ts'
-import { flowsOf, interactionsOf } from '../prototype.ts'
-import { flat, type LayerTree, trees } from './trees.ts'
+import { shortNameOf } from '../brief.ts'
+import { describeFlows, describeInteractions } from '../prototype.ts'
+import { flattenTrees, type LayerTree, readTrees } from './trees.ts'
 
 const FIELDS = [
   ...['name', 'isStateGroup', 'resizeToFit', 'size', 'transform', 'visible'],
@@ -32,7 +32,7 @@ function formatLayerXml({ node, children }: LayerTree, level = 0): string {
   const interactions = liveInteractions(node.prototypeInteractions).length
   const attributes = [
     formatAttribute('id', node.guid),
-    formatAttribute('name', nameOf(node)),
+    formatAttribute('name', shortNameOf(node)),
     ...(node.type === 'CANVAS'
       ? []
       : [
@@ -55,10 +55,10 @@ function formatLayerXml({ node, children }: LayerTree, level = 0): string {
  */
 export function getMetadata(env: ToolEnv, args: Record<string, unknown>): ToolResult {
   const { engine } = env.ed
-  const named = readTargets(env, args, { orPage: true })
-  const page = pageOf(env)
+  const named = layersToRead(env, args, { orPage: true })
+  const page = agentPageOf(env)
   const targets = named.length > 0 ? named : page ? [page] : []
-  const { roots, truncated } = trees(env, targets, limited(args.depth, 0, 20, 6), FIELDS)
+  const { roots, truncated } = readTrees(env, targets, numberInRange(args.depth, 0, 20, 6), FIELDS)
   const parts: string[] = []
   if (named.length === 0) {
     const refs = engine.pages().map(({ guid, name }) => {
@@ -69,7 +69,7 @@ export function getMetadata(env: ToolEnv, args: Record<string, unknown>): ToolRe
   }
   parts.push(...roots.map((root) => formatLayerXml(root)))
   if (truncated) parts.push('<!-- deeper layers left out: call get_metadata on a child id -->')
-  const interactions = interactionsOf(flat(roots).map(({ node }) => node))
+  const interactions = describeInteractions(flattenTrees(roots).map(({ node }) => node))
   const around = targets[0] && pageOfLayer(engine, targets[0])
   const flows = around ? describeFlowsOfPage(env, around) : []
   if (flows.length > 0 || interactions.length > 0)
@@ -88,5 +88,5 @@ function describeFlowsOfPage({ ed: { engine } }: ToolEnv, page: string) {
   for (const node of designs)
     if (node.type === 'SECTION')
       for (const each of engine.readNodes(node.childIds ?? [], options)) designs.push(each)
-  return flowsOf(designs)
+  return describeFlows(designs)
 }

@@ -5,7 +5,7 @@ import { missingContentMessage } from '../../../../../shared/export/lacking.ts'
 import { exportWhenReady, type MissingContent } from '../../../../../shared/export/pipeline.ts'
 import type { Setting } from '../../../../../shared/export/settings.ts'
 import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
-import { limited, pageOf, readTargets, type ToolEnv } from '../../calls/env.ts'
+import { agentPageOf, layersToRead, numberInRange, type ToolEnv } from '../../calls/env.ts'
 import { encodePng } from '../../png.ts'
 
 /** Small layers are enlarged by at most this factor. */
@@ -70,8 +70,8 @@ function shrinkPixels({ pixels, width, height }: EnginePixels, factor: number): 
 
 export async function getScreenshot(env: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
   const { engine } = env.ed
-  const maxSize = Math.round(limited(args.maxSize, 32, 2048, 1024))
-  const [target = pageOf(env)] = readTargets(env, args, { orPage: true })
+  const maxSize = Math.round(numberInRange(args.maxSize, 32, 2048, 1024))
+  const [target = agentPageOf(env)] = layersToRead(env, args, { orPage: true })
   const isPage = engine.readNode(target, { fields: [] })?.type === 'CANVAS'
   const drawn = await (isPage ? drawPage : drawLayer)(engine, target, maxSize)
   if (typeof drawn === 'string') return createErrorResult(drawn)

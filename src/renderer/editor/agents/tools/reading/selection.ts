@@ -1,6 +1,6 @@
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import type { ToolEnv } from '../../calls/env.ts'
-import { brief } from '../brief.ts'
+import { summarizeLayer } from '../brief.ts'
 
 /** Returns the user's current page and selection. If the agent works on another page, that one is included, too. */
 export function getSelection({ ed, page }: Pick<ToolEnv, 'ed' | 'page'>): ToolResult {
@@ -11,6 +11,6 @@ export function getSelection({ ed, page }: Pick<ToolEnv, 'ed' | 'page'>): ToolRe
     page: pages.find(({ id }) => id === ed.store.page) ?? null,
     ...(own !== ed.store.page && { yourPage: pages.find(({ id }) => id === own) }),
     pages,
-    selection: ed.selectedNodes().map((node) => brief(node, ed.engine)),
+    selection: ed.selectedNodes().map((node) => summarizeLayer(node, ed.engine)),
   })
 }

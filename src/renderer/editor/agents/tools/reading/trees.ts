@@ -9,7 +9,7 @@ export interface LayerTree {
   children: LayerTree[]
 }
 
-export interface Trees {
+export interface LayerTrees {
   roots: LayerTree[]
   count: number
   /** Whether the result is incomplete, because there are more layers. */
@@ -20,14 +20,14 @@ export interface Trees {
  * Reads layers with everything inside them, down to a given depth. It reads level by level and stops at `MAX_NODES`,
  * because a page can contain 50,000 layers.
  */
-export function trees(
+export function readTrees(
   { ed: { engine } }: Pick<ToolEnv, 'ed'>,
   targets: readonly string[],
   depth: number,
   fields?: readonly string[],
-): Trees {
+): LayerTrees {
   const options = { childIds: true, ...(fields && { fields: [...fields] }) }
-  const result: Trees = { roots: [], count: 0, truncated: false }
+  const result: LayerTrees = { roots: [], count: 0, truncated: false }
   let level: { id: string; into: LayerTree[] }[] = targets.map((id) => ({ id, into: result.roots }))
   for (let at = 0; level.length > 0; at++) {
     const room = MAX_NODES - result.count
@@ -52,5 +52,5 @@ export function trees(
 }
 
 /** Returns the layers of all trees in one list, each before its children. */
-export const flat = (roots: readonly LayerTree[]): LayerTree[] =>
-  roots.flatMap((tree) => [tree, ...flat(tree.children)])
+export const flattenTrees = (roots: readonly LayerTree[]): LayerTree[] =>
+  roots.flatMap((tree) => [tree, ...flattenTrees(tree.children)])

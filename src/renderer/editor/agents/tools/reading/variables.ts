@@ -2,20 +2,20 @@ import type { StyleInfo, VariableInfo } from '../../../../../../engine/index.ts'
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { colorToHex } from '../../../../../shared/design/tool-colors.ts'
 import { isObject } from '../../../../../shared/json.ts'
-import { readTargets, type ToolEnv } from '../../calls/env.ts'
+import { layersToRead, type ToolEnv } from '../../calls/env.ts'
 
 type Engine = ToolEnv['ed']['engine']
 const INCLUDE_LIBRARIES = { includeRemote: true }
 /** Maximum number of layers whose variables are read in one tool call. */
 const MAX_LAYERS = 2000
 
-export const variableNames = (engine: Engine): Map<string, VariableInfo> =>
+export const variablesById = (engine: Engine): Map<string, VariableInfo> =>
   new Map(engine.variables(null, INCLUDE_LIBRARIES).map((variable) => [variable.id, variable]))
 
 export const stylesById = (engine: Engine): Map<string, StyleInfo> =>
   new Map(engine.styles(null, INCLUDE_LIBRARIES).map((style) => [style.id, style]))
 
-export function boundVariables(engine: Engine, ref: string) {
+export function readBindings(engine: Engine, ref: string) {
   try {
     return engine.boundVariables(ref).filter(({ variable }) => variable)
   } catch {
@@ -24,10 +24,10 @@ export function boundVariables(engine: Engine, ref: string) {
 }
 
 /** Converts a variable's value for agents: colours become hex codes. */
-export function valueText(value: unknown): unknown {
+export function formatVariableValue(value: unknown): unknown {
   if (!isObject(value)) return value
   if ('r' in value && 'g' in value && 'b' in value) return colorToHex(value as never)
-  return 'value' in value ? valueText(value.value) : value
+  return 'value' in value ? formatVariableValue(value.value) : value
 }
 
 /**
@@ -37,15 +37,15 @@ export function valueText(value: unknown): unknown {
 export function getVariableDefs(env: ToolEnv, args: Record<string, unknown>): ToolResult {
   const { engine } = env.ed
   if (args.all === true) return createTextResult(describeAllVariables(engine))
-  const targets = readTargets(env, args)
-  const names = variableNames(engine)
+  const targets = layersToRead(env, args)
+  const names = variablesById(engine)
   const collections = new Map(engine.variableCollections(INCLUDE_LIBRARIES).map(({ id, name }) => [id, name]))
   const read = engine.readNodes(targets, { fields: [], subtree: true, limit: MAX_LAYERS + 1 })
   const layers = read.slice(0, MAX_LAYERS)
   const found = new Map<string, { id: string; value: unknown }>()
   const keys = new Map<string, string>()
   for (const { guid } of layers)
-    for (const { variable: id, resolved } of boundVariables(engine, guid)) {
+    for (const { variable: id, resolved } of readBindings(engine, guid)) {
       let key = keys.get(id)
       if (key === undefined) {
         const { name = id, collectionId } = (names.get(id) ?? {}) as Partial<VariableInfo> & {
@@ -56,7 +56,7 @@ export function getVariableDefs(env: ToolEnv, args: Record<string, unknown>): To
         if (found.has(key)) key = `${key} (${id})`
         keys.set(id, key)
       }
-      found.set(key, { id, value: valueText(resolved) })
+      found.set(key, { id, value: formatVariableValue(resolved) })
     }
   const answer = createTextResult(
     found.size > 0
@@ -69,7 +69,7 @@ export function getVariableDefs(env: ToolEnv, args: Record<string, unknown>): To
 }
 
 function describeAllVariables(engine: Engine) {
-  const names = variableNames(engine)
+  const names = variablesById(engine)
   const collections = engine.variableCollections(INCLUDE_LIBRARIES).map(({ id, name, modes }) => ({
     id,
     name,
@@ -81,7 +81,7 @@ function describeAllVariables(engine: Engine) {
       const aliases: Record<string, string> = {}
       for (const mode of modes) {
         const value = raw[mode.modeId]
-        values[mode.name] = valueText(resolved[mode.modeId] ?? value)
+        values[mode.name] = formatVariableValue(resolved[mode.modeId] ?? value)
         if (isObject(value) && typeof value.alias === 'string')
           aliases[mode.name] = names.get(value.alias)?.name ?? value.alias
       }

@@ -1,21 +1,21 @@
 import type { LayerTree } from '../reading/trees.ts'
-import { fillsWidth, hasLayout, isElastic, isFree, isShown, paddingOf, shareOf } from './plan.ts'
+import { canStayRow, fillerWidth, fillsWidth, hasLayout, isAbsolute, isShown, paddingOf } from './plan.ts'
 
 /**
  * Returns the texts that must fill the width of their container for a layout to work at a smaller width. Null if the
  * layout needs other changes as well.
  */
-export function textsToFill(tree: LayerTree, width: number): LayerTree[] | null {
+export function findTextsToFill(tree: LayerTree, width: number): LayerTree[] | null {
   const { node, children } = tree
   const { left, right } = paddingOf(node)
   const room = width - left - right
-  const items = children.filter((each) => isShown(each) && !isFree(each))
+  const items = children.filter((each) => isShown(each) && !isAbsolute(each))
   const isRow = node.stackMode === 'HORIZONTAL' && node.stackWrap !== 'WRAP'
-  if (isRow && !isElastic(tree, items, node, room)) {
+  if (isRow && !canStayRow(tree, items, node, room)) {
     const gaps = (node.stackSpacing ?? 0) * (items.length - 1)
     if (items.reduce((sum, each) => sum + widthOf(each), gaps) > room) return null
   }
-  const share = isRow ? shareOf(tree, node, room) : room
+  const share = isRow ? fillerWidth(tree, node, room) : room
   const texts: LayerTree[] = []
   for (const each of items) {
     const given = fillsWidth(each, node) ? share : widthOf(each)
@@ -24,7 +24,7 @@ export function textsToFill(tree: LayerTree, width: number): LayerTree[] | null 
       if (node.stackMode !== 'VERTICAL' || each.node.type !== 'TEXT') return null
       texts.push(each)
     } else if (given < widthOf(each) && each.children.length > 0) {
-      const inside = hasLayout(each.node) ? textsToFill(each, given) : null
+      const inside = hasLayout(each.node) ? findTextsToFill(each, given) : null
       if (!inside) return null
       texts.push(...inside)
     }

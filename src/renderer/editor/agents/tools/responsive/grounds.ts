@@ -20,7 +20,7 @@ const areaOf = ({ width, height }: Box) => width * height
 const isHandPlaced = ({ stackMode }: NodeRecord) => stackMode !== 'HORIZONTAL' && stackMode !== 'VERTICAL'
 
 /** A shape with the layers on it, such as a button with its label or a card with its text. */
-export interface Ground {
+export interface ShapeGroup {
   id: string
   name: string
   /** Ids of the shape and then of the layers on it. */
@@ -32,7 +32,7 @@ export interface Ground {
  * a button's white label, for example, couldn't be read next to the button. Small shapes come first, because they may
  * be on larger ones.
  */
-export function groundsIn({ node, children }: LayerTree): Ground[] {
+export function findShapeGroups({ node, children }: LayerTree): ShapeGroup[] {
   if (children.length < 2 || !isHandPlaced(node)) return []
   const whole = areaOf(boxOf(node)) * BACKGROUND_SHARE
   const layers = children

@@ -4,16 +4,16 @@ import { layerTypeForAgents } from '../../../../../shared/agents/schema/index.ts
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { isGroup, isInstance } from '../../../../../shared/document/kinds.ts'
 import { withVisibleStyle } from '../../../../../shared/text/seen.ts'
-import { limited, must, refuse, type ToolEnv } from '../../calls/env.ts'
-import { brief } from '../brief.ts'
-import { putInOrder } from '../order.ts'
+import { numberInRange, rejectCall, requireLayer, type ToolEnv } from '../../calls/env.ts'
+import { summarizeLayer } from '../brief.ts'
+import { reorderChildren } from '../order.ts'
 import type { LayerTree } from '../reading/trees.ts'
-import { runOrRefuse } from '../run-engine.ts'
-import { textsToFill } from './columns.ts'
+import { runEngineOrThrow } from '../run-engine.ts'
+import { findTextsToFill } from './columns.ts'
 import { isDrawing } from './drawings.ts'
-import { followedBy, leftNotes } from './followed.ts'
-import { groundsIn } from './grounds.ts'
-import { filling, type Plan, planVariant } from './plan.ts'
+import { describeLostVariables, readVariableUses } from './followed.ts'
+import { findShapeGroups } from './grounds.ts'
+import { fillWidthFields, planVariant, type VariantPlan } from './plan.ts'
 import { boxOf } from './reading-order.ts'
 
 type Engine = ToolEnv['ed']['engine']
@@ -32,7 +32,7 @@ function readTree(engine: Engine, id: string, withInstanceLayers = false): Layer
     known.set(node.guid, tree)
     if (node.guid !== id) known.get(node.parentIndex?.guid ?? '')?.children.push(tree)
   }
-  return known.get(id) ?? refuse("The frame couldn't be adapted.")
+  return known.get(id) ?? rejectCall("The frame couldn't be adapted.")
 }
 
 function* wideInstances(tree: LayerTree, width: number): Generator<string> {
@@ -49,7 +49,7 @@ const SIDE_PADDING = 2 * 24
  */
 function textsThatMustFill(engine: Engine, id: string, width: number): LayerTree[] | null {
   const tree = readTree(engine, id, true)
-  return tree.node.stackMode === 'VERTICAL' ? textsToFill(tree, width - SIDE_PADDING) : null
+  return tree.node.stackMode === 'VERTICAL' ? findTextsToFill(tree, width - SIDE_PADDING) : null
 }
 
 /**
@@ -62,7 +62,7 @@ function detachWideInstances(env: ToolEnv, id: string, width: number, notes: str
   for (let round = 0; round < MAX_DETACH_ROUNDS; round++) {
     const refs = [...wideInstances(tree, width)].filter((each) => !textsThatMustFill(engine, each, width))
     if (refs.length === 0) break
-    runOrRefuse(env, 'DETACH_INSTANCE', { refs })
+    runEngineOrThrow(env, 'DETACH_INSTANCE', { refs })
     notes.push(`detached ${refs.length} instance${refs.length === 1 ? '' : 's'} wider than ${width}`)
     tree = readTree(engine, id)
   }
@@ -82,7 +82,7 @@ function fillColumnWidth(engine: Engine, texts: readonly LayerTree[]) {
   )
   const writes = texts.map(({ node }) => ({
     refs: [node.guid],
-    fields: filling(node, columns.get(node.parentIndex!.guid!)!) as WrittenFields,
+    fields: fillWidthFields(node, columns.get(node.parentIndex!.guid!)!) as WrittenFields,
   }))
   // A column can't adapt to the width of texts that fill it, so give it a fixed width.
   const widths = [...columns.values()].map((column) => ({
@@ -90,7 +90,7 @@ function fillColumnWidth(engine: Engine, texts: readonly LayerTree[]) {
     fields: { stackCounterSizing: 'FIXED' } as WrittenFields,
   }))
   const status = engine.setEach([...widths, ...writes])
-  if (status !== OK) refuse(`The frame couldn't be adapted (status ${status}).`)
+  if (status !== OK) rejectCall(`The frame couldn't be adapted (status ${status}).`)
 }
 
 function* wideGroups(tree: LayerTree, width: number): Generator<string> {
@@ -103,7 +103,7 @@ function* wideGroups(tree: LayerTree, width: number): Generator<string> {
 function convertWideGroups(env: ToolEnv, tree: LayerTree, width: number): LayerTree {
   const refs = [...wideGroups(tree, width)]
   if (refs.length === 0) return tree
-  runOrRefuse(env, 'CONVERT_TO_FRAME', { refs })
+  runEngineOrThrow(env, 'CONVERT_TO_FRAME', { refs })
   return readTree(env.ed.engine, tree.node.guid)
 }
 
@@ -117,9 +117,9 @@ function frameShapeGroups(env: ToolEnv, tree: LayerTree): Set<string> {
     if (isInstance(each.node) || (each !== tree && isDrawing(each))) return
     each.children.forEach(visit)
     const frames = new Map<string, string>()
-    for (const { id, name, layers } of groundsIn(each)) {
+    for (const { id, name, layers } of findShapeGroups(each)) {
       const refs = layers.map((layer) => frames.get(layer) ?? layer)
-      const [frame] = runOrRefuse(env, 'FRAME_SELECTION', { refs })
+      const [frame] = runEngineOrThrow(env, 'FRAME_SELECTION', { refs })
       if (!frame) continue
       env.ed.engine.setProps([frame], { name })
       frames.set(id, frame)
@@ -147,25 +147,25 @@ function findOutermost(engine: Engine, node: NodeRecord): { top: NodeRecord; hom
 function copyDesign(env: ToolEnv, source: NodeRecord, notes: string[]): string {
   const { engine } = env.ed
   engine.setSelection([source.guid])
-  runOrRefuse(env, 'DUPLICATE', { refs: [source.guid] })
+  runEngineOrThrow(env, 'DUPLICATE', { refs: [source.guid] })
   const [copy] = engine.getSelection().refs
-  if (!copy || copy === source.guid) return refuse("The frame couldn't be duplicated")
-  if (source.type === 'SECTION') runOrRefuse(env, 'CONVERT_TO_FRAME', { refs: [copy] })
+  if (!copy || copy === source.guid) return rejectCall("The frame couldn't be duplicated")
+  if (source.type === 'SECTION') runEngineOrThrow(env, 'CONVERT_TO_FRAME', { refs: [copy] })
   else if (engine.readNode(copy, { fields: [] })?.type === 'INSTANCE') {
-    runOrRefuse(env, 'DETACH_INSTANCE', { refs: [copy] })
+    runEngineOrThrow(env, 'DETACH_INSTANCE', { refs: [copy] })
     notes.push('detached the instance copy')
   }
   return engine.getSelection().refs[0] ?? copy
 }
 
-function applyPlan(env: ToolEnv, { writes, orders, backs, scales }: Plan) {
+function applyPlan(env: ToolEnv, { writes, orders, backs, scales }: VariantPlan) {
   const { engine } = env.ed
-  for (const { id, factor } of scales) runOrRefuse(env, 'SCALE_LAYERS', { refs: [id], factor })
-  for (const { parent, before, after } of orders) putInOrder(engine, parent, before, after)
+  for (const { id, factor } of scales) runEngineOrThrow(env, 'SCALE_LAYERS', { refs: [id], factor })
+  for (const { parent, before, after } of orders) reorderChildren(engine, parent, before, after)
   const status = engine.setEach(
     writes.map(({ id, fields }) => ({ refs: [id], fields: fields as WrittenFields })),
   )
-  if (status !== OK) refuse(`The frame couldn't be adapted (status ${status}).`)
+  if (status !== OK) rejectCall(`The frame couldn't be adapted (status ${status}).`)
   if (backs.length === 0) return
   const around = new Set(backs.map(({ parent }) => parent))
   const sizes = new Map(
@@ -213,14 +213,17 @@ function placeNextToOriginal(engine: Engine, id: string, home: string, top: Node
  * Runs the tool `create_responsive_variant`: copies a design, adapts the copy to another screen width, and places it
  * next to the original.
  */
-export function responsiveTool(env: ToolEnv, args: Readonly<Record<string, unknown>>): ToolResult {
+export function createResponsiveVariantTool(
+  env: ToolEnv,
+  args: Readonly<Record<string, unknown>>,
+): ToolResult {
   const { engine } = env.ed
-  const source = must(env, args.nodeId)
+  const source = requireLayer(env, args.nodeId)
   const { guid, type } = source
   const isFrame =
     (type === 'FRAME' && !isGroup(source)) || ['SYMBOL', 'INSTANCE', 'SECTION'].includes(type ?? '')
-  if (!isFrame || source.isStateGroup) refuse(`${guid} is a ${layerTypeForAgents(source)}: pick a frame`)
-  const width = Math.round(limited(args.width, 200, 4000, 390))
+  if (!isFrame || source.isStateGroup) rejectCall(`${guid} is a ${layerTypeForAgents(source)}: pick a frame`)
+  const width = Math.round(numberInRange(args.width, 200, 4000, 390))
   const called = source.name || 'Frame'
   const name =
     typeof args.name === 'string' && args.name.trim() ? args.name.trim() : `${called} — ${deviceLabel(width)}`
@@ -237,19 +240,19 @@ export function responsiveTool(env: ToolEnv, args: Readonly<Record<string, unkno
     const transform = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: boxOf(top).y }
     const root = plan.writes[0]!
     Object.assign(root.fields, { transform, stackPositioning: 'AUTO' })
-    const followed = followedBy(
+    const followed = readVariableUses(
       engine,
       plan.writes.map((each) => each.id),
     )
     applyPlan(env, plan)
-    plan.notes.push(...leftNotes(engine, followed))
+    plan.notes.push(...describeLostVariables(engine, followed))
     placeNextToOriginal(engine, id, home, top)
     notes.push(`copied "${called}" to the right, ${width} wide`, ...plan.notes)
     return id
   }, [guid])
   return {
     ...createTextResult({
-      created: brief(must(env, copy)),
+      created: summarizeLayer(requireLayer(env, copy)),
       changes: notes,
       next: 'Check it with get_screenshot, then refine with update_nodes / set_auto_layout.',
     }),

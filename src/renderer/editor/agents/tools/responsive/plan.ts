@@ -15,7 +15,7 @@ import {
 } from '../../../../../shared/geometry/sizing.ts'
 import type { LayerTree } from '../reading/trees.ts'
 import { isBox, isDrawing } from './drawings.ts'
-import { boxOf, readingOrder } from './reading-order.ts'
+import { boxOf, sortInReadingOrder } from './reading-order.ts'
 
 /**
  * Plans how to adapt a design to another width. The plan depends only on the layers and the new width, so it needs no
@@ -25,7 +25,7 @@ import { boxOf, readingOrder } from './reading-order.ts'
 type Fields = Partial<NodeRecord>
 type Box = ReturnType<typeof boxOf>
 
-export interface Plan {
+export interface VariantPlan {
   /**
    * New fields of layers. Containers come before their children, which would otherwise be stretched when the container
    * is resized.
@@ -70,10 +70,14 @@ export const hasLayout = ({ stackMode }: NodeRecord) => stackMode === 'HORIZONTA
 const hasPicture = ({ fillPaints }: NodeRecord) =>
   (fillPaints ?? []).some(({ type, visible }) => type === 'IMAGE' && visible !== false)
 export const isShown = ({ node }: LayerTree) => node.visible !== false
-export const isFree = ({ node }: LayerTree) => node.stackPositioning === 'ABSOLUTE'
+export const isAbsolute = ({ node }: LayerTree) => node.stackPositioning === 'ABSOLUTE'
 
-export function planVariant(root: LayerTree, width: number, grounds: ReadonlySet<string> = new Set()): Plan {
-  const plan: Plan = { writes: [], orders: [], backs: [], scales: [], notes: [], grounds }
+export function planVariant(
+  root: LayerTree,
+  width: number,
+  grounds: ReadonlySet<string> = new Set(),
+): VariantPlan {
+  const plan: VariantPlan = { writes: [], orders: [], backs: [], scales: [], notes: [], grounds }
   const ratio = width / Math.max(1, root.node.size?.x ?? width)
   const fields = planContainer(plan, root, width, width, ratio, 0, true)
   plan.writes.push({ id: root.node.guid, fields })
@@ -105,7 +109,7 @@ interface OriginalContainer {
  * `actualWidth` the width that it will have, and `hasFixedWidth` tells whether this width is independent of its contents.
  */
 function planContainer(
-  plan: Plan,
+  plan: VariantPlan,
   tree: LayerTree,
   maxWidth: number,
   actualWidth: number,
@@ -129,10 +133,11 @@ function planContainer(
   const isTurned = isAutoLayoutMode(node.stackMode) && node.stackMode !== now.stackMode
   // A cell that contains only one text is treated like a text in the row itself.
   const before = { parent: node, turned: isTurned || (isInTurnedRow && tree.children.length === 1) }
-  const share = now.stackMode === 'HORIZONTAL' && now.stackWrap !== 'WRAP' ? shareOf(tree, now, inner) : inner
+  const share =
+    now.stackMode === 'HORIZONTAL' && now.stackWrap !== 'WRAP' ? fillerWidth(tree, now, inner) : inner
   const backs = new Set(layout ? [] : findBackgrounds(tree).map((each) => each.node.guid))
   for (const each of tree.children)
-    if (isShown(each) && !backs.has(each.node.guid) && (!layout || !isFree(each)))
+    if (isShown(each) && !backs.has(each.node.guid) && (!layout || !isAbsolute(each)))
       planChild(plan, each, now, fillsWidth(each, node) ? share : inner, ratio, depth + 1, before)
   return fields
 }
@@ -141,8 +146,8 @@ export const fillsWidth = ({ node }: LayerTree, parent: Fields) =>
   sizingOf(node as SizingNode, parent as SizingNode, 'x') === 'FILL'
 
 /** Returns the width that remains in a row for each layer that fills it. */
-export function shareOf({ children }: LayerTree, row: Fields, innerWidth: number): number {
-  const items = children.filter((each) => isShown(each) && !isFree(each))
+export function fillerWidth({ children }: LayerTree, row: Fields, innerWidth: number): number {
+  const items = children.filter((each) => isShown(each) && !isAbsolute(each))
   const fillers = items.filter((each) => fillsWidth(each, row))
   if (fillers.length === 0) return innerWidth
   const others = items.filter((each) => !fillers.includes(each))
@@ -161,11 +166,11 @@ function findBackgrounds({ node, children }: LayerTree): LayerTree[] {
 }
 
 /** Arranges layers that were placed by hand below each other, in reading order. */
-function stackChildren(plan: Plan, tree: LayerTree, maxWidth: number, depth: number): Fields {
+function stackChildren(plan: VariantPlan, tree: LayerTree, maxWidth: number, depth: number): Fields {
   const { node, children } = tree
   const isRoot = depth === 0
   const backs = findBackgrounds(tree)
-  const flow = readingOrder(
+  const flow = sortInReadingOrder(
     children.filter((each) => isShown(each) && !backs.includes(each)).map((each) => each.node),
   )
   const boxes = flow.map(boxOf)
@@ -233,7 +238,7 @@ function staysInOneLine(node: NodeRecord, boxes: readonly Box[], target: number,
  * Returns the padding of a container. Its layers need distance from the edges only if something is visible behind them.
  */
 function paddingForStack(
-  plan: Plan,
+  plan: VariantPlan,
   node: NodeRecord,
   backs: readonly LayerTree[],
   boxes: readonly Box[],
@@ -309,17 +314,23 @@ const MIN_SHARE = 0.3
 const [LEAST_CELL, LEAST_CARD] = [120, 200]
 
 /** Whether a row can remain a row, because some of its layers fill the remaining space and still get enough of it. */
-export function isElastic(tree: LayerTree, items: readonly LayerTree[], row: Fields, room: number): boolean {
+export function canStayRow(tree: LayerTree, items: readonly LayerTree[], row: Fields, room: number): boolean {
   const fillers = items.filter((each) => fillsWidth(each, tree.node)).length
   if (fillers === 0) return false
-  const share = shareOf(tree, row, room)
+  const share = fillerWidth(tree, row, room)
   const isLow = (tree.node.size?.y ?? 0) <= MAX_BUTTON_HEIGHT
   if (!isLow) return share >= LEAST_CARD
   return fillers > 1 ? share >= LEAST_CELL : share >= room * MIN_SHARE
 }
 
 /** Reduces the spacing of a row or column. A row that no longer fits wraps or becomes a column. */
-function adaptAutoLayout(plan: Plan, tree: LayerTree, target: number, ratio: number, depth: number): Fields {
+function adaptAutoLayout(
+  plan: VariantPlan,
+  tree: LayerTree,
+  target: number,
+  ratio: number,
+  depth: number,
+): Fields {
   const { node, children } = tree
   const isRoot = depth === 0
   const k = clamp(ratio, 0.5, 1)
@@ -339,11 +350,11 @@ function adaptAutoLayout(plan: Plan, tree: LayerTree, target: number, ratio: num
   const smallest = node.minSize?.value
   if (smallest && (smallest.x ?? 0) > target) fields.minSize = { value: { x: 0, y: smallest.y ?? 0 } }
   if (node.stackMode === 'VERTICAL') return { ...fields, stackPrimarySizing: HUG }
-  const inRow = children.filter((each) => isShown(each) && !isFree(each))
+  const inRow = children.filter((each) => isShown(each) && !isAbsolute(each))
   const items = inRow.map((each) => each.node.size?.x ?? 0)
   const between = gap * Math.max(0, items.length - 1)
   const total = items.reduce((sum, each) => sum + each, 0) + between
-  if (isElastic(tree, inRow, { ...node, ...fields }, target - left - right))
+  if (canStayRow(tree, inRow, { ...node, ...fields }, target - left - right))
     return isRoot ? { ...fields, stackCounterSizing: HUG } : fields
   if (total <= target - left - right) return fields
   const name = node.name ?? ''
@@ -375,7 +386,7 @@ const sizingFields = (node: Fields, parent: Fields, axis: 'x' | 'y', mode: 'FILL
   sizingChanges(node as SizingNode, parent as SizingNode, axis, mode).node as Fields
 
 function planChild(
-  plan: Plan,
+  plan: VariantPlan,
   tree: LayerTree,
   parent: Fields,
   innerWidth: number,
@@ -439,7 +450,7 @@ function planChild(
 }
 
 /** Whether a frame was created from a box and the layers on it, such as a button or card. */
-const isFramedBox = ({ grounds }: Plan, { node, children: [ground] }: LayerTree) =>
+const isFramedBox = ({ grounds }: VariantPlan, { node, children: [ground] }: LayerTree) =>
   grounds.has(node.guid) && ground !== undefined && isBox(ground)
 
 const isPainted = ({ fillPaints, strokePaints }: NodeRecord) =>
@@ -449,7 +460,13 @@ const isPainted = ({ fillPaints, strokePaints }: NodeRecord) =>
 const isSpacer = ({ node, children }: LayerTree) =>
   isFrameLike(node) && children.length === 0 && !isPainted(node) && (node.stackChildPrimaryGrow ?? 0) > 0
 
-function planText(plan: Plan, node: NodeRecord, parent: Fields, ratio: number, fillsParent: boolean): Fields {
+function planText(
+  plan: VariantPlan,
+  node: NodeRecord,
+  parent: Fields,
+  ratio: number,
+  fillsParent: boolean,
+): Fields {
   const { fontSize: size = 12, lineHeight } = node
   const fields: Fields = {}
   const next = mobileFontSize(size, ratio)
@@ -460,11 +477,11 @@ function planText(plan: Plan, node: NodeRecord, parent: Fields, ratio: number, f
     if (size >= 32)
       plan.notes.push(`heading "${(node.textData?.characters ?? '').slice(0, 24)}" ${size} → ${next}`)
   }
-  return fillsParent ? { ...fields, ...filling(node, parent) } : fields
+  return fillsParent ? { ...fields, ...fillWidthFields(node, parent) } : fields
 }
 
 /** Returns fields that make a text fill the available width, with as many lines as it needs. */
-export function filling(node: NodeRecord, parent: Fields): Fields {
+export function fillWidthFields(node: NodeRecord, parent: Fields): Fields {
   const fields: Fields = { ...sizingFields(node, parent, 'x', 'FILL'), textAutoResize: 'HEIGHT' }
   // Before, the text was as wide as its characters, and the column aligned it. Now align its characters in the same
   // way.
@@ -474,7 +491,7 @@ export function filling(node: NodeRecord, parent: Fields): Fields {
 }
 
 /** Returns a smaller size for images, shapes, instances and deeply nested layers. They keep their proportions. */
-function scaleToWidth(plan: Plan, node: NodeRecord, parent: Fields, inner: number): Fields {
+function scaleToWidth(plan: VariantPlan, node: NodeRecord, parent: Fields, inner: number): Fields {
   const { width: w, height: h } = boxOf(node)
   const picture = hasPicture(node)
   const isWide = picture && parent.stackMode === 'VERTICAL' && w >= inner * 0.6 && w !== inner

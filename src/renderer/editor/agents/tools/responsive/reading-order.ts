@@ -35,7 +35,7 @@ function isCaptionRow(row: Row<Placed>, above: Row<Placed>): boolean {
  * Returns layers in the order in which people read them: row by row, from left to right, with the image, name and text
  * of a card together. A layer belongs to a row if it overlaps more than half of it.
  */
-export function readingOrder<T extends Placed>(layers: readonly T[]): T[] {
+export function sortInReadingOrder<T extends Placed>(layers: readonly T[]): T[] {
   const placed = layers.map((layer) => ({ layer, ...boxOf(layer) })).sort((a, b) => a.y - b.y || a.x - b.x)
   const rows: Row<T>[] = []
   for (const item of placed) {

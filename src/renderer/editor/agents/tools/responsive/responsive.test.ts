@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { agent } from '../fixture.ts'
+import { createTestAgent } from '../fixture.ts'
 import { mobileFontSize } from './plan.ts'
-import { readingOrder } from './reading-order.ts'
+import { sortInReadingOrder } from './reading-order.ts'
 
 test.each([
   [72, 0.27, 36],
@@ -17,7 +17,7 @@ test.each([
 test('reads layers row by row, from left to right', () => {
   const at = (m02: number, m12: number) => ({ transform: { m02, m12 }, size: { x: 50, y: 40 } }) as never
   const [a, b, c] = [at(200, 0), at(0, 15), at(0, 60)]
-  expect(readingOrder([c, a, b])).toEqual([b, a, c])
+  expect(sortInReadingOrder([c, a, b])).toEqual([b, a, c])
 })
 
 test('keeps a card’s image, name and text together', () => {
@@ -31,7 +31,7 @@ test('keeps a card’s image, name and text together', () => {
   const [left, right] = [0, 100].map((x) => [at(x, 0), at(x, 30, 24), at(x, 60, 16)])
   const below = at(0, 90, 16)
   const shuffled = [right![2]!, left![1]!, below, left![0]!, right![0]!, left![2]!, right![1]!]
-  expect(readingOrder(shuffled)).toEqual([...left!, ...right!, below])
+  expect(sortInReadingOrder(shuffled)).toEqual([...left!, ...right!, below])
 })
 
 test('makes sections as wide as the screen, and centres the label of a wide button', async () => {
@@ -180,7 +180,7 @@ type Made = { nodeId: string; name: string }
 const BODY = 'Words that say what this page is about, long enough for three lines on a phone.'
 
 async function variantOf(page: object, args: object = {}) {
-  const it = await agent()
+  const it = await createTestAgent()
   const { created, nodes } = await it.json('create_nodes', { nodes: [page] })
   const before = it.ed.engine.readNodes([created[0].id], { subtree: true })
   const answer = await it.json('create_responsive_variant', { nodeId: created[0].id, ...args })
@@ -274,7 +274,7 @@ test('wraps rows or turns them into columns, and makes nothing wider than the sc
 })
 
 test('detaches instances only in the copy, and accepts only frames', async () => {
-  const { json, text, ed } = await agent()
+  const { json, text, ed } = await createTestAgent()
   const bar = { type: 'FRAME', layoutMode: 'HORIZONTAL', width: 1440, itemSpacing: 100 }
   const children = [0, 1].map(() => ({ type: 'TEXT', characters: BODY }))
   const { created } = await json('create_nodes', {
@@ -295,7 +295,7 @@ test('detaches instances only in the copy, and accepts only frames', async () =>
 })
 
 test('keeps a card connected to its component unless a row in it doesn’t fit', async () => {
-  const { json, ed } = await agent()
+  const { json, ed } = await createTestAgent()
   const shape = { type: 'RECTANGLE', width: 180, height: 40 }
   const card = (name: string, shapes: number) => ({
     type: 'FRAME',
@@ -335,7 +335,7 @@ test('keeps a card connected to its component unless a row in it doesn’t fit',
 })
 
 test('keeps a card connected whose texts can break into more lines', async () => {
-  const { json, ed } = await agent()
+  const { json, ed } = await createTestAgent()
   const card = (name: string, more: object) => ({
     type: 'FRAME',
     name,
@@ -373,7 +373,7 @@ test('keeps a card connected whose texts can break into more lines', async () =>
 })
 
 test('reports which variables the copy no longer uses', async () => {
-  const { json } = await agent()
+  const { json } = await createTestAgent()
   const { collection } = await json('create_variable_collection', { name: 'Space' })
   const space = async (name: string, value: number) =>
     (await json('create_variable', { collectionId: collection.id, type: 'FLOAT', name, value })).variable.id

@@ -14,7 +14,7 @@ export const ManagerCard = memo(function ManagerCard({ card }: { card: QuestionC
   const { studio } = useAgents()
   // renders again when the manager has finished, because that closes its cards
   useAgentsState((state) => state.running)
-  const isOpen = !card.answer && (studio?.cardOpen(card.id) ?? false)
+  const isOpen = !card.answer && (studio?.isCardOpen(card.id) ?? false)
   if (card.kind === 'choice') return <ChoiceCard card={card} open={isOpen} />
   if (card.kind === 'review') return <ReviewCard card={card} open={isOpen} />
   return <FormCard card={card} open={isOpen} />

@@ -32,7 +32,7 @@ export function RunDock({ chat, running, onReveal }: RunDockProps) {
   const locale = useLocale()
   // computed again after a change of language, because it contains translated labels
   const progress = useMemo(
-    () => runProgress(chat, { running, consents, ...(studio && { cardOpen: studio.cardOpen }) }),
+    () => runProgress(chat, { running, consents, ...(studio && { cardOpen: studio.isCardOpen }) }),
     [chat, running, consents, studio, locale],
   )
   // an answer arrives word by word, but few words change its summary; keeping the old object saves rendering

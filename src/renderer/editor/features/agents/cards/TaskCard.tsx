@@ -45,7 +45,7 @@ export function TaskCard({ task }: { task: StudioTask }) {
   const { id, title, state, summary, error } = task
   const steps = stepsOf(task.worker?.parts ?? [])
   const isOver = state !== 'queued' && state !== 'running'
-  const again = async () => setProblem((await studio?.runTaskAgain(id, prompt)) ?? null)
+  const again = async () => setProblem((await studio?.restartTask(id, prompt)) ?? null)
   return (
     <details ref={card} className="agent-card agent-task" data-task={id}>
       <summary>

@@ -1,13 +1,13 @@
 import { useCallback, useSyncExternalStore } from 'react'
 import { Banner, EmptyState, useT } from '../../../../design/index.ts'
 import { openSettings } from '../../../../settings/state.ts'
-import { offWords } from '../../../ai/off.ts'
-import { type AiState, ai } from '../../../ai/service.ts'
+import { explainUnavailableAi } from '../../../ai/off.ts'
+import { type AiState, getAi } from '../../../ai/service.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 
 /** Returns the reason why agents can't be used, or null if AI is turned on. */
 export function useAiOff(): AiState['unavailable'] {
-  const actions = ai()?.of(useEditor())
+  const actions = getAi()?.of(useEditor())
   const subscribe = useCallback(
     (listener: () => void) => actions?.subscribe(listener) ?? (() => {}),
     [actions],
@@ -27,7 +27,7 @@ interface AiUnavailableNoticeProps {
  */
 export function AiOff({ why, alone = false }: AiUnavailableNoticeProps) {
   const t = useT()
-  const { title, body } = offWords(why)
+  const { title, body } = explainUnavailableAi(why)
   const action =
     why === 'turned-off' ? { label: t('Settings › AI'), onClick: () => openSettings('ai') } : undefined
   if (alone) return <EmptyState icon="24.agents" title={title} body={body} action={action} />

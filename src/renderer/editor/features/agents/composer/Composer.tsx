@@ -25,7 +25,7 @@ import {
 import { useSkills } from '../../../../settings/agents/skills/box.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import {
-  BUT_PLACES,
+  ALL_BUT_GEOMETRY,
   useDocumentVersion,
   useEditor,
   useEngineSelection,
@@ -247,7 +247,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
               file={file}
               onRemove={() => {
                 change({ files: files.filter((one) => one !== file) })
-                agents.detach(file)
+                agents.deleteAttachment(file)
               }}
             />
           ))}
@@ -373,9 +373,9 @@ function useContextItems() {
   })
   const left = without.selection === selection ? without.ids : []
   // updates the names of the layers
-  const version = useDocumentVersion(BUT_PLACES)
+  const version = useDocumentVersion(ALL_BUT_GEOMETRY)
   const context = useMemo(
-    () => agentsOf(ed).contextOf(selection.refs.filter((ref) => !left.includes(ref))),
+    () => agentsOf(ed).contextItemsOf(selection.refs.filter((ref) => !left.includes(ref))),
     [ed, selection, left.join(), version],
   )
   return { context, remove: (id: string) => setWithout({ selection, ids: [...left, id] }) }

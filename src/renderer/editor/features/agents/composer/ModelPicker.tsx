@@ -67,7 +67,7 @@ export function ModelPicker({
   useStoreSlice(agents.state, ({ settings }) => settings)
   // if the manager can't run, the chosen agent answers instead
   const managing = agents.managerSettings().enabled && agents.studio.provider !== undefined
-  const { option, effort } = provider ? agents.current(provider) : {}
+  const { option, effort } = provider ? agents.currentModel(provider) : {}
   const value = managing ? MANAGER_VALUE : provider ? modelValue(provider.id, option?.key) : ''
   const pick = (next: string) => {
     if (next === MANAGER_VALUE) return void settings.setManager({ enabled: true })
@@ -77,7 +77,7 @@ export function ModelPicker({
     if (!picked) return
     if (managing) void settings.setManager({ enabled: false })
     const { model, effort: kept } = modelToStore(picked, key, effort?.id, resolved)
-    agents.choose(providerId, model || undefined, picked.efforts?.length ? kept : undefined)
+    agents.chooseAgent(providerId, model || undefined, picked.efforts?.length ? kept : undefined)
   }
   return (
     <>
@@ -98,7 +98,7 @@ export function ModelPicker({
 function EffortPicker({ provider, variant = 'ghost', width = 'hug', className }: PickerProps) {
   const t = useT()
   const agents = agentsOf(useEditor())
-  const { option, effort } = provider ? agents.current(provider) : {}
+  const { option, effort } = provider ? agents.currentModel(provider) : {}
   const options = effortMenu(option)
   if (!provider || !option || options.length === 0) return null
   return (
@@ -111,7 +111,7 @@ function EffortPicker({ provider, variant = 'ghost', width = 'hug', className }:
       value={effort?.id ?? ''}
       onChange={(id) => {
         const picked = option.efforts.find((each) => each.id === id)
-        if (picked) agents.choose(provider.id, picked.model || undefined, option.inSlug ? undefined : id)
+        if (picked) agents.chooseAgent(provider.id, picked.model || undefined, option.inSlug ? undefined : id)
       }}
     />
   )

@@ -15,7 +15,7 @@ export function SocialAgentMenu({ provider }: { provider: ProviderInfo | undefin
   const isDirect = useStoreSlice(agents.state, ({ socialDirect }) => socialDirect)
   // if the manager can't run, the chosen agent answers instead
   const isManaging = !isDirect && agents.studio.provider !== undefined
-  const { option, effort } = provider ? agents.current(provider) : {}
+  const { option, effort } = provider ? agents.currentModel(provider) : {}
   const pick = (value: string) => {
     if (value === MANAGER_VALUE) return agents.chooseInSocial(null)
     const { providerId, key } = splitModelValue(value)

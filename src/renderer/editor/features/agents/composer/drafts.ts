@@ -5,7 +5,7 @@ import { readDeviceObject, writeDeviceValue } from '../../../../kept.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { Store } from '../../../controller/store.ts'
-import { perFile } from '../../../per-file.ts'
+import { perFileService } from '../../../per-file.ts'
 
 export interface Draft {
   text: string
@@ -87,7 +87,7 @@ const NEW_CHAT_KEY = 'new'
  * The drafts of an open file. Their text is saved in the browser, so that it survives a crash or reload of the page.
  * Attached files are kept only in the page's memory, so the page isn't unloaded while there are any.
  */
-export const draftsOf = perFile((ed: EditorController) => {
+export const draftsOf = perFileService((ed: EditorController) => {
   const drafts = new Drafts()
   const agents = agentsOf(ed)
   const { fileKey } = ed.source
@@ -99,6 +99,6 @@ export const draftsOf = perFile((ed: EditorController) => {
     const texts = drafts.texts().map(([id, text]) => [id === agents.nextChatId ? NEW_CHAT_KEY : id, text])
     writeDeviceValue(key, texts.length > 0 ? JSON.stringify(Object.fromEntries(texts)) : null)
   })
-  ed.atWork.add(() => drafts.hasFiles)
+  ed.backgroundWork.add(() => drafts.hasFiles)
   return drafts
 })

@@ -2,7 +2,7 @@ import { type MouseEvent, useCallback, useMemo, useState } from 'react'
 import type { AgentChat } from '../../../../../shared/agents/chats.ts'
 import { timeAgo } from '../../../../../shared/i18n/times.ts'
 import { ContextMenu, RenameField, useNow, useT, VirtualList } from '../../../../design/index.ts'
-import { isAsking } from '../../../agents/chats/state.ts'
+import { isWaitingForUser } from '../../../agents/chats/state.ts'
 import type { AgentsService } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
 import { isAtWork, lastAnswer, questionsOf } from '../cards/questions.ts'
@@ -41,7 +41,7 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
       const found = query.trim() && splitMatches(title, query).length < 2 ? matchSnippet(chat, query) : null
       const state = () => {
         const questions = questionsOf(chat, { consents, running })
-        if (isAsking({ consents: questions, running, chats: [chat] }, service.studio.cardOpen))
+        if (isWaitingForUser({ consents: questions, running, chats: [chat] }, service.studio.isCardOpen))
           return t('Waiting for approval')
         if (isAtWork(chat, running)) return t('Working on it…')
         return chat.status || t(STATUS_WITHOUT_TEXT[lastAnswer(chat)?.state ?? ''] ?? '')

@@ -23,9 +23,9 @@ function useUsage() {
   const usage = useStoreSlice(agents.state, (state) => state.usage)
   useStoreSlice(agents.state, (state) => state.providers)
   useStoreSlice(agents.state, (state) => state.chats)
-  const able = agents.usable()
+  const able = agents.usableProviders()
   useEffect(() => {
-    for (const { id } of agents.usable()) void agents.refreshUsage(id)
+    for (const { id } of agents.usableProviders()) void agents.refreshUsage(id)
   }, [agents, able.length])
   const windowsOf = (p: ProviderInfo) => relevantWindows(usage[p.id], agents.modelOf(p))
   return { agents, usage, able, windowsOf }

@@ -3,13 +3,13 @@ import { type AgentSettingsService, modelToUse, type SetupApi } from '../../../.
 import { type AgentsState, settingsParentOf } from '../../../agents/chats/state.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
-import { perFile } from '../../../per-file.ts'
+import { perFileService } from '../../../per-file.ts'
 
 /**
  * The service behind the agent settings in the panel. It works on the state of the open file, so that a change is
  * immediately visible in the file's chats.
  */
-export const agentSettingsOf = perFile((ed: EditorController): AgentSettingsService => {
+export const agentSettingsOf = perFileService((ed: EditorController): AgentSettingsService => {
   const agents = agentsOf(ed)
   const { state } = agents
   const api: SetupApi | null = agents.api
@@ -37,7 +37,7 @@ export const agentSettingsOf = perFile((ed: EditorController): AgentSettingsServ
       state.set({ mcp, clients })
     },
     modelOf: (provider, wanted) => modelToUse(state.get().settings, provider, wanted),
-    setDefaultProvider: async (providerId, model) => void agents.beginWith(providerId, model),
+    setDefaultProvider: async (providerId, model) => void agents.chooseAgentForNewChats(providerId, model),
     setDefaultModel: (providerId, model) => change({}, { models: { [providerId]: model } }),
     managerSettings: agents.managerSettings,
     setManager: (patch) => change({ manager: { ...agents.managerSettings(), ...patch } }, { manager: patch }),

@@ -1,6 +1,6 @@
 import { createNodes } from '../../../agents/tools/create.ts'
-import { fontsReady } from '../../../agents/tools/fonts.ts'
-import { applySelection } from '../../../controller/select.ts'
+import { prepareFonts } from '../../../agents/tools/fonts.ts'
+import { selectOnTheirPage } from '../../../controller/select.ts'
 import { buildDraft, created } from '../draft/build.ts'
 import { type BlockKit, DEFAULT_STYLE, kitById, kitFor } from '../draft/kits.ts'
 import {
@@ -46,11 +46,11 @@ export const firstDraft = (ai: AiRunner, prompt: string, library: string): Promi
     const theme = kit.themes[0]!
     const plan = await requestPlan(ai, prompt, kit, signal)
     const spec = buildDraft(plan, kit, theme, DEFAULT_STYLE)
-    await fontsReady([spec])
+    await prepareFonts([spec])
     await ed.whenFree()
     signal.throwIfAborted()
     const frame = ai.apply(UNDO_LABEL, (env) => created(createNodes(env, { nodes: [spec] })))
-    applySelection(ed, [frame])
+    selectOnTheirPage(ed, [frame])
     const session = { prompt, plan, kit: kit.id, theme: theme.id, style: DEFAULT_STYLE, frame }
     ai.state.set({ draft: { ...session, before: [] } })
     showBeside(ed, frame)
@@ -111,6 +111,6 @@ function rebuildDraft(ai: AiRunner, session: DraftSession): DraftSession {
     },
     old ? [old.guid] : [],
   )
-  applySelection(ed, [frame])
+  selectOnTheirPage(ed, [frame])
   return { ...session, frame, before: own }
 }

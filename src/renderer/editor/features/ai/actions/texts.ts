@@ -1,7 +1,7 @@
 import { intlLocale, t } from '../../../../../shared/i18n/index.ts'
 import { AI_ACTION_LABEL, type AiTextAction } from '../../../ai/service.ts'
 import type { EditorController } from '../../../controller/controller.ts'
-import { applySelection } from '../../../controller/select.ts'
+import { selectOnTheirPage } from '../../../controller/select.ts'
 import { fonts } from '../../../fonts/index.ts'
 import { readTexts, readTextsSoFar } from '../asking/answers.ts'
 import {
@@ -184,7 +184,7 @@ export const replaceContent = (
   { refs, fromPanel = false }: Started & { refs?: readonly string[] },
 ): Promise<number | null> =>
   ai.execute('replace-content', fromPanel, async (signal) => {
-    if (refs) applySelection(ai.ed, refs)
+    if (refs) selectOnTheirPage(ai.ed, refs)
     const found = selectedTextTargets(ai.ed)
     const differing = new DistinctTexts(found)
     return streamTexts(ai, found, {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createNodes } from '../../../agents/tools/create.ts'
-import { agent } from '../../../agents/tools/fixture.ts'
+import { createTestAgent } from '../../../agents/tools/fixture.ts'
 import { buildDraft, created } from './build.ts'
 import { KITS, kitFor } from './kits.ts'
 import { onColor } from './look.ts'
@@ -35,7 +35,7 @@ const LONG = 'Müşteri değerlendirmeleri ve yanıtları'
 test.each(KITS.flatMap((kit) => kit.themes.map((theme) => [`${kit.id} ${theme.id}`, kit, theme] as const)))(
   'in %s, no block lets long words stick out',
   async (_name, kit, theme) => {
-    const { env, ed } = await agent()
+    const { env, ed } = await createTestAgent()
     const plan: DraftPlan = {
       name: 'Draft',
       platform: kit.platform,

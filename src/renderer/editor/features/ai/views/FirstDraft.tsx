@@ -69,7 +69,7 @@ function useFontFamilies(): FontFamilyGroup[] {
   const [families, setFamilies] = useState<FontFamilyGroup[]>([])
   useEffect(() => {
     let isHere = true
-    void fonts.families().then((found) => isHere && setFamilies(found))
+    void fonts.listFamilies().then((found) => isHere && setFamilies(found))
     return () => {
       isHere = false
     }
@@ -116,7 +116,7 @@ function DraftStyling({ ai, draft }: { ai: AiActionsController; draft: DraftSess
     const of = <Value,>(value: Value) => Object.fromEntries(roles.map((role) => [role, value]))
     // the font has to be loaded first, because the size of its characters affects the layout
     for (const role of roles) fonts.request(family, closestStyle(styles, theme.fonts[role].style))
-    await fonts.settled()
+    await fonts.whenSettled()
     const { fonts: known, fontStyles } = latest.current
     change({ fonts: { ...known, ...of(family) }, fontStyles: { ...fontStyles, ...of(styles) } }, 0)
   }

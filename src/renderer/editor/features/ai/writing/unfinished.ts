@@ -3,7 +3,7 @@ import { isIdInsideInstance } from '../../../../../shared/document/kinds.ts'
 import { isObject } from '../../../../../shared/json.ts'
 import type { TextData } from '../../../../../shared/schema/index.ts'
 import { agentsOf } from '../../../agents/index.ts'
-import { sameData } from '../../../controller/canvas-facades.ts'
+import { isSameEngineValue } from '../../../controller/canvas-facades.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 
 type Binding = NonNullable<NonNullable<NodeRecord['parameterConsumptionMap']>['entries']>[number]
@@ -56,8 +56,8 @@ export function putBackText(ed: WithEngine, id: string, { was, follows, binding 
       ...(follows && { name: null }),
       ...(binding && { parameterConsumptionMap: null }),
     })
-    const isBound = !entries || sameData(bindingsOf(ed, id), entries)
-    if (isBound && sameData(textDataOf(ed, id) ?? {}, was)) return
+    const isBound = !entries || isSameEngineValue(bindingsOf(ed, id), entries)
+    if (isBound && isSameEngineValue(textDataOf(ed, id) ?? {}, was)) return
   }
   engine.setProps([id], {
     textData: was,
@@ -81,7 +81,8 @@ class OriginalsStore<Replaced extends Entry> {
 
   note(id: string, replaced: Replaced): void {
     // some texts contain binary data, which JSON can't store
-    if (sameData(JSON.parse(JSON.stringify(replaced.was)), replaced.was)) this.#replaced[id] = replaced
+    if (isSameEngineValue(JSON.parse(JSON.stringify(replaced.was)), replaced.was))
+      this.#replaced[id] = replaced
   }
 
   keep(): void {
@@ -113,7 +114,7 @@ export function putBackUnfinished(ed: EditorController): void {
   const names = kept<ReplacedName>('unfinishedNames', nameOf)
   try {
     if (texts.length + names.length > 0)
-      agentsOf(ed).turns.putBack('AI', () => {
+      agentsOf(ed).turns.discardAction('AI', () => {
         for (const [id, text] of texts) putBackText(ed, id, text)
         ed.engine.setEach(names.map(([id, { was }]) => ({ refs: [id], fields: was })))
       })

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { Picks, StoreClient } from '../../../../../shared/store/index.ts'
-import { documentSide, type Side, sizedPicture } from '../../../sides/side.ts'
+import { type DocumentView, renderLayerPngWithSize, viewDocument } from '../../../sides/side.ts'
 
 export type SideName = 'base' | 'main' | 'branch' | 'merged'
 
@@ -15,12 +15,12 @@ interface PreviewVersions {
  * exists until `destroy()` is called.
  */
 export class SideDocs {
-  readonly #sides = new Map<string, Promise<Side>>()
+  readonly #sides = new Map<string, Promise<DocumentView>>()
   #ended = false
 
   constructor(
     private readonly branches: Pick<StoreClient['branches'], 'openSide'>,
-    private readonly image: Side['image'],
+    private readonly image: DocumentView['image'],
   ) {}
 
   /** Returns the document of one side. It is loaded once and reused until the main file or the branch changes. */
@@ -28,7 +28,7 @@ export class SideDocs {
     { previewId, mainHeadSeq, branchHeadSeq }: PreviewVersions,
     name: SideName,
     picks?: Picks,
-  ): Promise<Side> {
+  ): Promise<DocumentView> {
     const key = `${name} ${mainHeadSeq} ${branchHeadSeq}${picks ? ` ${JSON.stringify(picks)}` : ''}`
     const known = this.#sides.get(key)
     if (known) return known
@@ -41,10 +41,10 @@ export class SideDocs {
     return opening
   }
 
-  async #open(previewId: string, name: SideName, picks?: Picks): Promise<Side> {
+  async #open(previewId: string, name: SideName, picks?: Picks): Promise<DocumentView> {
     const { snapshot } = await this.branches.openSide(previewId, name, picks)
     if (this.#ended) throw new Error('closed')
-    const side = await documentSide(this.image, (engine) => engine.loadKiwi(snapshot))
+    const side = await viewDocument(this.image, (engine) => engine.loadKiwi(snapshot))
     if (!this.#ended) return side
     side.end()
     throw new Error('closed')
@@ -85,7 +85,7 @@ async function renderSideImage(
   layer: string,
   picks?: Picks,
 ): Promise<Picture | null> {
-  const found = await sizedPicture(await docs.side(heads, side, picks), layer)
+  const found = await renderLayerPngWithSize(await docs.side(heads, side, picks), layer)
   if (!found) return null
   const { bytes, ...size } = found
   const url = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: 'image/png' }))

@@ -8,8 +8,8 @@ import {
 } from '../../../../../shared/brands/records.ts'
 import type { BrandInput, ProductInput } from '../../../../../shared/store/index.ts'
 import { brandsRepository } from '../../../../brands/repo.ts'
-import { type AgentRuns, refuse } from '../../../agents/calls/env.ts'
-import { shrinkPicture } from '../../../images/scale.ts'
+import { type AgentToolFunctions, rejectCall } from '../../../agents/calls/env.ts'
+import { shrinkForModel } from '../../../images/scale.ts'
 import { readLabels } from './labels.ts'
 
 type Args = Readonly<Record<string, unknown>>
@@ -21,7 +21,7 @@ const PATH_REFUSAL =
 
 function requiredText(args: Args, name: string): string {
   const value = args[name]
-  return typeof value === 'string' && value.trim() ? value : refuse(`${name} is required`)
+  return typeof value === 'string' && value.trim() ? value : rejectCall(`${name} is required`)
 }
 
 const isText = (value: unknown) => typeof value === 'string'
@@ -72,7 +72,7 @@ async function findInLibrary(args: Args): Promise<ToolResult> {
 
 async function getBrand(args: Args): Promise<ToolResult> {
   const brand = await brandsRepository().get(requiredText(args, 'brandId'))
-  return createTextResult(brandView(brand ?? refuse("That brand isn't in the library")))
+  return createTextResult(brandView(brand ?? rejectCall("That brand isn't in the library")))
 }
 
 async function listMissingFields(args: Args): Promise<ToolResult> {
@@ -113,10 +113,10 @@ async function saveProduct(args: Args): Promise<ToolResult> {
 async function addImage(args: Args): Promise<ToolResult> {
   const brandId = requiredText(args, 'brandId')
   const role =
-    IMAGE_ROLES.find((each) => each === args.role) ?? refuse(`role is one of ${IMAGE_ROLES.join(', ')}`)
+    IMAGE_ROLES.find((each) => each === args.role) ?? rejectCall(`role is one of ${IMAGE_ROLES.join(', ')}`)
   const { data, path, productId, name } = args
   if (typeof data !== 'string' || !data)
-    return refuse(
+    return rejectCall(
       typeof path === 'string' && path ? PATH_REFUSAL : 'data (the picture as base64) is required',
     )
   const image = await brandsRepository().addImage({
@@ -131,7 +131,7 @@ async function addImage(args: Args): Promise<ToolResult> {
 
 async function getImage(args: Args): Promise<ToolResult> {
   const stored = await brandsRepository().image(requiredText(args, 'brandId'), requiredText(args, 'imageId'))
-  const { data, mime } = await shrinkPicture(stored, MAX_IMAGE_SIDE)
+  const { data, mime } = await shrinkForModel(stored, MAX_IMAGE_SIDE)
   return { content: [{ type: 'image', data, mimeType: mime }] }
 }
 
@@ -139,7 +139,7 @@ async function getImage(args: Args): Promise<ToolResult> {
  * Agents' tools for the user's brands and products. These don't belong to a file, so the tools work the same in every
  * file.
  */
-export const tools: AgentRuns = {
+export const tools: AgentToolFunctions = {
   library_find: (_env, args) => findInLibrary(args),
   library_get: (_env, args) => getBrand(args),
   library_missing: (_env, args) => listMissingFields(args),

@@ -6,9 +6,9 @@ import { searchKey } from '../../../../../shared/store/browse.ts'
 import { getStoreClient } from '../../../../../store/page/index.ts'
 import { brandsRepository, errorText } from '../../../../brands/repo.ts'
 import { bridgeFor } from '../../../../files/desktop.ts'
-import { refuse } from '../../../agents/calls/env.ts'
-import { type AiRunApi, runOnce } from '../../../ai/run-once.ts'
-import { shrinkPicture } from '../../../images/scale.ts'
+import { rejectCall } from '../../../agents/calls/env.ts'
+import { type AiRunApi, runAiRequest } from '../../../ai/run-once.ts'
+import { shrinkForModel } from '../../../images/scale.ts'
 
 /** Reads the texts on a product's label from its photos, with a language model. */
 
@@ -78,13 +78,13 @@ async function readLabelsWithModel(api: AiRunApi, brand: Brand, product: Product
   const images: { name: string; data: string }[] = []
   // Load one photo at a time, because camera photos need much memory.
   for (const [at, { id, role }] of chosen.entries()) {
-    const { data } = await shrinkPicture(await brandsRepository().image(brand.id, id), MAX_PHOTO_SIDE)
+    const { data } = await shrinkForModel(await brandsRepository().image(brand.id, id), MAX_PHOTO_SIDE)
     images.push({ name: `${role}-${at + 1}`, data })
   }
   let usage: AiRunUsage | undefined
   let read: ReadLabel[] | null = null
   try {
-    const answer = await runOnce(
+    const answer = await runAiRequest(
       api,
       {
         runId: crypto.randomUUID(),
@@ -126,15 +126,15 @@ async function readLabelsWithModel(api: AiRunApi, brand: Brand, product: Product
 
 export async function readLabels(brandId: string, productId: string) {
   const productIn = (brand: Brand | null) =>
-    (brand ?? refuse("That brand isn't in the library")).products.find(({ id }) => id === productId) ??
-    refuse("That product isn't in the library")
+    (brand ?? rejectCall("That brand isn't in the library")).products.find(({ id }) => id === productId) ??
+    rejectCall("That product isn't in the library")
   const repo = brandsRepository()
   const brand = await repo.get(brandId)
   const product = productIn(brand)
   if (!product.images.some(({ role }) => role === 'label' || role === 'packshot'))
-    refuse(`${product.name} has no pictures yet: add a product photo or a label close-up first`)
+    rejectCall(`${product.name} has no pictures yet: add a product photo or a label close-up first`)
   const api = bridgeFor.editor()?.ai as AiRunApi | undefined
-  if (!api) return refuse("The text model isn't available here (reading labels needs the desktop app)")
+  if (!api) return rejectCall("The text model isn't available here (reading labels needs the desktop app)")
   try {
     const read = await readLabelsWithModel(api, brand!, product)
     // Read the product again: the user may have changed its label texts while the model was working.
@@ -151,6 +151,6 @@ export async function readLabels(brandId: string, productId: string) {
         : 'The photos show nothing that the label texts lack.',
     }
   } catch (error) {
-    return refuse(`Reading the label failed: ${errorText(error)}`)
+    return rejectCall(`Reading the label failed: ${errorText(error)}`)
   }
 }

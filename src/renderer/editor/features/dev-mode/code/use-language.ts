@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { CodeLanguage } from '../../../../../shared/dev/inspection.ts'
 import { LANGUAGE_NAME } from '../../../../../shared/dev/panel/code.ts'
 import { onDeviceValueChange, readDeviceValue, writeDeviceValue } from '../../../../kept.ts'
-import { followUnits, storedUnits, storeUnits } from '../../../inspect/units.ts'
+import { readCodeUnits, storeCodeUnits, watchCodeUnits } from '../../../inspect/units.ts'
 import type { CodeSettings } from './CodeMenu.tsx'
 
 const LANGUAGE_KEY = 'dev-language'
@@ -17,11 +17,11 @@ function loadCodeLanguage(): CodeLanguage {
  */
 export function useLanguage(): Pick<CodeSettings, 'language' | 'units' | 'onLanguage' | 'onUnits'> {
   const [language, setLanguage] = useState(loadCodeLanguage)
-  const [units, setUnits] = useState(storedUnits)
+  const [units, setUnits] = useState(readCodeUnits)
   useEffect(() => {
     const offs = [
       onDeviceValueChange(LANGUAGE_KEY, () => setLanguage(loadCodeLanguage())),
-      followUnits(() => setUnits(storedUnits())),
+      watchCodeUnits(() => setUnits(readCodeUnits())),
     ]
     return () => {
       for (const off of offs) off()
@@ -36,7 +36,7 @@ export function useLanguage(): Pick<CodeSettings, 'language' | 'units' | 'onLang
     },
     onUnits(next) {
       setUnits(next)
-      storeUnits(next)
+      storeCodeUnits(next)
     },
   }
 }

@@ -18,10 +18,16 @@ import {
   TextInput,
   useT,
 } from '../../../../design/index.ts'
-import { assetLabel } from '../../../components/labels.ts'
+import { nameWithoutFolders } from '../../../components/labels.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
-import { layersOf, openSide, pictureOf, type Side, versionSide } from '../../../sides/side.ts'
+import {
+  type DocumentView,
+  readSubtree,
+  renderLayerPng,
+  viewOpenDocument,
+  viewVersion,
+} from '../../../sides/side.ts'
 import '../dev-mode.css'
 import { useLanguage } from '../code/use-language.ts'
 import { markDesigns } from '../review/mark.ts'
@@ -37,8 +43,8 @@ export function CompareWindow() {
 }
 
 interface ComparedVersions {
-  before: Side
-  after: Side
+  before: DocumentView
+  after: DocumentView
   changes: LayerChange[]
 }
 
@@ -48,19 +54,19 @@ async function compareWithMarkedVersion(
 ): Promise<ComparedVersions | null> {
   const version = await markedVersion(ed, design)
   if (!version) return null
-  const before = await versionSide(ed, version)
-  const after = openSide(ed)
-  const changes = diffDesign(design, layersOf(before, design), layersOf(after, design), {
+  const before = await viewVersion(ed, version)
+  const after = viewOpenDocument(ed)
+  const changes = diffDesign(design, readSubtree(before, design), readSubtree(after, design), {
     before: createSideReader(before),
     after: createSideReader(after),
   })
   return { before, after, changes }
 }
 
-function createSideReader({ engine }: Side): VersionReader {
+function createSideReader({ engine }: DocumentView): VersionReader {
   const componentName = (id: string) => {
     const name = engine.componentInfo(id)?.main?.name ?? engine.readNode(id, { fields: ['name'] })?.name
-    return name ? assetLabel(name) : null
+    return name ? nameWithoutFolders(name) : null
   }
   const textOf = ({ type, value, defaultValue }: ComponentPropertyInfo) => {
     const plain = value ?? defaultValue ?? ''
@@ -208,7 +214,7 @@ function ChangedLayer({
   const { id, changes } = change
   const { units } = useLanguage()
   const code = useMemo(() => {
-    const css = ({ doc }: Side) => {
+    const css = ({ doc }: DocumentView) => {
       const input = doc.inspect(id)
       return input ? layerCss(input, units) : ''
     }
@@ -272,13 +278,13 @@ function scrollToFirstChange(sides: HTMLDivElement | null) {
   for (const code of sides.children) code.scrollTop = place
 }
 
-function LayerImage({ side, layer }: { side: Side; layer: string }) {
+function LayerImage({ side, layer }: { side: DocumentView; layer: string }) {
   const t = useT()
   const [address, setAddress] = useState<string | null>()
   useEffect(() => {
     let made: string | null = null
     let wanted = true
-    void pictureOf(side, layer).then((bytes) => {
+    void renderLayerPng(side, layer).then((bytes) => {
       if (!wanted) return
       made = bytes && URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: 'image/png' }))
       setAddress(made)

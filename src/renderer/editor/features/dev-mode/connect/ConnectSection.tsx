@@ -6,7 +6,11 @@ import { readDeviceValue, writeDeviceValue } from '../../../../kept.ts'
 import { templates } from '../../../../machine/templates/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
-import { type CodeConnectSnippet, codeConnectSnippets, targetOf } from '../../../inspect/connect.ts'
+import {
+  type CodeConnectSnippet,
+  codeConnectTargetOf,
+  createCodeConnectSnippets,
+} from '../../../inspect/connect.ts'
 import { followLink } from '../../../links/follow.ts'
 import { useDocument } from '../document.ts'
 import { mayHandOff } from '../state.ts'
@@ -44,7 +48,7 @@ function useCodeSnippets(ed: EditorController, id: string, wanted: boolean) {
         throw error
       })
     setFailed(false)
-    codeConnectSnippets(ed.engine, id, { fileKey, mappings, templates }).then(
+    createCodeConnectSnippets(ed.engine, id, { fileKey, mappings, templates }).then(
       (found) => current && setSnippets(found),
       () => current && setSnippets([]),
     )
@@ -75,7 +79,7 @@ export function ConnectSection({ id, info }: { id: string; info: ComponentInfo |
   if (!snippets) return null
 
   const { fileKey = null } = ed.source
-  const target = targetOf(ed.engine, id, info, fileKey)
+  const target = codeConnectTargetOf(ed.engine, id, info, fileKey)
   const explore = !isPreview && info.kind !== 'COMPONENT_SET' && (
     <Button onClick={() => ed.ui.set({ playground: id })}>{t('Explore component behavior')}</Button>
   )

@@ -17,8 +17,8 @@ import {
   useT,
 } from '../../../../design/index.ts'
 import { useDraft } from '../../../../drafts.ts'
-import { componentsOf } from '../../../components/component-index.ts'
-import { Thumb } from '../../../components/thumbs.tsx'
+import { componentIndexOf } from '../../../components/component-index.ts'
+import { ComponentPreview } from '../../../components/thumbs.tsx'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import type { DevModeAccess } from '../../../source/contract.ts'
 import '../dev-mode.css'
@@ -89,7 +89,7 @@ function ConnectDialog({ focus, access }: { focus: readonly string[]; access: De
     return access.onChange((what) => what === 'codeConnect' && void read())
   }, [access, read])
   const wanted = searchKey(query.trim())
-  const components = componentsOf(ed)
+  const components = componentIndexOf(ed)
     .assets()
     .filter(({ name }) => searchKey(name).includes(wanted))
   const asset = components.find(({ id }) => id === chosen)
@@ -109,7 +109,7 @@ function ConnectDialog({ focus, access }: { focus: readonly string[]; access: De
                 aria-current={id === chosen || undefined}
                 onClick={() => choose(id)}
               >
-                <Thumb asset={each} size={32} />
+                <ComponentPreview asset={each} size={32} />
                 <span>{name}</span>
                 {count > 0 && <small>{count}</small>}
               </button>

@@ -8,7 +8,7 @@ import '../../../components/thumbs.css'
 import { useAssetThumbnail } from '../../../components/thumbnails.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { exportItems, saveExported } from '../../../export/run.ts'
-import { type Asset, detectAssets } from '../../../inspect/assets.ts'
+import { type Asset, findAssets } from '../../../inspect/assets.ts'
 import { useDocument } from '../document.ts'
 
 const THUMBNAIL_SIZE = 48
@@ -21,7 +21,7 @@ const ICON_FORMATS: readonly ExportImageFormat[] = [
 export function AssetsSection({ id }: { id: string }) {
   const t = useT()
   const doc = useDocument()
-  const assets = useMemo(() => detectAssets(id, (ref) => doc.assetNode(ref)), [doc, id])
+  const assets = useMemo(() => findAssets(id, (ref) => doc.assetNode(ref)), [doc, id])
   if (!assets.length) return null
   return (
     <PanelSection title={t('Assets')}>

@@ -14,7 +14,7 @@ import {
 } from '../../../../design/index.ts'
 import { runEditorCommand } from '../../../commands/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { editorLayerIcon, type LayerLook } from '../../../layers/kinds.ts'
+import { editorLayerIcon, type LayerRowDetails } from '../../../layers/kinds.ts'
 import { fileKeyOf } from '../../../links/follow.ts'
 import type { CodeSettings } from '../code/CodeMenu.tsx'
 import { Copy } from '../copied.tsx'
@@ -81,7 +81,7 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
           </MenuButton>
         </div>
         <p className="dev-head-kind">
-          <Icon name={editorLayerIcon({ ...node, group: isGroup(node) } as LayerLook)} />
+          <Icon name={editorLayerIcon({ ...node, group: isGroup(node) } as LayerRowDetails)} />
           {t(layerTypeLabel(node))}
           {workflow && (
             <StatusTag

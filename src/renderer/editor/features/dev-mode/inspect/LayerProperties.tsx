@@ -11,7 +11,7 @@ import type { Setting } from '../../../../../shared/export/settings.ts'
 import { PanelSection, SegmentedControl, useT } from '../../../../design/index.ts'
 import { readDeviceValue, writeDeviceValue } from '../../../../kept.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
-import { exportAllowed } from '../../../controller/permissions.ts'
+import { isExportAllowed } from '../../../controller/permissions.ts'
 import { renderExport } from '../../../export/render.ts'
 import type { ViewerDoc } from '../../../inspect/viewer-doc.ts'
 import { CodeMenu, type CodeSettings } from '../code/CodeMenu.tsx'
@@ -135,7 +135,7 @@ function isRotatedOrMirrored(doc: ViewerDoc, id: string): boolean {
 function useVectorSvg(input: InspectInput, wanted: boolean): InspectInput['svg'] | null {
   const ed = useEditor()
   const doc = useDocument()
-  const allowed = useUi(() => exportAllowed(ed))
+  const allowed = useUi(() => isExportAllowed(ed))
   const [made, setMade] = useState<{ input: InspectInput; svg: InspectInput['svg'] } | null>(null)
   const draws = wanted && allowed && isVectorClass(input.node)
   useEffect(() => {

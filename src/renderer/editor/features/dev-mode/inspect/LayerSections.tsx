@@ -1,7 +1,7 @@
 import type { ComponentInfo } from '../../../../../../engine/index.ts'
 import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
-import { exportAllowed } from '../../../controller/permissions.ts'
+import { isExportAllowed } from '../../../controller/permissions.ts'
 import type { CodeSettings } from '../code/CodeMenu.tsx'
 import { ConnectSection } from '../connect/ConnectSection.tsx'
 import { AssetsSection } from './AssetsSection.tsx'
@@ -25,7 +25,7 @@ interface LayerSectionsProps {
 /** All sections about a layer. Dev Mode's right panel and previews show them. */
 export function LayerSections({ id, input, info, settings, adding, onAdding }: LayerSectionsProps) {
   const ed = useEditor()
-  const exports = useUi(() => exportAllowed(ed))
+  const exports = useUi(() => isExportAllowed(ed))
   return (
     <>
       <ConnectSection key={`connect ${id}`} id={id} info={info} />

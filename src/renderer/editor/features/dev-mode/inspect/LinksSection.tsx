@@ -23,7 +23,7 @@ import {
   useT,
 } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
-import { targetOf } from '../../../inspect/connect.ts'
+import { codeConnectTargetOf } from '../../../inspect/connect.ts'
 import { followLink } from '../../../links/follow.ts'
 import { editorBridge } from '../../../route/adoption.ts'
 import type { DevModeAccess } from '../../../source/contract.ts'
@@ -69,7 +69,7 @@ function useLayerLinks(access: DevModeAccess, id: string, info: ComponentInfo | 
   useEffect(() => access.onChange((what) => what === 'resources' && again()), [access])
   const key = source.fileKey ?? null
   const isInstance = info?.kind === 'INSTANCE' || info?.kind === 'NESTED_INSTANCE'
-  const main = isInstance ? targetOf(engine, id, info, key) : null
+  const main = isInstance ? codeConnectTargetOf(engine, id, info, key) : null
   const mainId = main?.nodeIds[0]
   useEffect(() => {
     let current = true

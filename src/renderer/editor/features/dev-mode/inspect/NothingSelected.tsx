@@ -5,7 +5,7 @@ import { isDesign, isGroup } from '../../../../../shared/document/kinds.ts'
 import { Button, Icon, PanelSection, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useCurrentPage, useEditor, usePages } from '../../../controller/hooks.ts'
-import { editorLayerIcon, type LayerLook } from '../../../layers/kinds.ts'
+import { editorLayerIcon, type LayerRowDetails } from '../../../layers/kinds.ts'
 import { CodeMenu, type CodeSettings } from '../code/CodeMenu.tsx'
 import { useDocument } from '../document.ts'
 import { VariablesTable } from './VariablesTable.tsx'
@@ -58,7 +58,7 @@ export function NothingSelected({ settings }: { settings: CodeSettings }) {
                     ed.engine.command('ZOOM_TO_SELECTION')
                   }}
                 >
-                  <Icon name={editorLayerIcon({ ...design, group: isGroup(design) } as LayerLook)} />
+                  <Icon name={editorLayerIcon({ ...design, group: isGroup(design) } as LayerRowDetails)} />
                   <span>{design.name || t(layerTypeLabel(design))}</span>
                 </button>
               </li>

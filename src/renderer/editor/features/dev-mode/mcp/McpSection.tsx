@@ -3,7 +3,7 @@ import { Button, copyTextWithToast, IconButton, PanelSection, useT } from '../..
 import { agentsOf } from '../../../agents/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
-import { layerLink } from '../../../links/follow.ts'
+import { createLayerLink } from '../../../links/follow.ts'
 import { openAgentSettings } from '../../agents/settings/open.ts'
 import { useDocument } from '../document.ts'
 import './mcp.css'
@@ -39,7 +39,7 @@ export function McpSection({ id }: { id: string }) {
       isWanted = false
     }
   }, [ed, doc, id, isOpen, isThere])
-  const link = layerLink(ed, id)
+  const link = createLayerLink(ed, id)
   if (!isThere || !link) return null
   const prompt = t('Implement this design from Mirelo.')
   const setUp = () => openAgentSettings(ed)

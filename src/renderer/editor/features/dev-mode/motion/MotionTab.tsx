@@ -8,7 +8,7 @@ import type { UnitSettings } from '../../../../../shared/dev/units.ts'
 import { PLAYBACK_LABELS } from '../../../../../shared/motion/fields.ts'
 import { Button, PanelSection, SegmentedControl, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { syncEngine } from '../../../controller/modes.ts'
+import { applyModeToEngine } from '../../../controller/modes.ts'
 import { CodeSections } from '../code/CodeSections.tsx'
 import { useDocument } from '../document.ts'
 import './motion.css'
@@ -52,7 +52,7 @@ export function MotionTab({ motion, units }: { motion: ResolvedMotion; units: Un
   }
   const show = () => {
     ed.ui.set({ devTimeline: true })
-    syncEngine(ed)
+    applyModeToEngine(ed)
   }
   return (
     <>

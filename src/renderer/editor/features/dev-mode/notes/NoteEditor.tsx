@@ -11,7 +11,7 @@ import {
   TextArea,
   useT,
 } from '../../../../design/index.ts'
-import type { FlushFor } from '../../../controller/controller.ts'
+import type { FlushReason } from '../../../controller/controller.ts'
 import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
 import type { EditorUiState } from '../../../controller/ui-state.ts'
 import { useEntry } from '../../../panel/entries.ts'
@@ -61,7 +61,7 @@ function AnnotationPopover({ asked }: { asked: NonNullable<EditorUiState['annota
       isDone.current = true
       writeNote(ed, ref, entry?.placeIn(storedNotes(ed, ref)) ?? -1, note)
     }
-    const leave = async (why: FlushFor) => {
+    const leave = async (why: FlushReason) => {
       if (why !== 'leave') return
       keep()
       close()

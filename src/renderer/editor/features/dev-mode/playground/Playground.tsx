@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { Button, Dialog, EmptyState, ScrollArea, Spinner, useT, useTheme } from '../../../../design/index.ts'
-import { instanceInfo } from '../../../components/instance-model.ts'
+import { readInstanceInfo } from '../../../components/instance-model.ts'
 import { EditorContext } from '../../../controller/controller.ts'
 import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
 import { InstanceProperties } from '../../../panel/components/InstanceProperties.tsx'
@@ -66,7 +66,7 @@ function PlaygroundProperties({ instance }: { instance: string }) {
   const ed = useEditor()
   const [node] = useNodes([instance])
   if (!node) return null
-  const { rows, nested } = instanceInfo(ed, node)
+  const { rows, nested } = readInstanceInfo(ed, node)
   return (
     <section aria-label={t('Properties')}>
       <h3>{node.name}</h3>

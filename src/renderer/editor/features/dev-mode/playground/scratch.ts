@@ -4,7 +4,7 @@ import { EngineStore } from '../../../controller/engine-store.ts'
 import { fonts } from '../../../fonts/index.ts'
 import { CanvasController } from '../../../input/index.ts'
 import { EMPTY_DOCUMENT } from '../../../samples/empty.ts'
-import { memoryDocumentSource } from '../../../source/memory-source.ts'
+import { createMemorySource } from '../../../source/memory-source.ts'
 
 /** A temporary document with one instance of a component. It is never saved. */
 export interface Scratch {
@@ -37,7 +37,7 @@ export async function buildScratch(
   const bytes = root && from.engine.encodeSelectionKiwi({ refs: [root] })
   if (!bytes) return null
   const { images } = from.source
-  const source = memoryDocumentSource(EMPTY_DOCUMENT, { ...(images && { images }) })
+  const source = createMemorySource(EMPTY_DOCUMENT, { ...(images && { images }) })
   const engine = await createEngine(canvas, { fonts, sessionID: 1, theme })
   const ends = [() => engine.destroy()]
   const end = () => {

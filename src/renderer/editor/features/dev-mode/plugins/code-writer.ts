@@ -1,7 +1,7 @@
 import type { PluginLanguage } from '../../../../../shared/dev/panel/code.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
-import { handleOf, TYPE_FIELDS } from '../../../plugins/host/nodes.ts'
+import { TYPE_FIELDS, toNodeHandle } from '../../../plugins/host/nodes.ts'
 import type { CodeBlock } from '../../../plugins/interface/vuzir.d.ts'
 import type { PluginRun } from '../../../plugins/run/run.ts'
 import { editorPluginsOf } from '../../plugins/plugins.ts'
@@ -25,7 +25,7 @@ export class CodeWriter {
     const run = await this.#runningPlugin(pluginId)
     const node = this.#ed.engine.readNode(layer, { fields: TYPE_FIELDS })
     if (!run || !node) return { error: t('{name} couldn’t be started', { name: pluginName }) }
-    const { result, error } = await run.generate(handleOf(node), value)
+    const { result, error } = await run.generate(toNodeHandle(node), value)
     if (error) return { error }
     const text = (given: unknown) => (typeof given === 'string' ? given : '')
     const blocks = Array.isArray(result) ? (result as readonly Partial<CodeBlock>[]) : []

@@ -1,8 +1,8 @@
 import type { CSSProperties } from 'react'
 import { statusShown } from '../../../../../shared/dev/statuses.ts'
 import { Icon, MenuButton, tooltipProps, useT } from '../../../../design/index.ts'
-import { statusTargets } from '../../../commands/status-targets.ts'
-import { BUT_PLACES, useDocumentVersion, useEditor, useUi } from '../../../controller/hooks.ts'
+import { layersForStatus } from '../../../commands/status-targets.ts'
+import { ALL_BUT_GEOMETRY, useDocumentVersion, useEditor, useUi } from '../../../controller/hooks.ts'
 import '../dev-mode.css'
 import { mayMark } from '../state.ts'
 import { chooseStatus, designStatus, statusEntries } from './StatusMenu.tsx'
@@ -15,9 +15,9 @@ import { chooseStatus, designStatus, statusEntries } from './StatusMenu.tsx'
 export function StatusButton() {
   const t = useT()
   const ed = useEditor()
-  useDocumentVersion(BUT_PLACES)
+  useDocumentVersion(ALL_BUT_GEOMETRY)
   const marks = useUi(() => mayMark(ed))
-  const designs = statusTargets(ed)
+  const designs = layersForStatus(ed)
   if (designs.length === 0) return null
   const [first, ...others] = new Set(designs.map((id) => designStatus(ed, id).workflow))
   const status = first && others.length === 0 ? statusShown(first, null) : null

@@ -12,20 +12,20 @@ import { ANIMATION_STYLES } from '../../../../../shared/motion/styles.ts'
 import { Icon, IconButton, MenuButton, type MenuEntry, PanelSection, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useDocumentVersion, useEditor } from '../../../controller/hooks.ts'
-import { refsOf } from '../../../panel/mixed.ts'
-import { isInstanceLayer } from '../../../panel/sections.ts'
+import { idsOf } from '../../../panel/mixed.ts'
+import { isInsideInstance } from '../../../panel/sections.ts'
 import { motionHostOf } from '../../../timeline/host.ts'
 import {
-  addPreset,
-  applyStyle,
+  addAnimation,
+  applyAnimationStyle,
   createCustomStyle,
   customStyles,
   detachStyle,
-  editPreset,
+  editAnimation,
+  presetTargetOf,
+  removeAnimations,
   removeCustomStyle,
-  removePresets,
   stylePreviewOf,
-  targetOf,
   updateCustomStyle,
 } from '../../../timeline/styles.ts'
 import { ClipSettings } from './ClipSettings.tsx'
@@ -86,7 +86,7 @@ function runStyleMenuItem(
   if (verb === 'create') createCustomStyle(ed, clips)
   else if (verb === 'update') updateCustomStyle(ed, style, clips)
   else if (verb === 'delete') removeCustomStyle(ed, style)
-  else applyStyle(ed, style, refs, targets)
+  else applyAnimationStyle(ed, style, refs, targets)
 }
 
 /** The Design tab's section with a layer's animations, and menus for adding more. */
@@ -99,10 +99,10 @@ export function AnimationsSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const styles = useMemo(() => customStyles(ed), [ed, steps])
   const preview = stylePreviewOf(ed)
   useEffect(() => preview.stop, [preview])
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   // layers inside instances play the animations of their main component and can't have others
-  if (!model || refs.includes(model.root) || nodes.every(isInstanceLayer)) return null
-  const targets = nodes.map(targetOf)
+  if (!model || refs.includes(model.root) || nodes.every(isInsideInstance)) return null
+  const targets = nodes.map(presetTargetOf)
   const layerOf = (node: string | undefined) => model.layers.find((layer) => layer.node === node)
   const own = layerOf(refs[0])?.clips ?? []
   const clips = refs.length === 1 ? own : []
@@ -115,7 +115,7 @@ export function AnimationsSection({ nodes }: { nodes: readonly NodeRecord[] }) {
     ...customStyleMenuEntries(t, styles, own.length > 0),
   ]
   const add = (key: string) => {
-    const made = addPreset(ed, key, refs)
+    const made = addAnimation(ed, key, refs)
     if (made.length === 1) motionHostOf(ed).set({ selectedClip: made[0] })
   }
   return (
@@ -211,12 +211,12 @@ function ClipRow({ clip, layer, target, open, styles }: RowProps) {
         <IconButton
           icon={disabled ? '24.hidden.small' : '24.eye.small'}
           label={t('Toggle visibility')}
-          onClick={() => editPreset(ed, clip, { disabled: !disabled })}
+          onClick={() => editAnimation(ed, clip, { disabled: !disabled })}
         />
         <IconButton
           icon="24.minus.small"
           label={t('Remove animation')}
-          onClick={() => removePresets(ed, [clip.id])}
+          onClick={() => removeAnimations(ed, [clip.id])}
         />
       </div>
       {open && <ClipSettings clip={clip} layer={layer} target={target} />}

@@ -12,9 +12,9 @@ import {
 } from '../../../../../shared/motion/presets.ts'
 import { Button, Checkbox, NumericInput, Select, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { Bindable } from '../../../panel/variables/Bindable.tsx'
+import { BindableField } from '../../../panel/variables/Bindable.tsx'
 import { motionHostOf } from '../../../timeline/host.ts'
-import { editPreset } from '../../../timeline/styles.ts'
+import { editAnimation } from '../../../timeline/styles.ts'
 
 const MIN_DURATION_MS = 10
 
@@ -40,7 +40,7 @@ export function ClipSettings({ clip, layer, target }: Props) {
   const ed = useEditor()
   const definition = findPreset(clip.preset)
   const props = presetProps(clip.preset, clip.props)
-  const set = (key: string, value: PresetPropValue) => editPreset(ed, clip, { props: { [key]: value } })
+  const set = (key: string, value: PresetPropValue) => editAnimation(ed, clip, { props: { [key]: value } })
   const offered = ANIMATION_PRESETS.filter(
     (preset) => preset.key === clip.preset || isPresetAllowed(preset, [target]),
   )
@@ -52,7 +52,7 @@ export function ClipSettings({ clip, layer, target }: Props) {
         label={t('Animation')}
         value={clip.preset}
         options={offered.map(({ key, name }) => ({ value: key, label: t(name) }))}
-        onChange={(preset) => editPreset(ed, clip, { preset })}
+        onChange={(preset) => editAnimation(ed, clip, { preset })}
       />
       {definition?.props
         .filter((prop) => !TIMING_PROP_KEYS.includes(prop.key) && !isPropHidden(prop, props))
@@ -138,7 +138,7 @@ function TimingField({
   const timingPatchOf = (value: number) =>
     isDelay ? { startUs: value * 1000 } : { durationUs: Math.max(MIN_DURATION_MS, value) * 1000 }
   return (
-    <Bindable
+    <BindableField
       target={which}
       label={label}
       bound={clip.variables?.[which] ?? null}
@@ -146,7 +146,7 @@ function TimingField({
       scope={null}
       consumer={layer}
       onBind={(id) =>
-        editPreset(
+        editAnimation(
           ed,
           clip,
           id ? { variables: { [which]: id } } : { ...timingPatchOf(ms), variables: { [which]: null } },
@@ -159,8 +159,8 @@ function TimingField({
         precision={0}
         min={isDelay ? 0 : MIN_DURATION_MS}
         value={ms}
-        onChange={(value, { final }) => final && editPreset(ed, clip, timingPatchOf(value))}
+        onChange={(value, { final }) => final && editAnimation(ed, clip, timingPatchOf(value))}
       />
-    </Bindable>
+    </BindableField>
   )
 }

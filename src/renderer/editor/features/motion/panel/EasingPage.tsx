@@ -23,14 +23,21 @@ import {
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { isTimelineShown } from '../../../controller/ui-state.ts'
 import { CurveEditor } from '../../../easing/CurveEditor.tsx'
-import { curvePath, easingOfType, GRAPH_PX, typedCurve, xOf, yOf } from '../../../easing/curve.ts'
-import { TypeHeader } from '../../../panel/header/TypeHeader.tsx'
-import { refsOf } from '../../../panel/mixed.ts'
+import {
+  convertEasing,
+  curvePath,
+  GRAPH_PX,
+  parseEasingText,
+  progressToX,
+  valueToY,
+} from '../../../easing/curve.ts'
+import { SelectionHeader } from '../../../panel/header/TypeHeader.tsx'
+import { idsOf } from '../../../panel/mixed.ts'
 import type { SectionProps } from '../../../panel/places.ts'
 import { BoundPill } from '../../../panel/variables/pills.tsx'
 import { VariableList } from '../../../panel/variables/VariableList.tsx'
 import { motionHostOf } from '../../../timeline/host.ts'
-import { editPreset } from '../../../timeline/styles.ts'
+import { editAnimation } from '../../../timeline/styles.ts'
 import { createFirstVariable } from '../../../variables/variables.ts'
 import { AudioSection } from './AudioSection.tsx'
 import { useMotionModel, useMotionUi } from './model.ts'
@@ -99,7 +106,7 @@ function SelectedEasingOrSections({ nodes, children }: SectionProps & { children
   const model = useMotionModel()
   const { selectedSegments = [], clipEasing, timeUs } = useMotionUi()
   const isMotion = useUi((ui) => ui.mode === 'motion')
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   const segments = selectedSegmentsOf(model, selectedSegments, refs)
   // the easing of a whole animation can only be opened from the list of animations, which is part of motion mode
   const layer = isMotion && refs.length === 1 ? model?.layers.find(({ node }) => node === refs[0]) : undefined
@@ -111,8 +118,8 @@ function SelectedEasingOrSections({ nodes, children }: SectionProps & { children
   })
   const editClipEasing = (one: AnimationClip, easing: Easing | EasingVariableRef) =>
     'variable' in easing
-      ? editPreset(ed, one, { variables: { easing: easing.variable } })
-      : editPreset(ed, one, { easing })
+      ? editAnimation(ed, one, { variables: { easing: easing.variable } })
+      : editAnimation(ed, one, { easing })
 
   const [first] = segments
   if (!first && !clip) return children
@@ -125,7 +132,7 @@ function SelectedEasingOrSections({ nodes, children }: SectionProps & { children
   }
   return (
     <>
-      <TypeHeader nodes={nodes} />
+      <SelectionHeader nodes={nodes} />
       <EasingPage
         easing={shown.easing}
         variable={shown.variable}
@@ -210,7 +217,7 @@ function EasingPage({ easing, variable, layer, progress, onChange, onBack }: Pag
                 label={name}
                 value={numbers}
                 onCommit={(text) => {
-                  const typed = typedCurve(easing, text)
+                  const typed = parseEasingText(easing, text)
                   if (typed && text !== numbers) onChange(typed, true)
                 }}
               />
@@ -250,8 +257,8 @@ const DOTS = [0, 1, 2, 3, 4]
 
 /** An icon that shows an easing's curve on a grid of dots. */
 function EasingIcon({ easing }: { easing: Easing }) {
-  const [left, top] = [xOf(0), yOf(1)]
-  const side = xOf(1) - left
+  const [left, top] = [progressToX(0), valueToY(1)]
+  const side = progressToX(1) - left
   return (
     <svg
       className="preset-glyph"
@@ -354,13 +361,13 @@ function EasingPresets(props: PresetsProps) {
                 type="button"
                 role="option"
                 aria-selected={!bound && current.type === type}
-                onPointerEnter={() => onHover(easingOfType(type, current))}
+                onPointerEnter={() => onHover(convertEasing(type, current))}
                 onClick={() => {
                   onHover(null)
-                  onPick(easingOfType(type, current))
+                  onPick(convertEasing(type, current))
                 }}
               >
-                <EasingIcon easing={easingOfType(type, DEFAULT_KEYFRAME_EASING)} />
+                <EasingIcon easing={convertEasing(type, DEFAULT_KEYFRAME_EASING)} />
                 {t(EASING_LABELS[type])}
               </button>
             ))}

@@ -1,8 +1,8 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
 import { NumericInput, PanelSection, PropertyGrid, PropertyRow, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { perLayer } from '../../../panel/handlers.ts'
-import { commonNumber, refsOf } from '../../../panel/mixed.ts'
+import { handlersForLayers } from '../../../panel/handlers.ts'
+import { commonNumber, idsOf } from '../../../panel/mixed.ts'
 import { MotionField } from '../../../panel/motion/MotionField.tsx'
 
 const clampPercent = (percent: number) => Math.min(100, Math.max(0, percent))
@@ -16,7 +16,7 @@ export function PathTrimSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   if (!nodes.every(({ strokePaints }) => strokePaints?.length)) return null
-  const refs = refsOf(nodes)
+  const refs = idsOf(nodes)
   const field = (axis: 'x' | 'y', label: string) => (
     <MotionField field={axis === 'x' ? 'PATH_TRIM_START' : 'PATH_TRIM_END'}>
       <NumericInput
@@ -26,7 +26,7 @@ export function PathTrimSection({ nodes }: { nodes: readonly NodeRecord[] }) {
         max={100}
         precision={2}
         value={commonNumber(nodes, (node) => clampPercent(pathTrimOf(node)[axis] * 100))}
-        {...perLayer(
+        {...handlersForLayers(
           ed,
           'Path trim',
           refs,

@@ -10,18 +10,18 @@ import {
   useT,
 } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { FINAL, perLayer } from '../../../panel/handlers.ts'
+import { finalChange, handlersForLayers } from '../../../panel/handlers.ts'
 import { useParents, usePropertyLabels } from '../../../panel/hooks.ts'
-import { commonNumber, refsOf, roundPanel } from '../../../panel/mixed.ts'
+import { commonNumber, idsOf, roundForPanel } from '../../../panel/mixed.ts'
 import { MotionField, useMotionStates } from '../../../panel/motion/MotionField.tsx'
-import { combinedState } from '../../../panel/motion/states.ts'
+import { combineKeyframeStates } from '../../../panel/motion/states.ts'
 import { AlignmentRow } from '../../../panel/position/Alignment.tsx'
-import { isAbsolute } from '../../../panel/position/constraints.ts'
-import { moveTo, positionOf } from '../../../panel/position/place.ts'
-import { isInstanceLayer } from '../../../panel/sections.ts'
+import { ignoresAutoLayout } from '../../../panel/position/constraints.ts'
+import { positionOf, transformAfterMoveTo } from '../../../panel/position/place.ts'
+import { isInsideInstance } from '../../../panel/sections.ts'
 import { motionHostOf } from '../../../timeline/host.ts'
-import { scaleAt, setScale } from '../../../timeline/scale.ts'
-import { turn, turnOf } from '../../../timeline/turn.ts'
+import { scaleAt, setLayerScale } from '../../../timeline/scale.ts'
+import { rotateLayers, rotationWithTurns } from '../../../timeline/turn.ts'
 import { useMotionModel } from './model.ts'
 
 /**
@@ -35,17 +35,17 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const labels = usePropertyLabels()
   const parents = useParents(nodes)
   const [locked, setLocked] = useState(true)
-  const refs = refsOf(nodes)
-  const inside = nodes.some(isInstanceLayer)
+  const refs = idsOf(nodes)
+  const inside = nodes.some(isInsideInstance)
   const held =
-    inside || nodes.some((node, at) => isAutoLayoutMode(parents[at]?.stackMode) && !isAbsolute(node))
+    inside || nodes.some((node, at) => isAutoLayoutMode(parents[at]?.stackMode) && !ignoresAutoLayout(node))
   const { timeUs } = motionHostOf(ed).ui
   const motion = useMotionStates()
   /** Whether to disable a field. A layer inside an instance can't be moved or rotated itself, only by keyframes. */
   const isFieldDisabled = (...fields: string[]) =>
     inside &&
     !motion?.auto &&
-    !fields.some((field) => combinedState(motion?.states ?? {}, refs, field).state !== 'none')
+    !fields.some((field) => combineKeyframeStates(motion?.states ?? {}, refs, field).state !== 'none')
 
   const positionField = (axis: 'x' | 'y') => (
     <MotionField field="TRANSLATION_XY" axis={axis === 'x' ? 'TRANSLATION_X' : 'TRANSLATION_Y'}>
@@ -53,13 +53,13 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
         label={axis === 'x' ? t('X-position') : t('Y-position')}
         prefix={axis.toUpperCase()}
         disabled={isFieldDisabled('TRANSLATION_XY', 'TRANSLATION_X', 'TRANSLATION_Y')}
-        value={commonNumber(nodes, (node) => roundPanel(positionOf(ed, node, axis)))}
-        {...perLayer(
+        value={commonNumber(nodes, (node) => roundForPanel(positionOf(ed, node, axis)))}
+        {...handlersForLayers(
           ed,
           axis === 'x' ? 'X-position' : 'Y-position',
           refs,
           (node) => positionOf(ed, node, axis),
-          (node, value) => moveTo(ed, node, axis, value),
+          (node, value) => transformAfterMoveTo(ed, node, axis, value),
         )}
       />
     </MotionField>
@@ -71,8 +71,8 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
         prefix={axis.toUpperCase()}
         unit="%"
         disabled={!model}
-        value={commonNumber(nodes, ({ guid }) => roundPanel(scaleAt(model, guid, timeUs)[axis] * 100))}
-        onChange={(value, info) => setScale(ed, refs, axis, value, locked, info)}
+        value={commonNumber(nodes, ({ guid }) => roundForPanel(scaleAt(model, guid, timeUs)[axis] * 100))}
+        onChange={(value, info) => setLayerScale(ed, refs, axis, value, locked, info)}
         onCancel={() => ed.cancelEdit()}
       />
     </MotionField>
@@ -92,10 +92,10 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
               prefix="24.rotation"
               unit="°"
               disabled={isFieldDisabled('ROTATION')}
-              value={commonNumber(nodes, (node) => roundPanel(turnOf(ed, node)))}
-              onChange={(value, info) => turn(ed, refs, info, () => value)}
-              onStep={(delta) => turn(ed, refs, FINAL('step'), (old) => old + delta)}
-              onExpression={(rule, info) => turn(ed, refs, info, rule)}
+              value={commonNumber(nodes, (node) => roundForPanel(rotationWithTurns(ed, node)))}
+              onChange={(value, info) => rotateLayers(ed, refs, info, () => value)}
+              onStep={(delta) => rotateLayers(ed, refs, finalChange('step'), (old) => old + delta)}
+              onExpression={(rule, info) => rotateLayers(ed, refs, info, rule)}
               onCancel={() => ed.cancelEdit()}
             />
           </MotionField>

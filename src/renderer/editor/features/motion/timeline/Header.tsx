@@ -14,11 +14,11 @@ import {
 import {
   formatTime,
   GRID_OFF_FPS,
-  gridFromFps,
-  gridFromMs,
-  gridRates,
+  gridRateFromMs,
+  offeredGridRates,
   parseTime,
   type TimeUnit,
+  validGridRate,
 } from '../../../timeline/times.ts'
 import type { TimelineContext, TimelineView } from './types.ts'
 
@@ -158,9 +158,12 @@ function TimelineSettings({ at, anchor, onClose }: SettingsProps) {
             label={t('Snapping')}
             value={frameRateKey(rate)}
             disabled={readOnly}
-            options={gridRates(unit, rate).map((each) => ({ value: frameRateKey(each), label: label(each) }))}
+            options={offeredGridRates(unit, rate).map((each) => ({
+              value: frameRateKey(each),
+              label: label(each),
+            }))}
             onChange={(key) =>
-              setRate(gridRates(unit, rate).find((each) => frameRateKey(each) === key) ?? null)
+              setRate(offeredGridRates(unit, rate).find((each) => frameRateKey(each) === key) ?? null)
             }
           />
           <TextInput
@@ -170,7 +173,7 @@ function TimelineSettings({ at, anchor, onClose }: SettingsProps) {
             disabled={readOnly}
             onCommit={(text) => {
               const typed = Number(text.replace(',', '.'))
-              if (text.trim()) setRate(isMs ? gridFromMs(typed) : gridFromFps(typed))
+              if (text.trim()) setRate(isMs ? gridRateFromMs(typed) : validGridRate(typed))
             }}
           />
         </div>

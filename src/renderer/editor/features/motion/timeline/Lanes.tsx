@@ -10,9 +10,15 @@ import {
 import { findPreset } from '../../../../../shared/motion/presets.ts'
 import type { TimelineKeyframe, TimelineTrack } from '../../../../../shared/motion/records.ts'
 import { ContextMenu, cx, useT } from '../../../../design/index.ts'
-import { columnsOf, waveformPath } from '../../../timeline/audio/waveform.ts'
-import { editClip, movedKeyframes, type Part, retimeLayer, trimAudio } from '../../../timeline/drags.ts'
-import { formatTime, frameUs } from '../../../timeline/times.ts'
+import { columnCount, waveformPath } from '../../../timeline/audio/waveform.ts'
+import {
+  type BarPart,
+  dragAudioClip,
+  dragClip,
+  dragKeyframes,
+  dragLayerBar,
+} from '../../../timeline/drags.ts'
+import { formatTime, frameDurationUs } from '../../../timeline/times.ts'
 import { drag } from './drag.ts'
 import type { TimelineContext } from './types.ts'
 
@@ -45,7 +51,7 @@ interface TimelineBarProps {
   selected?: boolean
   dim?: boolean
   ends?: boolean
-  onPress?: (event: PointerEvent, part: Part) => void
+  onPress?: (event: PointerEvent, part: BarPart) => void
   onMenu?: (at: { x: number; y: number }) => void
   children?: React.ReactNode
 }
@@ -63,7 +69,7 @@ function TimelineBar({
   onMenu,
   children,
 }: TimelineBarProps) {
-  const press = (part: Part) => (event: PointerEvent) => {
+  const press = (part: BarPart) => (event: PointerEvent) => {
     if (event.button !== 0) return
     event.stopPropagation()
     onPress?.(event, part)
@@ -99,7 +105,7 @@ export function LayerLane({ layer, at }: { layer: TimelineLayer; at: TimelineCon
   const { instance, node } = layer
   const { readOnly, model, timeUs } = view
   const others = () => [timeUs, ...keyframeTimesOf(model.layers, (_, each) => each === node)]
-  const minimum = frameUs(model.snappingFps)
+  const minimum = frameDurationUs(model.snappingFps)
   if (instance) {
     const onPress = (event: PointerEvent) => {
       act.selectLayer(node, false)
@@ -123,12 +129,12 @@ export function LayerLane({ layer, at }: { layer: TimelineLayer; at: TimelineCon
   const extent = animationTimeRange(layer)
   if (!extent) return null
   const length = extent.endUs - extent.startUs
-  const onPress = (event: PointerEvent, part: Part) => {
+  const onPress = (event: PointerEvent, part: BarPart) => {
     act.selectLayer(node, false)
     if (readOnly) return
     const move = (final: boolean) => (moved: globalThis.PointerEvent, dx: number) => {
       const near = (time: number) => snap(time, moved.shiftKey, others)
-      const next = retimeLayer(extent, part, dx / scale.pxPerUs, near, minimum)
+      const next = dragLayerBar(extent, part, dx / scale.pxPerUs, near, minimum)
       const factor = length ? (next.endUs - next.startUs) / length : 1
       const pivotUs = part === 'end' ? extent.startUs : extent.endUs
       act.retimeLayer(
@@ -160,13 +166,17 @@ export function ClipLane({ clip, at }: { clip: AnimationClip; at: TimelineContex
   const { scale, view, act, snap } = at
   const { readOnly, model, timeUs } = view
   const name = t(clipName(clip))
-  const onPress = (event: PointerEvent, part: Part) => {
+  const onPress = (event: PointerEvent, part: BarPart) => {
     if (readOnly) return
     act.selectClip(clip.id)
     const move = (final: boolean) => (moved: globalThis.PointerEvent, dx: number) => {
       const near = (time: number) =>
         snap(time, moved.shiftKey, () => [timeUs, ...keyframeTimesOf(model.layers, excludeNone)])
-      act.editClip(clip.id, editClip(clip, part, dx / scale.pxPerUs, near, frameUs(model.snappingFps)), final)
+      act.editClip(
+        clip.id,
+        dragClip(clip, part, dx / scale.pxPerUs, near, frameDurationUs(model.snappingFps)),
+        final,
+      )
     }
     drag(event, { move: move(false), end: move(true), cancel: act.cancel })
   }
@@ -203,9 +213,9 @@ function AudioBar({ track, clip, at }: { track: AudioTrack; clip: AudioClip; at:
   const { scale, view, act, snap } = at
   const { readOnly, model, timeUs } = view
   const width = Math.max(6, clip.durationUs * scale.pxPerUs)
-  const columns = columnsOf(width)
+  const columns = columnCount(width)
   const peaks = act.audioPeaks(clip.mediaHash)
-  const onPress = (event: PointerEvent, part: Part) => {
+  const onPress = (event: PointerEvent, part: BarPart) => {
     if (readOnly) return
     act.selectAudio(clip.id)
     const edge = part === 'end' ? clip.offsetUs + clip.durationUs : clip.offsetUs
@@ -215,7 +225,11 @@ function AudioBar({ track, clip, at }: { track: AudioTrack; clip: AudioClip; at:
         ...keyframeTimesOf(model.layers, excludeNone),
       ])
       const length = act.audioLength(clip.mediaHash)
-      act.editAudio(clip.id, trimAudio(clip, part, time, length, frameUs(model.snappingFps)), final)
+      act.editAudio(
+        clip.id,
+        dragAudioClip(clip, part, time, length, frameDurationUs(model.snappingFps)),
+        final,
+      )
     }
     drag(event, { move: move(false), end: move(true), cancel: act.cancel })
   }
@@ -364,7 +378,7 @@ function KeyframeHandle({ layer, keyframe, at }: KeyProps) {
     const move = (final: boolean) => (moved: globalThis.PointerEvent, dx: number) => {
       setDragged(!final)
       const near = (each: number) => snap(each, moved.shiftKey, others)
-      act.moveKeyframes(movedKeyframes(items, dx / scale.pxPerUs, near), final)
+      act.moveKeyframes(dragKeyframes(items, dx / scale.pxPerUs, near), final)
     }
     const cancel = () => {
       setDragged(false)

@@ -10,9 +10,14 @@ import { trackValueAt } from '../../../../../shared/motion/tracks.ts'
 import { ContextMenu, Icon, IconButton, ToggleIconButton, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { editorLayerIcon, lookOf } from '../../../layers/kinds.ts'
-import { KeyframeDiamond } from '../../../panel/motion/MotionField.tsx'
-import { adjacentKeyframe, formatTrackValue, isExpandable, keyframeNear } from '../../../timeline/rows.ts'
+import { editorLayerIcon, rowWithDetails } from '../../../layers/kinds.ts'
+import { KeyframeButton } from '../../../panel/motion/MotionField.tsx'
+import {
+  formatTrackValue,
+  isExpandable,
+  keyframeAtPlayhead,
+  nextKeyframeTime,
+} from '../../../timeline/rows.ts'
 import { clipName } from './Lanes.tsx'
 import type { TimelineContext } from './types.ts'
 
@@ -25,7 +30,7 @@ export function LayerName({ layer, at }: { layer: TimelineLayer; at: TimelineCon
   const { act, view } = at
   const open = !at.collapsed.has(layer.node)
   const expandable = isExpandable(layer)
-  const look = lookOf(ed.getTree(), layer.node)
+  const look = rowWithDetails(ed.getTree(), layer.node)
   const choose = (additive: boolean) => {
     at.setSelectedTrack(null)
     act.selectLayer(layer.node, additive)
@@ -139,8 +144,8 @@ export function TrackName({
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null)
   const { act, view } = at
   const { timeUs, readOnly, model } = view
-  const here = keyframeNear(track, timeUs, model.snappingFps)
-  const [before, after] = [adjacentKeyframe(track, timeUs, -1), adjacentKeyframe(track, timeUs, 1)]
+  const here = keyframeAtPlayhead(track, timeUs, model.snappingFps)
+  const [before, after] = [nextKeyframeTime(track, timeUs, -1), nextKeyframeTime(track, timeUs, 1)]
   const vector = splittableTrackKind(track)
   return (
     <div
@@ -176,7 +181,7 @@ export function TrackName({
           tabIndex={-1}
           onClick={() => act.seek(before!)}
         />
-        <KeyframeDiamond
+        <KeyframeButton
           bare
           state={here ? 'keyframe' : 'track'}
           auto={view.autoKeyframe}

@@ -16,8 +16,8 @@ import { animationTimeRange } from '../../../../../shared/motion/model.ts'
 import { MAX_DURATION_US } from '../../../../../shared/motion/records.ts'
 import { cx, ScrollArea, Slider, useT } from '../../../../design/index.ts'
 import { isAudioFile } from '../../../timeline/audio/import.ts'
-import { type Row, rowsOf } from '../../../timeline/rows.ts'
-import { frameUs, rulerTicks, snapTime, snapToFrame } from '../../../timeline/times.ts'
+import { type TimelineRow, timelineRows } from '../../../timeline/rows.ts'
+import { frameDurationUs, rulerTicks, snapTime, snapToFrame } from '../../../timeline/times.ts'
 import { CommentMarks } from './CommentMarks.tsx'
 import { drag } from './drag.ts'
 import { Header } from './Header.tsx'
@@ -53,7 +53,8 @@ interface Props {
   className?: string
 }
 
-const rowKey = (row: Row) => ('clip' in row ? row.clip.id : 'track' in row ? row.track.id : row.layer.node)
+const rowKey = (row: TimelineRow) =>
+  'clip' in row ? row.clip.id : 'track' in row ? row.track.id : row.layer.node
 
 /** The timeline of one design. It shows the keyframes, animations and audio clips of each layer over time. */
 export function Timeline({ view, act, height, className }: Props) {
@@ -131,7 +132,7 @@ export function Timeline({ view, act, height, className }: Props) {
     [view, act, scale, durationUs, selectedTrack, collapsed, rate],
   )
 
-  const rows = useMemo(() => rowsOf(model, collapsed), [model, collapsed])
+  const rows = useMemo(() => timelineRows(model, collapsed), [model, collapsed])
   const first = Math.max(0, Math.floor(top / ROW_HEIGHT_PX) - OVERSCAN_ROWS)
   const shown = rows.slice(first, first + Math.ceil(height / ROW_HEIGHT_PX) + 2 * OVERSCAN_ROWS)
 
@@ -175,7 +176,7 @@ export function Timeline({ view, act, height, className }: Props) {
     const endUs = () => {
       const time =
         (clientX - left - NAMES_WIDTH_PX + element.scrollLeft - START_PADDING_PX) / scaleFor(wholeUs)
-      return Math.min(MAX_DURATION_US, Math.max(frameUs(rate), snapToFrame(time, rate)))
+      return Math.min(MAX_DURATION_US, Math.max(frameDurationUs(rate), snapToFrame(time, rate)))
     }
     const show = () => {
       setDragged({ endUs: endUs(), wholeUs })
@@ -261,7 +262,7 @@ export function Timeline({ view, act, height, className }: Props) {
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if ((event.target as Element).closest('input')) return
-    const step = (event.key === 'ArrowLeft' ? -1 : 1) * (event.shiftKey ? 10 : 1) * frameUs(rate)
+    const step = (event.key === 'ArrowLeft' ? -1 : 1) * (event.shiftKey ? 10 : 1) * frameDurationUs(rate)
     if (event.ctrlKey || event.metaKey) return
     switch (event.key) {
       case ' ':
@@ -421,10 +422,18 @@ export function Timeline({ view, act, height, className }: Props) {
   )
 }
 
-const isLayerSelected = (row: Row, { selectedNodes }: TimelineView) =>
+const isLayerSelected = (row: TimelineRow, { selectedNodes }: TimelineView) =>
   row.kind !== 'audio' && selectedNodes.has(row.layer.node)
 
-const RowView = memo(function RowView({ row, top, at }: { row: Row; top: number; at: TimelineContext }) {
+const RowView = memo(function RowView({
+  row,
+  top,
+  at,
+}: {
+  row: TimelineRow
+  top: number
+  at: TimelineContext
+}) {
   const isSelected = row.kind === 'track' && row.track.id === at.selectedTrack
   return (
     <div className="timeline-row" style={{ top }}>
@@ -441,14 +450,14 @@ const RowView = memo(function RowView({ row, top, at }: { row: Row; top: number;
   )
 })
 
-function RowName({ row, at }: { row: Row; at: TimelineContext }) {
+function RowName({ row, at }: { row: TimelineRow; at: TimelineContext }) {
   if (row.kind === 'layer') return <LayerName layer={row.layer} at={at} />
   if (row.kind === 'clip') return <ClipName layer={row.layer} clip={row.clip} at={at} />
   if (row.kind === 'track') return <TrackName layer={row.layer} track={row.track} at={at} />
   return <AudioName track={row.track} clips={row.clips} at={at} />
 }
 
-function Lane({ row, at }: { row: Row; at: TimelineContext }) {
+function Lane({ row, at }: { row: TimelineRow; at: TimelineContext }) {
   if (row.kind === 'layer') return <LayerLane layer={row.layer} at={at} />
   if (row.kind === 'clip') return <ClipLane clip={row.clip} at={at} />
   if (row.kind === 'track') return <TrackLane layer={row.layer} track={row.track} at={at} />

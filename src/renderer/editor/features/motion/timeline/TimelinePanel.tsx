@@ -3,9 +3,9 @@ import { t as translated } from '../../../../../shared/i18n/index.ts'
 import { IconButton, showToast, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
-import { isViewOnly, syncEngine } from '../../../controller/modes.ts'
+import { applyModeToEngine, isViewOnly } from '../../../controller/modes.ts'
 import { isTimelineShown } from '../../../controller/ui-state.ts'
-import { timelineHeader } from '../../../social/export/plan.ts'
+import { videoLimitsOfPost } from '../../../social/export/plan.ts'
 import { importAudioFiles } from '../../../timeline/audio/import.ts'
 import { audioLibraryOf, type MotionHost, motionHostOf } from '../../../timeline/host.ts'
 import type { TimeUnit } from '../../../timeline/times.ts'
@@ -40,7 +40,7 @@ export async function addAudio(
   timeUs: number,
 ) {
   try {
-    const { added, error, failed } = await ed.arriving(importAudioFiles(ed, files, frameId, timeUs))
+    const { added, error, failed } = await ed.trackLoading(importAudioFiles(ed, files, frameId, timeUs))
     // if there were several files, list those that failed
     const which = files.length > 1 && failed.length ? `: ${failed.join(', ')}` : ''
     if (error) showToast({ message: translated(error) + which, kind: 'error' })
@@ -66,7 +66,7 @@ function createTimelineActions(
     close() {
       if (ed.ui.get().mode !== 'dev') return saveSettings({ closed: true })
       ed.ui.set({ devTimeline: false })
-      syncEngine(ed)
+      applyModeToEngine(ed)
     },
     setUnit: (unit) => saveSettings({ unit }),
     setTimeline: (patch, final) =>
@@ -236,7 +236,7 @@ function TimelinePanelContent() {
               playhead: host.playhead,
               unit: kept.unit,
               readOnly: dev || isViewOnly(ed),
-              limits: timelineHeader(ed, model.root),
+              limits: videoLimitsOfPost(ed, model.root),
             }}
             act={act}
             height={height}

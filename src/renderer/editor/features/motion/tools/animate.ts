@@ -10,8 +10,8 @@ import {
 } from '../../../../../shared/motion/script/compile.ts'
 import { findTargetLayers, type ScriptLayer } from '../../../../../shared/motion/script/targets.ts'
 import { ScriptError } from '../../../../../shared/motion/script/values.ts'
-import { normId, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
-import { create, lineOf, modelOf, setTimeline } from '../../../timeline/layer-motion.ts'
+import { normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
+import { runMotionCommand, setTimeline, timelineLayerOf, timelineOf } from '../../../timeline/layer-motion.ts'
 import { CHANNEL_FIELDS, combinedTrack, existingKeys, fieldOf, restOf, valueOf } from './channels.ts'
 import { type Args, extendTo, LONGEST_S, num, summaryOf, toUs, writerOf } from './timeline.ts'
 
@@ -24,11 +24,11 @@ const LAYER_ID = /^\d+[:-]\d+$/
  */
 function timelineRootFor(env: ToolEnv, { nodeId, frameId, tweens }: Args): string {
   const given = nodeId ?? frameId
-  const rootOf = (id: string) => modelOf(env, id)?.root
+  const rootOf = (id: string) => timelineOf(env, id)?.root
   if (given != null)
     return (
-      rootOf(normId(given)) ??
-      refuse(
+      rootOf(normalizeLayerId(given)) ??
+      rejectCall(
         `animate: nodeId ${String(given)} isn't in a top-level frame (a page's direct child holds the timeline). Use get_metadata to find ids.`,
       )
     )
@@ -36,13 +36,13 @@ function timelineRootFor(env: ToolEnv, { nodeId, frameId, tweens }: Args): strin
     isObject(tween) ? [tween.targets].flat() : [],
   )
   const ids = named.flatMap((target) =>
-    typeof target === 'string' && LAYER_ID.test(target) ? [normId(target)] : [],
+    typeof target === 'string' && LAYER_ID.test(target) ? [normalizeLayerId(target)] : [],
   )
   for (const id of [...ids, ...env.ed.selection.slice(0, 1)]) {
     const root = rootOf(id)
     if (root) return root
   }
-  return refuse(
+  return rejectCall(
     'animate: nodeId — the top-level frame whose timeline this is (or give a layer id in targets).',
   )
 }
@@ -62,7 +62,8 @@ function createScriptHost(env: ToolEnv, nodes: ReadonlyMap<string, NodeRecord>):
   return {
     resolve: (targets, at) => findTargetLayers(layers, targets, at),
     staticValueOf: (id, channel) => restOf(nodeOf(id), channel),
-    existingKeyframesOf: (id, channel) => existingKeys(nodeOf(id), lineOf(env, id)?.tracks ?? [], channel),
+    existingKeyframesOf: (id, channel) =>
+      existingKeys(nodeOf(id), timelineLayerOf(env, id)?.tracks ?? [], channel),
     countTextParts: (id, split) => countTextElements(nodeOf(id), split),
   }
 }
@@ -70,34 +71,34 @@ function createScriptHost(env: ToolEnv, nodes: ReadonlyMap<string, NodeRecord>):
 /** Writes a layer's keyframes from the script. They replace existing tracks of the same properties. */
 function writeLayerKeyframes(env: ToolEnv, node: NodeRecord, { channels, origin, split }: CompiledLayer) {
   const { guid } = node
-  if (origin) create(env, 'MOTION_SET_ANCHOR', { nodes: [guid], ...origin })
-  if (split) create(env, 'MOTION_SET_TEXT_STAGGER', { node: guid, ...split })
+  if (origin) runMotionCommand(env, 'MOTION_SET_ANCHOR', { nodes: [guid], ...origin })
+  if (split) runMotionCommand(env, 'MOTION_SET_TEXT_STAGGER', { node: guid, ...split })
   if (channels.size === 0) return
   for (const channel of channels.keys()) {
-    const kind = combinedTrack(lineOf(env, guid)?.tracks ?? [], channel)
-    if (kind) create(env, 'MOTION_SPLIT_TRACKS', { node: guid, kind })
+    const kind = combinedTrack(timelineLayerOf(env, guid)?.tracks ?? [], channel)
+    if (kind) runMotionCommand(env, 'MOTION_SPLIT_TRACKS', { node: guid, kind })
   }
   const tracks = [...channels].map(([channel, keys]) => ({
     field: fieldOf(node, channel)!,
     keyframes: keys.map(({ t, v, ease }) => ({ dtUs: toUs(t), value: valueOf(channel, v), easing: ease })),
   }))
   const fields = tracks.map(({ field }) => field)
-  create(env, 'MOTION_DELETE_TRACKS', { node: guid, fields })
-  create(env, 'MOTION_PASTE_KEYFRAMES', { nodes: [guid], atUs: 0, clipboard: { tracks } })
+  runMotionCommand(env, 'MOTION_DELETE_TRACKS', { node: guid, fields })
+  runMotionCommand(env, 'MOTION_PASTE_KEYFRAMES', { nodes: [guid], atUs: 0, clipboard: { tracks } })
 }
 
 export function animateTool(env: ToolEnv, args: Args): ToolResult {
   const root = timelineRootFor(env, args)
   const { mode = 'replace', tweens, defaults } = args
   if (mode !== 'replace' && mode !== 'merge')
-    refuse(
+    rejectCall(
       'animate.mode: "replace" (the script owns the properties it animates; default) or "merge" (keys added to what the layers have)',
     )
   const duration = isObject(args.timeline)
     ? num(args.timeline.duration, 'animate.timeline.duration')
     : undefined
   if (duration !== undefined && (duration <= 0 || duration > LONGEST_S))
-    refuse(`animate.timeline.duration: seconds, more than 0, at most ${LONGEST_S}`)
+    rejectCall(`animate.timeline.duration: seconds, more than 0, at most ${LONGEST_S}`)
   const offset = typeof args.offset === 'number' && Number.isFinite(args.offset) ? args.offset : 0
   const fields = ['name', 'parentIndex', 'resizeToFit', ...CHANNEL_FIELDS]
   const nodes = new Map(
@@ -110,7 +111,7 @@ export function animateTool(env: ToolEnv, args: Args): ToolResult {
       merge: mode === 'merge',
     })
   } catch (error) {
-    if (error instanceof ScriptError) return refuse(`animate: ${error.message}`)
+    if (error instanceof ScriptError) return rejectCall(`animate: ${error.message}`)
     throw error
   }
   const touched = [...script.layers.keys()]

@@ -7,17 +7,22 @@ import {
   builtinStylePresets,
   compileStylePresets,
 } from '../../../../../shared/motion/styles.ts'
-import { normId, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
-import { create, layerOf, layerRecord, modelOf } from '../../../timeline/layer-motion.ts'
+import { normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
 import {
-  addOwnStyle,
+  animatableLayer,
+  readLayerOrRefuse,
+  runMotionCommand,
+  timelineOf,
+} from '../../../timeline/layer-motion.ts'
+import {
+  addCustomStyle,
   addStyle,
-  clipsOf,
+  animationsOf,
   editStyle,
+  listLayerStyles,
   removeStyles,
-  stylesOn,
 } from '../../../timeline/layer-styles.ts'
-import { customStyles, targetOf } from '../../../timeline/styles.ts'
+import { customStyles, presetTargetOf } from '../../../timeline/styles.ts'
 import { type Args, extendTo, layersFor, num, offsetOf, sec, summaryOf, toUs, writerOf } from './timeline.ts'
 
 /** Returns the time at which the last animation of the given layers ends, in seconds. */
@@ -25,7 +30,7 @@ const lastAnimationEnd = (env: ToolEnv, layers: readonly string[]): number =>
   Math.max(
     0,
     ...layers.flatMap((layer) =>
-      clipsOf(writerOf(env), layer).map(({ startUs, durationUs }) => sec(startUs + durationUs)),
+      animationsOf(writerOf(env), layer).map(({ startUs, durationUs }) => sec(startUs + durationUs)),
     ),
   )
 
@@ -44,7 +49,7 @@ export function addAnimationTool(env: ToolEnv, args: Args): ToolResult {
     args.style ??
     args.styleId ??
     args.preset ??
-    refuse(
+    rejectCall(
       'add_animation: style — Opacity, Position, Rotation, Scale, Size, CornerRadius, Path, Text or TextStagger.',
     )
   const config = {
@@ -62,7 +67,7 @@ export function addAnimationTool(env: ToolEnv, args: Args): ToolResult {
     layers,
   )
   const entryOf = (layer: string, i: number) =>
-    stylesOn(writerOf(env), layer).find(({ id }) => id === made[i]) ?? null
+    listLayerStyles(writerOf(env), layer).find(({ id }) => id === made[i]) ?? null
   const animations = Object.fromEntries(layers.map((layer, i) => [layer, entryOf(layer, i)]))
   return { ...createTextResult({ animations, timeline: summaryOf(env, layers[0]!) }), touched: layers }
 }
@@ -72,20 +77,22 @@ export function addAnimationTool(env: ToolEnv, args: Args): ToolResult {
  * selected layer.
  */
 function layerOfAnimation(env: ToolEnv, nodeId: unknown, animation: string): string {
-  if (nodeId != null) return normId(nodeId)
+  if (nodeId != null) return normalizeLayerId(nodeId)
   const [selected] = env.ed.selection
   const found =
     selected &&
-    modelOf(env, selected)?.layers.find(({ clips }) => clips.some(({ id }) => id === animation))?.node
+    timelineOf(env, selected)?.layers.find(({ clips }) => clips.some(({ id }) => id === animation))?.node
   return (
     found ||
-    refuse(`Pass nodeId: the layer animation ${animation} is on (get_motion lists each layer's animations).`)
+    rejectCall(
+      `Pass nodeId: the layer animation ${animation} is on (get_motion lists each layer's animations).`,
+    )
   )
 }
 
 export function editAnimationTool(env: ToolEnv, args: Args): ToolResult {
-  const id = normId(args.animationId ?? args.id)
-  if (!id) refuse("edit_animation: animationId (get_motion lists each layer's animations).")
+  const id = normalizeLayerId(args.animationId ?? args.id)
+  if (!id) rejectCall("edit_animation: animationId (get_motion lists each layer's animations).")
   const layer = layerOfAnimation(env, args.nodeId, id)
   const style = args.style ?? args.styleId
   const change = {
@@ -100,8 +107,9 @@ export function editAnimationTool(env: ToolEnv, args: Args): ToolResult {
 
 export function removeAnimationsTool(env: ToolEnv, args: Args): ToolResult {
   const listed: unknown[] = Array.isArray(args.animationIds) ? args.animationIds : [args.animationId]
-  const ids = listed.map(normId).filter(Boolean)
-  if (ids.length === 0) refuse("remove_animations: animationIds (get_motion lists each layer's animations).")
+  const ids = listed.map(normalizeLayerId).filter(Boolean)
+  if (ids.length === 0)
+    rejectCall("remove_animations: animationIds (get_motion lists each layer's animations).")
   const owners = ids.map((id) => layerOfAnimation(env, args.nodeId, id))
   const layers = [...new Set(owners)]
   env.write(
@@ -118,18 +126,21 @@ export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
   const layers = layersFor(env, args, 'apply_animation_style')
   const timelineOffset = offsetOf(args.timelineOffset, 'timelineOffset')
   const asked = String(args.style ?? '')
-  const own = customStyles(env.ed).filter(({ id, name }) => id === normId(asked) || name === asked)
+  const own = customStyles(env.ed).filter(({ id, name }) => id === normalizeLayerId(asked) || name === asked)
   if (own.length > 1)
-    refuse(
+    rejectCall(
       `${own.length} custom styles are named "${asked}": pass one's id (${own.map(({ id }) => id).join(', ')}).`,
     )
-  const animations = () => Object.fromEntries(layers.map((layer) => [layer, stylesOn(writerOf(env), layer)]))
+  const animations = () =>
+    Object.fromEntries(layers.map((layer) => [layer, listLayerStyles(writerOf(env), layer)]))
   const [custom] = own
   if (custom) {
     const bindings = env.write(
       'Apply animation style',
       () => {
-        const made = layers.map((layer) => addOwnStyle(writerOf(env), layer, custom.id, { timelineOffset }))
+        const made = layers.map((layer) =>
+          addCustomStyle(writerOf(env), layer, custom.id, { timelineOffset }),
+        )
         extendToAnimations(env, layers, args)
         return made
       },
@@ -151,25 +162,25 @@ export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
   )
   if (!style) {
     const known = ANIMATION_STYLES.map(({ key, name }) => `${key} ("${name}")`).join(', ')
-    return refuse(
+    return rejectCall(
       `apply_animation_style: style — one of ${known}, or a custom style of the file (get_motion's customAnimationStyles). A single preset (Opacity, Position, TextStagger …) is add_animation.`,
     )
   }
-  const targets = layers.map((layer) => targetOf(layerRecord(env, layer, ['strokePaints'])))
-  for (const layer of layers) layerOf(env, layer)
+  const targets = layers.map((layer) => presetTargetOf(readLayerOrRefuse(env, layer, ['strokePaints'])))
+  for (const layer of layers) animatableLayer(env, layer)
   const templates = builtinStylePresets(style)
   const needsText = templates.some(({ preset }) => findPreset(preset)?.needs === 'text')
   if (needsText && targets.some(({ type }) => type !== 'TEXT'))
-    refuse(`${style.name} animates text layers only.`)
+    rejectCall(`${style.name} animates text layers only.`)
   const fits = templates.every(({ preset }) => {
     const definition = findPreset(preset)
     return !definition || isPresetAllowed(definition, targets)
   })
-  if (!fits) refuse(`${style.name} can't go on these layers.`)
+  if (!fits) rejectCall(`${style.name} can't go on these layers.`)
   env.write(
     'Apply animation style',
     () => {
-      create(env, 'MOTION_APPLY_STYLE', {
+      runMotionCommand(env, 'MOTION_APPLY_STYLE', {
         nodes: layers,
         style: style.key,
         startUs: toUs(timelineOffset),
@@ -190,8 +201,8 @@ export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
  * one.
  */
 export function detachAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
-  const id = normId(args.styleEntryId ?? args.id)
-  if (!id) refuse("detach_animation_style: styleEntryId (get_motion's animationStyles[].id).")
+  const id = normalizeLayerId(args.styleEntryId ?? args.id)
+  if (!id) rejectCall("detach_animation_style: styleEntryId (get_motion's animationStyles[].id).")
   const { engine } = env.ed
   const designsIn = (place: string): readonly string[] => {
     const node = engine.readNode(place, { fields: [], childIds: true })
@@ -200,14 +211,14 @@ export function detachAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
   const designs = engine.pages().flatMap(({ guid }) => designsIn(guid))
   // the agent only passes the id of the layer's style, so search the timelines of all designs
   const clips = designs.flatMap((design) =>
-    (modelOf(env, design)?.layers ?? []).flatMap((layer) =>
+    (timelineOf(env, design)?.layers ?? []).flatMap((layer) =>
       layer.clips.filter(({ style }) => style?.id === id),
     ),
   )
   if (clips.length === 0)
-    refuse(`No animation style entry ${id} (get_motion lists them under a layer's animationStyles).`)
+    rejectCall(`No animation style entry ${id} (get_motion lists them under a layer's animationStyles).`)
   env.write('Detach animation style', () => {
-    for (const clip of clips) create(env, 'MOTION_SET_ANIMATION', { id: clip.id, style: null })
+    for (const clip of clips) runMotionCommand(env, 'MOTION_SET_ANIMATION', { id: clip.id, style: null })
   })
   return createTextResult({ detached: id })
 }

@@ -3,9 +3,9 @@ import type { ToolFile, ToolItem, ToolResult } from '../../../../../shared/agent
 import { missingContentMessage } from '../../../../../shared/export/lacking.ts'
 import { formatCompactJson } from '../../../../../shared/json.ts'
 import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
-import { limited, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
+import { numberInRange, rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
 import { encodePng } from '../../../agents/png.ts'
-import { exportAllowed, NO_EXPORT } from '../../../controller/permissions.ts'
+import { EXPORT_FORBIDDEN_ERROR, isExportAllowed } from '../../../controller/permissions.ts'
 import { renderAnimated } from '../../../export/animated/render.ts'
 import { contactSheet, onWhite, sheetLayout } from './sheet.ts'
 import { type Args, sec, shownTimeline, toUs } from './timeline.ts'
@@ -17,14 +17,14 @@ const GIF_MAX_SIDE_PX = 480
 
 export function timesOf({ times, count }: Args, duration: number): number[] {
   if (Array.isArray(times) && times.length > 0) {
-    if (times.length > MAX_FRAMES) refuse(`get_motion_frames: at most ${MAX_FRAMES} times`)
+    if (times.length > MAX_FRAMES) rejectCall(`get_motion_frames: at most ${MAX_FRAMES} times`)
     return times.map((time: unknown, i) =>
       typeof time === 'number' && Number.isFinite(time) && time >= 0
         ? Math.min(time, duration)
-        : refuse(`times[${i}]: seconds, 0 or more`),
+        : rejectCall(`times[${i}]: seconds, 0 or more`),
     )
   }
-  const n = Math.round(limited(count, 1, MAX_FRAMES, 6))
+  const n = Math.round(numberInRange(count, 1, MAX_FRAMES, 6))
   return Array.from({ length: n }, (_, k) => (n === 1 ? 0 : (duration * k) / (n - 1)))
 }
 
@@ -43,11 +43,11 @@ async function drawFrames({ ed }: ToolEnv, root: string, times: readonly number[
       performance.now() - began < MAX_WAIT_MS
     ) {
       await new Promise((next) => setTimeout(next, RETRY_MS))
-      if (engine.destroyed) return refuse('The file is closing.')
+      if (engine.destroyed) return rejectCall('The file is closing.')
       frame = engine.motionRenderFrame(root, at, scale)
     }
     frame ??= engine.motionRenderFrame(root, at, scale, { allowPending: true })
-    frames.push(frame ?? refuse("get_motion_frames: the frame couldn't be drawn."))
+    frames.push(frame ?? rejectCall("get_motion_frames: the frame couldn't be drawn."))
   }
   return frames
 }
@@ -58,7 +58,7 @@ async function renderGifPreview(
   name: string,
   side: number,
 ): Promise<ToolFile | string> {
-  if (!exportAllowed(ed)) return NO_EXPORT
+  if (!isExportAllowed(ed)) return EXPORT_FORBIDDEN_ERROR
   const size = { type: 'CONTENT_SCALE', value: Math.min(1, GIF_MAX_SIDE_PX / side) } as const
   const settings = { format: 'GIF', size, fps: 24, quality: 'MEDIUM', loop: true } as const
   const { bytes, error } = await renderAnimated(ed, { root, name, settings })
@@ -73,14 +73,14 @@ export async function getMotionFramesTool(env: ToolEnv, args: Args): Promise<Too
   const duration = sec(durationUs)
   const times = timesOf(args, duration)
   const isSheet = args.sheet !== false
-  const maxSize = limited(args.maxSize, 128, 2048, isSheet ? 1024 : 512)
+  const maxSize = numberInRange(args.maxSize, 128, 2048, isSheet ? 1024 : 512)
   const asked = typeof args.columns === 'number' ? args.columns : undefined
   const side = Math.max(box.width, box.height)
   const layout = isSheet
     ? sheetLayout(times.length, box, maxSize, asked)
     : { columns: 1, rows: 1, scale: Math.min(maxSize / side, 2) }
   if (layout.scale * Math.min(box.width, box.height) < 1)
-    refuse('get_motion_frames: no room for so many pictures — take fewer times or a larger maxSize.')
+    rejectCall('get_motion_frames: no room for so many pictures — take fewer times or a larger maxSize.')
   const frames = await drawFrames(env, root, times, layout.scale)
   const pictures = isSheet ? [contactSheet(frames, times, layout)] : frames.map(onWhite)
   const content: ToolItem[] = []

@@ -1,4 +1,4 @@
-import type { AgentRuns } from '../../../agents/calls/env.ts'
+import type { AgentToolFunctions } from '../../../agents/calls/env.ts'
 import { animateTool } from './animate.ts'
 import {
   addAnimationTool,
@@ -13,7 +13,7 @@ import { addAudioTool, editAudioTool, exportAnimationTool } from './media.ts'
 import { saveAnimationStyleTool } from './own-styles.ts'
 import { generateSoundTool, getSoundMixTool, scoreMotionTool } from './sound.ts'
 
-export const tools: AgentRuns = {
+export const tools: AgentToolFunctions = {
   animate: animateTool,
   get_motion: getMotionTool,
   get_motion_frames: getMotionFramesTool,

@@ -3,16 +3,16 @@ import { isObject } from '../../../../../shared/json.ts'
 import { keyframeFieldKey } from '../../../../../shared/motion/fields.ts'
 import { parseKeyframeField } from '../../../../../shared/motion/input.ts'
 import { tracksToPlugin, trackToPlugin } from '../../../../../shared/motion/manual.ts'
-import { refuse, type ToolEnv } from '../../../agents/calls/env.ts'
+import { rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
 import {
-  applyTrack,
-  create,
-  lineOf,
-  modelOf,
   removeTrack,
+  runMotionCommand,
   setTimeline,
+  setTrackKeyframes,
+  timelineLayerOf,
+  timelineOf,
 } from '../../../timeline/layer-motion.ts'
-import { stylesOn } from '../../../timeline/layer-styles.ts'
+import { listLayerStyles } from '../../../timeline/layer-styles.ts'
 import { customStyles } from '../../../timeline/styles.ts'
 import {
   type Args,
@@ -58,7 +58,7 @@ function playedKeyframesOf({ ed }: ToolEnv, root: string): unknown {
 
 export function getMotionTool(env: ToolEnv, args: Args): ToolResult {
   if (args.nodeId == null && env.ed.selection.length === 0)
-    refuse('Nothing is selected: pass a nodeId (the top-level frame, or any layer in it).')
+    rejectCall('Nothing is selected: pass a nodeId (the top-level frame, or any layer in it).')
   const model = shownTimeline(env, args, 'get_motion')
   const layers = model.layers.map(({ node: id, name, instance, tracks, clips }) => {
     const bindings = new Map<string, { id: string; style: string; animations: string[] }>()
@@ -75,7 +75,7 @@ export function getMotionTool(env: ToolEnv, args: Args): ToolResult {
         instance: { offset: sec(instance.offsetUs), duration: sec(instance.durationUs) },
       }),
       manualKeyframeTracks: tracksToPlugin(tracks),
-      animations: stylesOn(writerOf(env), id),
+      animations: listLayerStyles(writerOf(env), id),
       ...(bindings.size > 0 && { animationStyles: [...bindings.values()] }),
     }
   })
@@ -110,7 +110,7 @@ export function getMotionTool(env: ToolEnv, args: Args): ToolResult {
 
 const trackOfField = (env: ToolEnv, layer: string, field: unknown) => {
   const key = keyframeFieldKey(parseKeyframeField(field))
-  const track = lineOf(env, layer)?.tracks.find((each) => keyframeFieldKey(each.field) === key)
+  const track = timelineLayerOf(env, layer)?.tracks.find((each) => keyframeFieldKey(each.field) === key)
   return track ? trackToPlugin(track) : null
 }
 
@@ -124,7 +124,7 @@ export function setKeyframesTool(env: ToolEnv, args: Args): ToolResult {
   env.write(
     'Add keyframe',
     () => {
-      for (const layer of layers) applyTrack(writerOf(env), layer, field, keyframes, merge === true)
+      for (const layer of layers) setTrackKeyframes(writerOf(env), layer, field, keyframes, merge === true)
       if (extendTimeline !== false) extendTo(env, layers[0]!, Math.max(0, ...times))
     },
     layers,
@@ -140,7 +140,7 @@ export function removeKeyframesTool(env: ToolEnv, args: Args): ToolResult {
   const ids = Array.isArray(args.keyframeIds) ? args.keyframeIds.map(String) : []
   const fields: unknown[] = Array.isArray(args.fields) ? args.fields : args.field == null ? [] : [args.field]
   if (ids.length === 0 && fields.length === 0)
-    refuse(
+    rejectCall(
       'remove_keyframes: give keyframeIds (get_motion lists them), or nodeIds with fields (whole tracks).',
     )
   const layers = fields.length > 0 ? layersFor(env, args, 'remove_keyframes') : []
@@ -148,7 +148,7 @@ export function removeKeyframesTool(env: ToolEnv, args: Args): ToolResult {
   env.write(
     'Delete keyframes',
     () => {
-      if (ids.length > 0) create(env, 'MOTION_DELETE_KEYFRAMES', { ids })
+      if (ids.length > 0) runMotionCommand(env, 'MOTION_DELETE_KEYFRAMES', { ids })
       for (const layer of layers)
         for (const field of fields) {
           if (!trackOfField(env, layer, field)) continue
@@ -167,9 +167,9 @@ export function setTimelineTool(env: ToolEnv, args: Args): ToolResult {
   const fps = num(args.fps, 'fps')
   const playback = args.playback == null ? undefined : String(args.playback).toUpperCase().replace('-', '_')
   if (duration === undefined && fps === undefined && playback === undefined)
-    refuse('set_timeline: give duration (seconds), playback (LOOP, ONCE, PING_PONG) and/or fps.')
+    rejectCall('set_timeline: give duration (seconds), playback (LOOP, ONCE, PING_PONG) and/or fps.')
   if (playback === 'PING_PONG' && audio.length > 0)
-    refuse("set_timeline: Ping-pong isn't available while the timeline has audio.")
+    rejectCall("set_timeline: Ping-pong isn't available while the timeline has audio.")
   env.write('Change duration', () => setTimeline(writerOf(env), root, { duration, playback, fps }))
-  return createTextResult({ timeline: { ...summaryOf(env, root), fps: modelOf(env, root)?.snappingFps } })
+  return createTextResult({ timeline: { ...summaryOf(env, root), fps: timelineOf(env, root)?.snappingFps } })
 }

@@ -9,40 +9,41 @@ import {
 } from '../../../../../shared/export/animated/settings.ts'
 import type { AudioClip } from '../../../../../shared/motion/model.ts'
 import { base64ToBytes } from '../../../../../shared/schema/index.ts'
-import { normId, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
-import { exportAllowed, NO_EXPORT } from '../../../controller/permissions.ts'
+import { normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
+import { EXPORT_FORBIDDEN_ERROR, isExportAllowed } from '../../../controller/permissions.ts'
 import { renderAnimated } from '../../../export/animated/render.ts'
-import { lengthOf, MAX_AUDIO_BYTES } from '../../../timeline/audio/import.ts'
+import { MAX_AUDIO_BYTES, soundFileSeconds } from '../../../timeline/audio/import.ts'
 import { audioLibraryOf } from '../../../timeline/host.ts'
-import { create, modelOf } from '../../../timeline/layer-motion.ts'
+import { runMotionCommand, timelineOf } from '../../../timeline/layer-motion.ts'
 import { type Args, LONGEST_S, num, offsetOf, sec, summaryOf, timelineFor, toUs } from './timeline.ts'
 
 const CANT_DECODE = "add_audio: the file couldn't be decoded (AAC, MP3, WAV or M4A)."
 
 function audioBytesOf({ data, path }: Args): Uint8Array {
   if (typeof data !== 'string')
-    return refuse(
+    return rejectCall(
       `add_audio: give \`path\` (an AAC, MP3, WAV or M4A file in your working folder) or \`data\` (base64 bytes)${typeof path === 'string' ? " — this path wasn't read by the app" : ''}`,
     )
   let bytes: Uint8Array
   try {
     bytes = base64ToBytes(data)
   } catch {
-    return refuse('add_audio.data: not base64')
+    return rejectCall('add_audio.data: not base64')
   }
-  return bytes.length <= MAX_AUDIO_BYTES ? bytes : refuse('add_audio: audio files can be up to 100 MB')
+  return bytes.length <= MAX_AUDIO_BYTES ? bytes : rejectCall('add_audio: audio files can be up to 100 MB')
 }
 
 /** Returns the duration of an audio file in seconds. Refuses files that are too long or can't be decoded. */
 async function readAudioDuration({ ed }: ToolEnv, bytes: Uint8Array): Promise<number> {
   const file = new File([new Uint8Array(bytes)], 'audio')
   // check the duration first, because decoding hours of audio would use up the page's memory
-  if (((await lengthOf(file)) ?? 0) > LONGEST_S) refuse('add_audio: audio files can be up to 10 minutes long')
+  if (((await soundFileSeconds(file)) ?? 0) > LONGEST_S)
+    rejectCall('add_audio: audio files can be up to 10 minutes long')
   const decoded = await audioLibraryOf(ed)
     .context()
     ?.decodeAudioData(new Uint8Array(bytes).buffer)
     .catch(() => null)
-  return decoded?.duration ?? refuse(CANT_DECODE)
+  return decoded?.duration ?? rejectCall(CANT_DECODE)
 }
 
 export async function addAudioTool(env: ToolEnv, args: Args): Promise<ToolResult> {
@@ -54,9 +55,9 @@ export async function addAudioTool(env: ToolEnv, args: Args): Promise<ToolResult
   const duration = await readAudioDuration(env, bytes)
   const mime = typeof args.mime === 'string' ? args.mime : 'audio/mpeg'
   const mediaHash = await ed.source.images?.put(bytes, mime)
-  if (!mediaHash) return refuse("add_audio: audio can't be added to this file.")
+  if (!mediaHash) return rejectCall("add_audio: audio can't be added to this file.")
   env.write('Add audio', () =>
-    create(env, 'MOTION_ADD_AUDIO', {
+    runMotionCommand(env, 'MOTION_ADD_AUDIO', {
       root,
       mediaHash,
       name,
@@ -65,7 +66,7 @@ export async function addAudioTool(env: ToolEnv, args: Args): Promise<ToolResult
     }),
   )
   const known = new Set(audio.map(({ id }) => id))
-  const added = (modelOf(env, root)?.audio ?? []).filter(({ id }) => !known.has(id))
+  const added = (timelineOf(env, root)?.audio ?? []).filter(({ id }) => !known.has(id))
   return createTextResult({
     added: added.map((clip) => ({
       id: clip.id,
@@ -89,13 +90,13 @@ const describeAudioClip = ({ id, name, offsetUs, startUs, durationUs, volume, mu
 
 export function editAudioTool(env: ToolEnv, args: Args): ToolResult {
   const { root, audio } = timelineFor(env, args, 'edit_audio')
-  const id = normId(args.audioId ?? args.id)
+  const id = normalizeLayerId(args.audioId ?? args.id)
   if (!audio.some((clip) => clip.id === id)) {
     const known = audio.map((clip) => `${clip.id} (${clip.name})`).join(', ')
-    refuse(`edit_audio: audioId — one of ${known || 'none: this timeline has no audio'}.`)
+    rejectCall(`edit_audio: audioId — one of ${known || 'none: this timeline has no audio'}.`)
   }
   const volume = num(args.volume, 'volume')
-  if (volume !== undefined && (volume < 0 || volume > 1)) refuse('volume: 0–1')
+  if (volume !== undefined && (volume < 0 || volume > 1)) rejectCall('volume: 0–1')
   const us = (name: string, least: number) => {
     const value = num(args[name], name)
     return value === undefined ? undefined : Math.max(least, toUs(value))
@@ -110,30 +111,30 @@ export function editAudioTool(env: ToolEnv, args: Args): ToolResult {
   const atUs = us('splitAt', 0)
   const created = env.write('Edit audio', () => {
     if (args.remove === true) {
-      create(env, 'MOTION_REMOVE_AUDIO', { root, ids: [id] })
+      runMotionCommand(env, 'MOTION_REMOVE_AUDIO', { root, ids: [id] })
       return []
     }
     if (edit.length > 0)
-      create(env, 'MOTION_SET_AUDIO', { root, edits: [{ id, ...Object.fromEntries(edit) }] })
-    return atUs === undefined ? [] : create(env, 'MOTION_SPLIT_AUDIO', { root, id, atUs })
+      runMotionCommand(env, 'MOTION_SET_AUDIO', { root, edits: [{ id, ...Object.fromEntries(edit) }] })
+    return atUs === undefined ? [] : runMotionCommand(env, 'MOTION_SPLIT_AUDIO', { root, id, atUs })
   })
   return createTextResult({
-    audio: (modelOf(env, root)?.audio ?? []).map(describeAudioClip),
+    audio: (timelineOf(env, root)?.audio ?? []).map(describeAudioClip),
     ...(created.length > 0 && { created }),
   })
 }
 
 function exportSettingsOf(args: Args): AnimatedSettings {
   const format = String(args.format ?? 'MP4').toUpperCase() as AnimatedSettings['format']
-  if (!ANIMATED_FORMATS.includes(format)) refuse(`format: one of ${ANIMATED_FORMATS.join(', ')}`)
+  if (!ANIMATED_FORMATS.includes(format)) rejectCall(`format: one of ${ANIMATED_FORMATS.join(', ')}`)
   const fps = num(args.fps, 'fps') ?? 30
-  if (!FRAME_RATES.includes(fps)) refuse(`fps: one of ${FRAME_RATES.join(', ')}`)
+  if (!FRAME_RATES.includes(fps)) rejectCall(`fps: one of ${FRAME_RATES.join(', ')}`)
   const scale = num(args.scale, 'scale') ?? 1
-  if (scale <= 0 || scale > 4) refuse('scale: more than 0, at most 4')
+  if (scale <= 0 || scale > 4) rejectCall('scale: more than 0, at most 4')
   const quality = String(args.quality ?? 'HIGH').toUpperCase() as AnimatedSettings['quality']
-  if (!['LOW', 'MEDIUM', 'HIGH'].includes(quality)) refuse('quality: LOW, MEDIUM or HIGH')
+  if (!['LOW', 'MEDIUM', 'HIGH'].includes(quality)) rejectCall('quality: LOW, MEDIUM or HIGH')
   const [width, height] = [num(args.width, 'width') ?? 0, num(args.height, 'height') ?? 0]
-  if (width < 0 || height < 0) refuse('width, height: more than 0')
+  if (width < 0 || height < 0) rejectCall('width, height: more than 0')
   const size: AnimatedSettings['size'] = width
     ? { type: 'CONTENT_WIDTH', value: width }
     : height
@@ -144,14 +145,14 @@ function exportSettingsOf(args: Args): AnimatedSettings {
 
 export async function exportAnimationTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const { ed } = env
-  if (!exportAllowed(ed)) refuse(NO_EXPORT)
+  if (!isExportAllowed(ed)) rejectCall(EXPORT_FORBIDDEN_ERROR)
   const { root, rootName, durationUs, playback } = timelineFor(env, args, 'export_animation')
   const settings = exportSettingsOf(args)
   const name = (typeof args.name === 'string' && args.name.trim()) || rootName
   const { bytes, error, notes } = await renderAnimated(ed, { root, name, settings })
-  if (!bytes) return refuse(`export_animation: ${error}`)
+  if (!bytes) return rejectCall(`export_animation: ${error}`)
   if (bytes.length > MAX_TOOL_FILE_BYTES)
-    refuse('export_animation: the file is larger than 200 MB — lower the size, frame rate or quality')
+    rejectCall('export_animation: the file is larger than 200 MB — lower the size, frame rate or quality')
   const file = animatedFileName(name, settings)
   const mimeType = animatedMimeOf(file.slice(file.lastIndexOf('.')))
   const { format, fps } = settings

@@ -14,11 +14,11 @@ import {
 } from '../../../../../shared/sound/index.ts'
 import { gainToRoundedDb } from '../../../../../shared/sound/mix.ts'
 import { generateSound } from '../../../../sound/make.ts'
-import { refuse, type ToolEnv } from '../../../agents/calls/env.ts'
-import { type PlacedSound, placeSounds } from '../../../timeline/audio/made.ts'
-import { scoreTimeline } from '../../../timeline/audio/score.ts'
+import { rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
+import { addGeneratedSounds, type GeneratedSound } from '../../../timeline/audio/made.ts'
+import { suggestSounds } from '../../../timeline/audio/score.ts'
 import { audioLibraryOf } from '../../../timeline/host.ts'
-import { modelOf } from '../../../timeline/layer-motion.ts'
+import { timelineOf } from '../../../timeline/layer-motion.ts'
 import { type Args, sec, shownTimeline, timelineFor } from './timeline.ts'
 
 const MAX_SOUNDS = 64
@@ -34,10 +34,10 @@ const describeSound = ({ id, name, offsetUs, durationUs, volume }: AudioClip) =>
 export function scoreMotionTool(env: ToolEnv, args: Args): ToolResult {
   const { root, rootName, audio } = shownTimeline(env, args, 'score_motion')
   const fps = typeof args.fps === 'number' && args.fps > 0 ? Math.min(120, args.fps) : undefined
-  const score = scoreTimeline(env.ed, root, fps)
+  const score = suggestSounds(env.ed, root, fps)
   return createTextResult({
     frame: rootName,
-    ...(score ?? refuse("score_motion: this timeline couldn't be read.")),
+    ...(score ?? rejectCall("score_motion: this timeline couldn't be read.")),
     audio: audio.map((clip) => ({ ...describeSound(clip), mute: clip.mute })),
   })
 }
@@ -46,9 +46,9 @@ type RequestedSound = { recipe: SoundRecipe; placement: Placement; times: number
 
 function parseSounds(sounds: unknown, seconds: number, playback: string): RequestedSound[] {
   if (!Array.isArray(sounds) || sounds.length === 0 || sounds.length > MAX_SOUNDS)
-    return refuse(`sounds: a list of 1 to ${MAX_SOUNDS} sounds {type, at …}`)
+    return rejectCall(`sounds: a list of 1 to ${MAX_SOUNDS} sounds {type, at …}`)
   return sounds.map((sound: unknown, i) => {
-    if (!isObject(sound)) return refuse(`sounds[${i}]: {type, at …}`)
+    if (!isObject(sound)) return rejectCall(`sounds[${i}]: {type, at …}`)
     const { at, align, volumeDb, name, ...recipe } = sound
     try {
       resolveRecipe(recipe)
@@ -57,7 +57,7 @@ function parseSounds(sounds: unknown, seconds: number, playback: string): Reques
         placement: { at, align, volumeDb, name } as Placement,
       }
     } catch (error) {
-      if (error instanceof RecipeError) return refuse(`sounds[${i}]: ${error.message}`)
+      if (error instanceof RecipeError) return rejectCall(`sounds[${i}]: ${error.message}`)
       throw error
     }
   })
@@ -65,13 +65,13 @@ function parseSounds(sounds: unknown, seconds: number, playback: string): Reques
 
 export async function generateSoundTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const { root, durationUs, playback } = timelineFor(env, args, 'generate_sound')
-  const ready: PlacedSound[] = []
+  const ready: GeneratedSound[] = []
   for (const { recipe, placement, times } of parseSounds(args.sounds, sec(durationUs), playback)) {
     const made = await generateSound(recipe)
     ready.push({ pcm: made.pcm, wav: made.wav, clips: repeatClip(planClip(made, placement), times) })
   }
-  const ids = await placeSounds(env.ed, root, ready, (place) => env.write('Generate sound', place))
-  const clips = (modelOf(env, root)?.audio ?? []).filter(({ id }) => ids.includes(id))
+  const ids = await addGeneratedSounds(env.ed, root, ready, (place) => env.write('Generate sound', place))
+  const clips = (timelineOf(env, root)?.audio ?? []).filter(({ id }) => ids.includes(id))
   return createTextResult({
     made: clips.map(describeSound),
     next: 'Check it with get_sound_mix.',

@@ -1,6 +1,12 @@
 import type { TimelineModel } from '../../../../../shared/motion/model.ts'
-import { mustAll, normId, refuse, type ToolEnv, writeTargets } from '../../../agents/calls/env.ts'
-import { type MotionWriter, modelOf, setTimeline } from '../../../timeline/layer-motion.ts'
+import {
+  layersToWrite,
+  normalizeLayerId,
+  rejectCall,
+  requireLayers,
+  type ToolEnv,
+} from '../../../agents/calls/env.ts'
+import { type MotionWriter, setTimeline, timelineOf } from '../../../timeline/layer-motion.ts'
 
 /**
  * Functions that the agents' animation tools share. Agents specify times in seconds, but documents store microseconds.
@@ -19,28 +25,29 @@ export const writerOf = ({ ed }: ToolEnv): MotionWriter => ({ ed, write() {} })
 
 export function num(value: unknown, name: string): number | undefined {
   if (value === undefined || value === null) return undefined
-  return typeof value === 'number' && Number.isFinite(value) ? value : refuse(`${name}: a number`)
+  return typeof value === 'number' && Number.isFinite(value) ? value : rejectCall(`${name}: a number`)
 }
 
 /** Reads an argument that is a time in seconds from the start of the timeline. The default is 0. */
 export function offsetOf(value: unknown, name: string): number {
   const seconds = num(value, name) ?? 0
-  return seconds >= 0 ? seconds : refuse(`${name}: seconds, 0 or more`)
+  return seconds >= 0 ? seconds : rejectCall(`${name}: seconds, 0 or more`)
 }
 
 export const layersFor = (env: ToolEnv, args: Args, tool: string): string[] => [
-  ...new Set(writeTargets(env, args, tool)),
+  ...new Set(layersToWrite(env, args, tool)),
 ]
 
 const timelineOfLayer = (env: ToolEnv, id: string, tool: string): TimelineModel =>
-  modelOf(env, id) ??
-  refuse(`${tool}: ${id} isn't in a top-level frame (a page's direct child holds the timeline).`)
+  timelineOf(env, id) ??
+  rejectCall(`${tool}: ${id} isn't in a top-level frame (a page's direct child holds the timeline).`)
 
 /** Returns the timeline of the top-level frame that contains the layer named in a tool's arguments. */
 export function timelineFor(env: ToolEnv, { nodeId, nodeIds }: Args, tool: string): TimelineModel {
-  const id = normId(nodeId ?? (Array.isArray(nodeIds) ? nodeIds[0] : undefined))
-  if (!id) return refuse(`${tool}: nodeId — the top-level frame (or any layer in it) whose timeline this is.`)
-  mustAll(env, [id], [])
+  const id = normalizeLayerId(nodeId ?? (Array.isArray(nodeIds) ? nodeIds[0] : undefined))
+  if (!id)
+    return rejectCall(`${tool}: nodeId — the top-level frame (or any layer in it) whose timeline this is.`)
+  requireLayers(env, [id], [])
   return timelineOfLayer(env, id, tool)
 }
 
@@ -49,7 +56,7 @@ export const shownTimeline = (env: ToolEnv, args: Args, tool: string): TimelineM
   timelineFor(env, args.nodeId == null ? { nodeId: env.ed.selection[0] } : args, tool)
 
 export function summaryOf(env: ToolEnv, layer: string) {
-  const model = modelOf(env, layer)
+  const model = timelineOf(env, layer)
   if (!model) return null
   const { timelineId: id, rootName: frame, durationUs, playback } = model
   return { id, frame, duration: sec(durationUs), playback }
@@ -59,8 +66,8 @@ export const LONGEST_S = 600
 
 /** Makes the timeline longer if it ends before `end`, which is in seconds. Must be called within `env.write`. */
 export function extendTo(env: ToolEnv, layer: string, end: number): void {
-  const model = modelOf(env, layer)
+  const model = timelineOf(env, layer)
   if (!model || toUs(end) <= model.durationUs) return
-  if (end > LONGEST_S) refuse(`A timeline lasts at most ${LONGEST_S} s, and this would end at ${end} s.`)
+  if (end > LONGEST_S) rejectCall(`A timeline lasts at most ${LONGEST_S} s, and this would end at ${end} s.`)
   setTimeline(writerOf(env), layer, { duration: end })
 }

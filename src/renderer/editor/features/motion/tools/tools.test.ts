@@ -1,20 +1,20 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { agent } from '../../../agents/tools/fixture.ts'
-import { register } from '../../../registry.ts'
+import { createTestAgent } from '../../../agents/tools/fixture.ts'
+import { registerFeature } from '../../../registry.ts'
 import { timesOf } from './frames.ts'
 import { tools } from './index.ts'
 import { contactSheet, sheetLayout } from './sheet.ts'
 
 let forget = () => {}
 beforeAll(() => {
-  forget = register('motion', { tools: async () => tools })
+  forget = registerFeature('motion', { tools: async () => tools })
 })
 afterAll(() => forget())
 
 async function scene() {
   // the hidden page on which a file stores its own animation styles
   const kept = { guid: '0:2', type: 'CANVAS', name: 'Internal', internalOnly: true }
-  const it = await agent([{ ...kept, parentIndex: { guid: '0:0', position: '~' } }])
+  const it = await createTestAgent([{ ...kept, parentIndex: { guid: '0:0', position: '~' } }])
   const { created, nodes } = await it.json('create_nodes', {
     nodes: [
       {

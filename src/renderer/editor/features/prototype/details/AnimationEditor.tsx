@@ -35,7 +35,7 @@ import {
 } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { CurveEditor } from '../../../easing/CurveEditor.tsx'
-import { easingOfType, typedCurve } from '../../../easing/curve.ts'
+import { convertEasing, parseEasingText } from '../../../easing/curve.ts'
 import { Row } from '../Row.tsx'
 import { TransitionPreview } from './TransitionPreview.tsx'
 import type { Write } from './TriggerRow.tsx'
@@ -72,7 +72,7 @@ function initialCustomEasing(
 ) {
   if (type !== 'CUSTOM_CUBIC' && type !== 'CUSTOM_SPRING') return null
   const before = easingForCurveEditor(easingType, easingFunction) ?? easingFromData({ easingType })
-  return easingFunctionFromCurveEditor(easingOfType(easingFromData({ easingType: type }).type, before))
+  return easingFunctionFromCurveEditor(convertEasing(easingFromData({ easingType: type }).type, before))
 }
 
 /**
@@ -179,7 +179,7 @@ export function AnimationEditor({ action, trigger, onChange }: Props) {
                   label={curve.type === 'CUSTOM_SPRING' ? t('Bounce') : t('Curve')}
                   value={formatCustomEasing(curve) ?? ''}
                   onCommit={(text) => {
-                    const typed = typedCurve(curve, text)
+                    const typed = parseEasingText(curve, text)
                     if (typed && text !== formatCustomEasing(curve)) setCurve(typed)
                   }}
                 />

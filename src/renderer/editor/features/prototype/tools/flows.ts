@@ -3,8 +3,8 @@ import { createTextResult, type ToolResult } from '../../../../../shared/agents/
 import { nextFlowName } from '../../../../../shared/prototype/interactions.ts'
 import { isScreen } from '../../../../../shared/prototype/screens.ts'
 import { keyAfter } from '../../../../../shared/schema/position-keys.ts'
-import { refuse, type ToolEnv } from '../../../agents/calls/env.ts'
-import { flowsOf } from '../../../agents/tools/prototype.ts'
+import { rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
+import { describeFlows } from '../../../agents/tools/prototype.ts'
 import { lookupOf, sourceInfo } from './interactions.ts'
 
 type Args = Readonly<Record<string, unknown>>
@@ -13,7 +13,7 @@ const readPageLayers = ({ ed }: ToolEnv, page: string): NodeRecord[] =>
   ed.engine.readNodes([page], { fields: ['name', 'prototypeStartingPoint'], subtree: true })
 
 const flowsResult = (env: ToolEnv, page: string, id: string): ToolResult => ({
-  ...createTextResult({ flows: flowsOf(readPageLayers(env, page)) }),
+  ...createTextResult({ flows: describeFlows(readPageLayers(env, page)) }),
   touched: [id],
 })
 
@@ -21,12 +21,13 @@ export function setFlowTool(env: ToolEnv, args: Args): ToolResult {
   const frame = sourceInfo(lookupOf(env), args.nodeId)
   const page = frame.pageId
   if (!page || !isScreen({ type: frame.type, isStateGroup: frame.isStateGroup } as never, frame.parentType))
-    return refuse(
+    return rejectCall(
       `nodeId: "${frame.name}" is not a top-level frame — a flow starts on a frame directly on the page (or in a section).`,
     )
   const { name, description } = args
-  if (name !== undefined && (typeof name !== 'string' || !name.trim())) refuse('name: a non-empty string.')
-  if (description !== undefined && typeof description !== 'string') refuse('description: a string.')
+  if (name !== undefined && (typeof name !== 'string' || !name.trim()))
+    rejectCall('name: a non-empty string.')
+  if (description !== undefined && typeof description !== 'string') rejectCall('description: a string.')
   const called = typeof name === 'string' ? { name: name.trim() } : {}
   const nodes = readPageLayers(env, page)
   const known = nodes.find(({ guid }) => guid === frame.id)?.prototypeStartingPoint
@@ -45,7 +46,7 @@ export function setFlowTool(env: ToolEnv, args: Args): ToolResult {
       }
   env.write(known ? 'Rename flow' : 'Add starting point', () => {
     const status = env.ed.engine.setProps([frame.id], { prototypeStartingPoint: flow } as WrittenFields)
-    if (status !== OK) refuse(`The engine refused the starting point (status ${status}).`)
+    if (status !== OK) rejectCall(`The engine refused the starting point (status ${status}).`)
   })
   return flowsResult(env, page, frame.id)
 }
@@ -54,10 +55,10 @@ export function removeFlowTool(env: ToolEnv, args: Args): ToolResult {
   const { engine } = env.ed
   const { id, name, pageId } = sourceInfo(lookupOf(env), args.nodeId)
   if (!pageId || !engine.readNode(id, { fields: ['prototypeStartingPoint'] })?.prototypeStartingPoint)
-    return refuse(`"${name}" is not a flow starting point.`)
+    return rejectCall(`"${name}" is not a flow starting point.`)
   env.write('Remove starting point', () => {
     const status = engine.setProps([id], { prototypeStartingPoint: null } as unknown as WrittenFields)
-    if (status !== OK) refuse(`The engine refused to remove the starting point (status ${status}).`)
+    if (status !== OK) rejectCall(`The engine refused to remove the starting point (status ${status}).`)
   })
   return flowsResult(env, pageId, id)
 }

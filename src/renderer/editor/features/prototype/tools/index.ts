@@ -1,9 +1,9 @@
-import type { AgentRuns } from '../../../agents/calls/env.ts'
+import type { AgentToolFunctions } from '../../../agents/calls/env.ts'
 import { removeFlowTool, setFlowTool } from './flows.ts'
 import { addInteractionTool, removeInteractionTool, updateInteractionTool } from './interactions.ts'
 import { getPrototypeTool, setPrototypeSettingsTool } from './settings.ts'
 
-export const tools: AgentRuns = {
+export const tools: AgentToolFunctions = {
   get_prototype: getPrototypeTool,
   add_interaction: addInteractionTool,
   update_interaction: updateInteractionTool,

@@ -12,14 +12,14 @@ import {
   reactionToDoc,
 } from '../../../../../shared/prototype/reactions/index.ts'
 import type { EnginePrototypeInteraction } from '../../../../../shared/schema/index.ts'
-import { normId, refuse, type ToolEnv, writeTargets } from '../../../agents/calls/env.ts'
-import { reactionLookup } from '../../../inspect/reaction-lookup.ts'
+import { layersToWrite, normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
+import { createReactionLookup } from '../../../inspect/reaction-lookup.ts'
 
 type Args = Readonly<Record<string, unknown>>
 type Interaction = EnginePrototypeInteraction
 
 export const lookupOf = ({ ed }: ToolEnv): DocumentLookup =>
-  reactionLookup(ed.engine, (type, given, at, problems) =>
+  createReactionLookup(ed.engine, (type, given, at, problems) =>
     convertFromAgents(type, false, given, at, problems),
   )
 
@@ -29,12 +29,12 @@ export const lookupOf = ({ ed }: ToolEnv): DocumentLookup =>
  */
 export function sourceInfo(lookup: DocumentLookup, id: unknown): FoundLayer {
   const found =
-    lookup.node(normId(id)) ??
-    refuse(
+    lookup.node(normalizeLayerId(id)) ??
+    rejectCall(
       `nodeId: no layer ${JSON.stringify(id ?? null)} in this file (get_metadata / get_prototype list ids).`,
     )
   if (found.type === 'CANVAS' || found.type === 'DOCUMENT')
-    refuse(`nodeId: ${found.name} is a page — interactions go on layers (a frame, a button …).`)
+    rejectCall(`nodeId: ${found.name} is a page — interactions go on layers (a frame, a button …).`)
   return found
 }
 
@@ -57,11 +57,11 @@ function writeInteractions(
   const { engine } = env.ed
   const prototypeInteractions = withLiveInteractions(storedInteractionsOf(env, id), live)
   const status = engine.setProps([id], { prototypeInteractions } as WrittenFields)
-  if (status !== OK) refuse(`The engine refused the interactions (${refusalReason(status)}).`)
+  if (status !== OK) rejectCall(`The engine refused the interactions (${refusalReason(status)}).`)
   for (const { frame, fields } of overlays) {
     const written = engine.setProps([frame], fields as WrittenFields)
     if (written !== OK)
-      refuse(`The engine refused the overlay settings on ${frame} (${refusalReason(written)}).`)
+      rejectCall(`The engine refused the overlay settings on ${frame} (${refusalReason(written)}).`)
   }
 }
 
@@ -70,7 +70,7 @@ function writeInteractions(
  * removed.
  */
 const refuseIfErrors = (errors: readonly string[]) => {
-  if (errors.length > 0) refuse(errors.map((error) => error.replace(/^\./, '')).join('; '))
+  if (errors.length > 0) rejectCall(errors.map((error) => error.replace(/^\./, '')).join('; '))
 }
 
 function interactionsResult(env: ToolEnv, ids: readonly string[]): ToolResult {
@@ -85,7 +85,7 @@ function interactionsResult(env: ToolEnv, ids: readonly string[]): ToolResult {
 }
 
 export function addInteractionTool(env: ToolEnv, args: Args): ToolResult {
-  const ids = [...new Set(writeTargets(env, args, 'add_interaction'))]
+  const ids = [...new Set(layersToWrite(env, args, 'add_interaction'))]
   const lookup = lookupOf(env)
   const sources = ids.map((id) => sourceInfo(lookup, id))
   const { trigger, actions, action } = args
@@ -106,18 +106,18 @@ export function addInteractionTool(env: ToolEnv, args: Args): ToolResult {
 /** Returns the index of the interaction that the arguments specify, either by its id or by its index. */
 function requestedIndex(id: string, live: readonly Interaction[], { interactionId, index }: Args): number {
   const count = live.length
-  if (count === 0) refuse(`${id} has no interactions.`)
+  if (count === 0) rejectCall(`${id} has no interactions.`)
   if (interactionId != null) {
-    const place = live.findIndex((each) => each.id === normId(interactionId))
+    const place = live.findIndex((each) => each.id === normalizeLayerId(interactionId))
     const has = live.map((each) => each.id).join(', ')
     return place >= 0
       ? place
-      : refuse(`interactionId: ${id} has no interaction ${String(interactionId)} (it has ${has}).`)
+      : rejectCall(`interactionId: ${id} has no interaction ${String(interactionId)} (it has ${has}).`)
   }
   if (typeof index !== 'number')
-    return refuse('index or interactionId: which interaction (get_prototype lists them).')
+    return rejectCall('index or interactionId: which interaction (get_prototype lists them).')
   if (!Number.isInteger(index) || index < 0 || index >= count)
-    refuse(`index: 0–${count - 1} (${id} has ${count} interaction${count === 1 ? '' : 's'}).`)
+    rejectCall(`index: 0–${count - 1} (${id} has ${count} interaction${count === 1 ? '' : 's'}).`)
   return index
 }
 
@@ -127,7 +127,7 @@ export function updateInteractionTool(env: ToolEnv, args: Args): ToolResult {
   const live = liveInteractions(storedInteractionsOf(env, source.id))
   const place = requestedIndex(source.id, live, args)
   if (args.trigger === undefined && args.actions === undefined)
-    refuse('trigger and / or actions: what to change.')
+    rejectCall('trigger and / or actions: what to change.')
   const old = live[place]!
   const { trigger, actions } = reactionsFromDoc([old])[0]!
   const given = { trigger: args.trigger ?? trigger, actions: args.actions ?? actions }
@@ -147,12 +147,12 @@ export function updateInteractionTool(env: ToolEnv, args: Args): ToolResult {
 
 export function removeInteractionTool(env: ToolEnv, args: Args): ToolResult {
   const lookup = lookupOf(env)
-  const ids = [...new Set(writeTargets(env, args, 'remove_interaction'))].map(
+  const ids = [...new Set(layersToWrite(env, args, 'remove_interaction'))].map(
     (id) => sourceInfo(lookup, id).id,
   )
   const isAll = args.all === true
   if (!isAll && ids.length > 1)
-    refuse('index / interactionId pick one interaction of one layer; for several layers pass all: true.')
+    rejectCall('index / interactionId pick one interaction of one layer; for several layers pass all: true.')
   const kept = ids.map((id) => {
     if (isAll) return []
     const live = liveInteractions(storedInteractionsOf(env, id))

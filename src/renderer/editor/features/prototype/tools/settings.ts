@@ -9,8 +9,8 @@ import {
   settingsToDoc,
 } from '../../../../../shared/prototype/reactions/index.ts'
 import type { PrototypeDevice } from '../../../../../shared/schema/index.ts'
-import { normId, pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
-import { flowsOf, interactionsOf } from '../../../agents/tools/prototype.ts'
+import { agentPageOf, normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
+import { describeFlows, describeInteractions } from '../../../agents/tools/prototype.ts'
 import { lookupOf } from './interactions.ts'
 
 type Args = Readonly<Record<string, unknown>>
@@ -18,11 +18,11 @@ type Args = Readonly<Record<string, unknown>>
 /** Returns the id of the page that is specified by its id or name. Without either, that is the agent's current page. */
 function requestedPageId(env: ToolEnv, pageId: unknown): string {
   if (pageId === undefined || pageId === null || pageId === '')
-    return pageOf(env) || refuse('No current page.')
+    return agentPageOf(env) || rejectCall('No current page.')
   const pages = env.ed.engine.pages()
   return (
-    pages.find(({ guid, name }) => guid === normId(pageId) || name === pageId)?.guid ??
-    refuse(
+    pages.find(({ guid, name }) => guid === normalizeLayerId(pageId) || name === pageId)?.guid ??
+    rejectCall(
       `pageId: no page ${String(pageId)} (has ${pages.map(({ guid, name }) => `${name} (${guid})`).join(', ')}).`,
     )
   )
@@ -95,8 +95,8 @@ function describePrototype({ ed: { engine } }: ToolEnv, page: string) {
     page: { id: page, name },
     device: prototypeDevice,
     ...(background && { backgroundColor: colorToHex(background) }),
-    flows: flowsOf(nodes),
-    interactions: interactionsOf(nodes),
+    flows: describeFlows(nodes),
+    interactions: describeInteractions(nodes),
     settings: nodes.flatMap((node) => {
       const { flowStartingPoint: _, ...settings } = settingsFromDoc(node)
       return Object.keys(settings).length > 0
@@ -132,7 +132,7 @@ function parseLayerSettings(
     for (const key of Object.keys(settings))
       if (!PROTOTYPE_SETTING_KEYS.includes(key))
         errors.push(`${path}.${key}: unknown setting (takes ${PROTOTYPE_SETTING_KEYS.join(', ')})`)
-    const found = lookup.node(normId(nodeId))
+    const found = lookup.node(normalizeLayerId(nodeId))
     if (!found) errors.push(`${path}.nodeId: no layer ${String(nodeId ?? '(none given)')}`)
     const fields = settingsToDoc(settings, path, errors) as Fields
     return found && Object.keys(fields).length > 0 ? [{ id: found.id, fields }] : []
@@ -153,16 +153,16 @@ export function setPrototypeSettingsTool(env: ToolEnv, args: Args): ToolResult {
     ofPage.prototypeBackgroundColor = color
   }
   const layers = parseLayerSettings(env, args.nodes, errors)
-  if (errors.length > 0) refuse(errors.join('; '))
+  if (errors.length > 0) rejectCall(errors.join('; '))
   const isOfPage = Object.keys(ofPage).length > 0
-  if (!isOfPage && layers.length === 0) refuse('Nothing to set: device, backgroundColor or nodes.')
+  if (!isOfPage && layers.length === 0) rejectCall('Nothing to set: device, backgroundColor or nodes.')
   const { engine } = env.ed
   env.write('Prototype settings', () => {
     const status = isOfPage ? engine.setProps([page], ofPage as WrittenFields) : OK
-    if (status !== OK) refuse(`The engine refused the page settings (status ${status}).`)
+    if (status !== OK) rejectCall(`The engine refused the page settings (status ${status}).`)
     for (const { id, fields } of layers) {
       const written = engine.setProps([id], fields as WrittenFields)
-      if (written !== OK) refuse(`The engine refused the settings of ${id} (status ${written}).`)
+      if (written !== OK) rejectCall(`The engine refused the settings of ${id} (status ${written}).`)
     }
   })
   return { ...createTextResult(describePrototype(env, page)), touched: layers.map(({ id }) => id) }

@@ -1,17 +1,17 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { agent } from '../../../agents/tools/fixture.ts'
-import { register } from '../../../registry.ts'
+import { createTestAgent } from '../../../agents/tools/fixture.ts'
+import { registerFeature } from '../../../registry.ts'
 import { tools } from './index.ts'
 import { deviceOfArg } from './settings.ts'
 
 let forget = () => {}
 beforeAll(() => {
-  forget = register('prototype', { tools: async () => tools })
+  forget = registerFeature('prototype', { tools: async () => tools })
 })
 afterAll(() => forget())
 
 async function screens() {
-  const it = await agent()
+  const it = await createTestAgent()
   const { created, nodes } = await it.json('create_nodes', {
     nodes: [
       { type: 'FRAME', name: 'Home', children: [{ type: 'RECTANGLE', name: 'Button' }] },

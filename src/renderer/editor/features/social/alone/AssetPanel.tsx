@@ -1,8 +1,8 @@
 import { useT } from '../../../../design/index.ts'
 import { useUi } from '../../../controller/hooks.ts'
-import { componentIn } from '../../../registry.ts'
-import { part } from '../../../shell/Frame.tsx'
-import { useFocusedPost } from '../../../social/camera.ts'
+import { componentOfSlot } from '../../../registry.ts'
+import { slotContent } from '../../../shell/Frame.tsx'
+import { usePostShownAlone } from '../../../social/camera.ts'
 import { EditorFileHeader } from '../../left-panel/FileHeader.tsx'
 import { EditorLayers } from '../../left-panel/Layers.tsx'
 import { NavStrip } from '../../left-panel/NavStrip.tsx'
@@ -14,12 +14,12 @@ import { NavStrip } from '../../left-panel/NavStrip.tsx'
 export function AssetPanel() {
   const t = useT()
   const strip = useUi((ui) => ui.navMinimized === true)
-  const post = useFocusedPost()
-  const Agents = componentIn('tab.agents')
+  const post = usePostShownAlone()
+  const Agents = componentOfSlot('tab.agents')
   return (
     <section className="left-panel" aria-label={t('Layers panel')}>
       {strip && <NavStrip />}
-      {Agents ? <div className="social-half">{part('tab.agents', Agents)}</div> : <EditorFileHeader />}
+      {Agents ? <div className="social-half">{slotContent('tab.agents', Agents)}</div> : <EditorFileHeader />}
       <div className="social-half">
         <EditorLayers {...(post && { root: post })} />
       </div>

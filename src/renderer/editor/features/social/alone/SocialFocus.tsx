@@ -4,18 +4,18 @@ import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { LayerThumb } from '../../../layers/LayerThumb.tsx'
 import { layerThumbnailsOf } from '../../../layers/thumbnails.ts'
-import { onBoard, postsInOrder, useSocialBoard } from '../../../social/board.ts'
-import { openPost, setSocialView, useFocusCamera, useFocusedPost } from '../../../social/camera.ts'
+import { isBoardShown, postsInOrder, useSocialBoard } from '../../../social/board.ts'
+import { setSocialView, showPostAlone, useCameraForPost, usePostShownAlone } from '../../../social/camera.ts'
 import { NewPostButton } from '../toolbar/SocialToolbarSlot.tsx'
 import './alone.css'
 
 /** Moves the view to the post that is open, and shows a list of all posts for switching between them. */
 export function SocialFocus() {
   const ed = useEditor()
-  const focus = useFocusedPost()
-  useFocusCamera(focus)
+  const focus = usePostShownAlone()
+  useCameraForPost(focus)
   const alone = useUi((ui) => ui.socialView === 'asset')
-  return alone && onBoard(ed) ? <PostList focus={focus} /> : null
+  return alone && isBoardShown(ed) ? <PostList focus={focus} /> : null
 }
 
 function PostList({ focus }: { focus: string | null }) {
@@ -66,7 +66,7 @@ const PostListItem = memo(function PostCell({ ed, id, name, selected }: PostCell
         aria-label={name}
         aria-current={selected || undefined}
         {...tooltipProps(name, undefined, 'right')}
-        onClick={() => openPost(ed, id)}
+        onClick={() => showPostAlone(ed, id)}
       >
         <PostThumb post={id} />
       </button>

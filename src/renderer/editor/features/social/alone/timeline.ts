@@ -1,8 +1,8 @@
 import type { EditorController } from '../../../controller/controller.ts'
-import { syncEngine } from '../../../controller/modes.ts'
-import { endAll } from '../../../ends.ts'
-import { focusedPost, isAnimated, onBoard } from '../../../social/board.ts'
-import { shownPost } from '../../../social/camera.ts'
+import { applyModeToEngine } from '../../../controller/modes.ts'
+import { runCleanups } from '../../../ends.ts'
+import { isAnimated, isBoardShown, postWithSelection } from '../../../social/board.ts'
+import { postShownAlone } from '../../../social/camera.ts'
 
 /**
  * Whether to show the timeline, because the selected design is animated. On a board, this is only the case while a
@@ -11,8 +11,8 @@ import { shownPost } from '../../../social/camera.ts'
 function hasTimeline(ed: EditorController): boolean {
   const { engine } = ed
   if (engine.destroyed || ed.ui.get().mode !== 'social' || !ed.selection.length) return false
-  if (onBoard(ed)) {
-    const post = shownPost(ed) && focusedPost(ed)
+  if (isBoardShown(ed)) {
+    const post = postShownAlone(ed) && postWithSelection(ed)
     return !!post && isAnimated(ed, post.id)
   }
   try {
@@ -34,7 +34,7 @@ export function attachTimeline(ed: EditorController): () => void {
     const shown = hasTimeline(ed)
     if (shown === (ui.get().socialTimeline === true)) return
     ui.set({ socialTimeline: shown })
-    syncEngine(ed)
+    applyModeToEngine(ed)
   }
   let place = ''
   const followUi = () => {
@@ -53,5 +53,5 @@ export function attachTimeline(ed: EditorController): () => void {
     ui.subscribe(followUi),
     () => ui.set({ socialTimeline: false }),
   ]
-  return () => endAll(offs)
+  return () => runCleanups(offs)
 }

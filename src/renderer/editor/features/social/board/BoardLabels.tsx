@@ -4,8 +4,8 @@ import { useLocale } from '../../../../boot/locale.ts'
 import { useBrands } from '../../../../brands/repo.ts'
 import { IconButton, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
-import { layoutOfBoard, onBoard, useSocialBoard } from '../../../social/board.ts'
-import { canExport, exportPostsDialog } from '../../../social/menu.ts'
+import { isBoardShown, layoutOfBoard, useSocialBoard } from '../../../social/board.ts'
+import { canExport, openExportDialog } from '../../../social/menu.ts'
 import { makePost } from '../toolbar/new-post.ts'
 import { box, useCanvasBoxes } from './canvas-boxes.ts'
 import { type BoardContainer, containersOf } from './containers.ts'
@@ -19,7 +19,7 @@ import './board.css'
 export function BoardLabels() {
   const ed = useEditor()
   const alone = useUi((ui) => ui.socialView === 'asset')
-  return onBoard(ed) && !alone ? <ContainersLayer /> : null
+  return isBoardShown(ed) && !alone ? <ContainersLayer /> : null
 }
 
 function ContainersLayer() {
@@ -85,7 +85,7 @@ function Container({ formatId, name, ids, frame, place, ...rest }: Omit<BoardCon
           <IconButton
             icon="24.download"
             label={t('Export {name}', { name })}
-            onClick={() => exportPostsDialog(ed, ids)}
+            onClick={() => openExportDialog(ed, ids)}
             {...through}
           />
         )}

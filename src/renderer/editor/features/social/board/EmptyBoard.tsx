@@ -1,10 +1,10 @@
 import { findFormat } from '../../../../../shared/social/index.ts'
 import { Button, IconButton, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
-import { componentIn } from '../../../registry.ts'
-import { layoutOfBoard, onBoard, socialOf, useSocialBoard } from '../../../social/board.ts'
-import { glide, headedView } from '../../../social/camera.ts'
-import { hasAgents } from '../../../social/menu.ts'
+import { componentOfSlot } from '../../../registry.ts'
+import { isBoardShown, layoutOfBoard, socialOf, useSocialBoard } from '../../../social/board.ts'
+import { moveCameraTo, viewWithHeading } from '../../../social/camera.ts'
+import { hasAgentsPanel } from '../../../social/menu.ts'
 import { makePost } from '../toolbar/new-post.ts'
 
 declare module '../../../controller/ui-state.ts' {
@@ -47,16 +47,16 @@ export function EmptyBoard() {
             tooltip={`${width} × ${height}`}
             onClick={() => {
               // if there are other designs on the page, the new post could be outside the view
-              makePost(ed, id, { zoom: !onBoard(ed) })
+              makePost(ed, id, { zoom: !isBoardShown(ed) })
               // show the new post together with the free space for the next one
               const [section] = layoutOfBoard(socialOf(ed).get()).sections
-              if (section && onBoard(ed)) glide(ed, headedView(section.grids[0]!.frame))
+              if (section && isBoardShown(ed)) moveCameraTo(ed, viewWithHeading(section.grids[0]!.frame))
             }}
           >
             {t(name)}
           </Button>
         ))}
-        {componentIn('left.social-templates') && (
+        {componentOfSlot('left.social-templates') && (
           <Button
             size="large"
             icon="24.window.layout"
@@ -66,7 +66,7 @@ export function EmptyBoard() {
           </Button>
         )}
       </div>
-      {hasAgents() && !viewOnly && (
+      {hasAgentsPanel() && !viewOnly && (
         <p className="social-starter-hint">
           {t('or tell the agent on the left — its designs land in their grids here')}
         </p>

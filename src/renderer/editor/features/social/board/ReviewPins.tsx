@@ -4,18 +4,18 @@ import { boundsOf } from '../../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import type { PostProblem, ProblemBox } from '../../../../../shared/social/index.ts'
 import { Button, Icon, Popover, showToast, tooltipProps, useT } from '../../../../design/index.ts'
-import { fixWithAgent } from '../../../agents/studio/ways-in.ts'
+import { fixPostProblem } from '../../../agents/studio/ways-in.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
-import { toPage } from '../../../controller/placing.ts'
-import { applySelection } from '../../../controller/select.ts'
-import { type BoardPost, onBoard, useSocialBoard } from '../../../social/board.ts'
-import { openPost, useFocusedPost } from '../../../social/camera.ts'
+import { canvasToPagePoint } from '../../../controller/placing.ts'
+import { selectOnTheirPage } from '../../../controller/select.ts'
+import { type BoardPost, isBoardShown, useSocialBoard } from '../../../social/board.ts'
+import { showPostAlone, usePostShownAlone } from '../../../social/camera.ts'
 import { fixProblem } from '../../../social/checks/fix.ts'
-import { canFixProblem, layerOf, problemText, problemTitle } from '../../../social/checks/words.ts'
-import { hasAgents } from '../../../social/menu.ts'
-import { leaveProblems } from '../../../social/posts.ts'
-import { editorWriter } from '../../../social/records.ts'
+import { canFixProblem, layerOfProblem, problemText, problemTitle } from '../../../social/checks/words.ts'
+import { hasAgentsPanel } from '../../../social/menu.ts'
+import { ignoreProblems } from '../../../social/posts.ts'
+import { newStepWriter } from '../../../social/records.ts'
 import { box, useCanvasBoxes } from './canvas-boxes.ts'
 import { useThrough } from './through.ts'
 
@@ -28,9 +28,9 @@ const CLICK_TOLERANCE_PX = 4
  */
 export function ReviewPins() {
   const ed = useEditor()
-  const focus = useFocusedPost()
+  const focus = usePostShownAlone()
   const { posts } = useSocialBoard()
-  const isBoard = onBoard(ed)
+  const isBoard = isBoardShown(ed)
   const rows = useMemo(
     () =>
       posts.filter(
@@ -74,7 +74,7 @@ const PostBadge = memo(function PostBadge({ ed, post, label, selected }: PostBad
   const { id, x, y, width, height } = post
   return (
     <div data-post={id} data-selected={selected ? '' : undefined} {...box({ x, y, w: width, h: height })}>
-      <button type="button" aria-label={label} onClick={() => openPost(ed, id)}>
+      <button type="button" aria-label={label} onClick={() => showPostAlone(ed, id)}>
         <Icon name="24.mode.design" />
       </button>
     </div>
@@ -112,7 +112,7 @@ function useBadgePointer(
       layer.current?.toggleAttribute('data-pressed', event.buttons !== 0)
       const area = ed.canvas?.getBoundingClientRect()
       if (!area || ed.engine.destroyed) return
-      const { x, y } = toPage(ed, event.clientX - area.left, event.clientY - area.top)
+      const { x, y } = canvasToPagePoint(ed, event.clientX - area.left, event.clientY - area.top)
       const over =
         event.target === ed.canvas ? (rows.findLast((post) => containsPoint(post, x, y))?.id ?? null) : null
       if (over !== hovered) {
@@ -140,7 +140,7 @@ function useBadgePointer(
       if (!began || ed.store.tool !== 'MOVE') return
       if (Math.hypot(event.clientX - began.x, event.clientY - began.y) > CLICK_TOLERANCE_PX) return
       // the canvas must process the end of the press first
-      setTimeout(() => !ed.engine.destroyed && openPost(ed, began.post))
+      setTimeout(() => !ed.engine.destroyed && showPostAlone(ed, began.post))
     }
     const end = new AbortController()
     const options = { capture: true, signal: end.signal }
@@ -218,7 +218,7 @@ function ProblemPins({ rows }: { rows: readonly BoardPost[] }) {
   useCameraPlacement(ed, layer, rows, positionPins)
   const press = (post: string, problem: string, anchor: HTMLElement) => {
     const isOpen = card?.post === post && card.problem === problem
-    applySelection(ed, [layerOf(ed, problem) ?? post])
+    selectOnTheirPage(ed, [layerOfProblem(ed, problem) ?? post])
     ed.ui.set({ socialProblem: { post, problem } })
     setCard(isOpen ? null : { post, problem, anchor })
   }
@@ -270,7 +270,7 @@ interface ProblemCardProps {
  */
 export function fixOrAsk(ed: EditorController, post: BoardPost, problem: PostProblem): void {
   const fix = async () => {
-    if (hasAgents()) return fixWithAgent(ed, post, problem)
+    if (hasAgentsPanel()) return fixPostProblem(ed, post, problem)
     if (!fixProblem(ed, post.id, problem.id)) showToast({ message: t('This one needs your own hand') })
   }
   fix().catch((error: Error) => showToast({ kind: 'error', message: error.message }))
@@ -302,11 +302,11 @@ function ProblemCard({ row, problemId, anchor, onClose }: ProblemCardProps) {
           <Button
             variant="ghost"
             disabled={viewOnly}
-            onClick={end(() => leaveProblems(ed, editorWriter(ed), row.id, [problemId]))}
+            onClick={end(() => ignoreProblems(ed, newStepWriter(ed), row.id, [problemId]))}
           >
             {t('Ignore')}
           </Button>
-          {(isEasy || hasAgents()) && (
+          {(isEasy || hasAgentsPanel()) && (
             <Button
               variant={isEasy ? 'primary' : 'secondary'}
               disabled={viewOnly}

@@ -2,7 +2,7 @@ import { useEffect, useMemo } from 'react'
 import { appColor, useTheme } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { type BoardPost, useSocialBoard } from '../../../social/board.ts'
-import { useFocusedPost } from '../../../social/camera.ts'
+import { usePostShownAlone } from '../../../social/camera.ts'
 import { SAFE_COLORS, safeAreaLook } from '../toolbar/safe-area-look.ts'
 import { bandsOf, useBandTones } from './tones.ts'
 
@@ -14,7 +14,7 @@ const NONE: readonly BoardPost[] = []
 export function SafeAreaOverlay() {
   const ed = useEditor()
   const { posts } = useSocialBoard()
-  const focus = useFocusedPost()
+  const focus = usePostShownAlone()
   const shown = useUi((ui) => ui.socialSafeAreas !== false)
   const { opacity, color } = safeAreaLook({ safeAreaLook: useUi((ui) => ui.safeAreaLook) })
   const theme = useTheme().resolved

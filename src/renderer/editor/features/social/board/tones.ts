@@ -6,7 +6,7 @@ import type { EditorController } from '../../../controller/controller.ts'
 import { layerThumbnailsOf } from '../../../layers/thumbnails.ts'
 import { whenIdle } from '../../../session/idle.ts'
 import type { BoardPost } from '../../../social/board.ts'
-import { shows } from '../../../social/camera.ts'
+import { isPostInView } from '../../../social/camera.ts'
 import { SAFE_COLORS } from '../toolbar/safe-area-look.ts'
 
 /** Length in px of the longer side of the image in which colours are counted. */
@@ -98,11 +98,11 @@ export function useBandTones(ed: EditorController, rows: readonly BoardPost[]): 
     }
     const next = () => {
       if (ed.engine.destroyed) return
-      if (ed.handsBusy) return later()
+      if (ed.isUserDragging) return later()
       const { zoom } = ed.engine.getCamera()
       const view = { ...ed.engine.viewCenter(), zoom }
       const row = rows.find(
-        (post) => known.get(post.id)?.version !== pictures.version(post.id) && shows(view, post),
+        (post) => known.get(post.id)?.version !== pictures.version(post.id) && isPostInView(view, post),
       )
       if (!row) return setTones((now) => (areTonesEqual(now, known) ? now : tonesIn(known)))
       // process one post at a time, because drawing its image takes a while without a graphics card

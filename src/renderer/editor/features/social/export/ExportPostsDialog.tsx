@@ -12,11 +12,11 @@ import { Button, Checkbox, Dialog, Select, showToast, TextInput, useT } from '..
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { isAnimated } from '../../../social/board.ts'
 import {
-  groupSlides,
-  learnCodecs,
-  type Overrides,
+  detectCodecs,
+  type ExportOverrides,
   type PostExportPlan,
   planExports,
+  slidesOfCarousel,
 } from '../../../social/export/plan.ts'
 import { type ExportProgress, exportAndSavePosts, type PostExportResult } from '../../../social/export/run.ts'
 import { secLabel } from '../../../social/export/words.ts'
@@ -56,7 +56,7 @@ function ExportPostsForm({ ids }: { ids: readonly string[] }) {
   const t = useT()
   const ed = useEditor()
   const [presets, setPresets] = useState<Readonly<Record<string, string>>>({})
-  const [overrides, setOverrides] = useState<Readonly<Record<string, Overrides>>>({})
+  const [overrides, setOverrides] = useState<Readonly<Record<string, ExportOverrides>>>({})
   const [zip, setZip] = useState(true)
   const [progress, setProgress] = useState<ExportProgress | null>(null)
   const [noted, setNoted] = useState<PostExportResult | null>(null)
@@ -69,7 +69,7 @@ function ExportPostsForm({ ids }: { ids: readonly string[] }) {
   useEffect(() => {
     let wanted = true
     const isVideo = plans.some(({ animated }) => animated)
-    if (isVideo) void learnCodecs(plans).then((news) => wanted && news && setCodecs((n) => n + 1))
+    if (isVideo) void detectCodecs(plans).then((news) => wanted && news && setCodecs((n) => n + 1))
     return () => {
       wanted = false
     }
@@ -116,7 +116,7 @@ function ExportPostsForm({ ids }: { ids: readonly string[] }) {
   /** Sets the preset of a post. For a carousel, this applies to all slides, because they are exported as one post. */
   const choose = (post: string, preset: string) => {
     const data = readPost(ed, post)
-    const slides = data ? groupSlides(ed, post, data) : [post]
+    const slides = data ? slidesOfCarousel(ed, post, data) : [post]
     setPresets({ ...presets, ...Object.fromEntries(slides.map((id) => [id, preset])) })
   }
   const busy = progress !== null
@@ -174,7 +174,7 @@ interface PlanRowProps {
   plan: PostExportPlan
   disabled: boolean
   onPreset: (id: string) => void
-  onChange: (patch: Overrides) => void
+  onChange: (patch: ExportOverrides) => void
 }
 
 function PlanRow({ plan, disabled, onPreset, onChange }: PlanRowProps) {

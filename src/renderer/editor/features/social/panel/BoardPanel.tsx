@@ -9,17 +9,17 @@ import { isBrandLibraryAvailable, useBrands } from '../../../../brands/repo.ts'
 import { Button, PanelSection, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
-import { applySelection } from '../../../controller/select.ts'
+import { selectOnTheirPage } from '../../../controller/select.ts'
 import { BrandPicker } from '../../../social/BrandPicker.tsx'
 import { layoutOfBoard, postsInOrder, useSocialBoard } from '../../../social/board.ts'
-import { canvasSize, glide } from '../../../social/camera.ts'
+import { canvasSize, moveCameraTo } from '../../../social/camera.ts'
 import { formatName } from '../../../social/format-name.ts'
-import { canExport, exportPostsDialog } from '../../../social/menu.ts'
+import { canExport, openExportDialog } from '../../../social/menu.ts'
 
 function zoomToGrid(ed: EditorController, { x, y, width, height }: SectionGrid) {
   const room = canvasSize()
   const zoom = Math.min((room.width - 120) / width, (room.height - 160) / Math.max(1, height), 1)
-  glide(ed, { x: x + width / 2, y: y + height / 2, zoom })
+  moveCameraTo(ed, { x: x + width / 2, y: y + height / 2, zoom })
 }
 
 /**
@@ -100,7 +100,7 @@ export function BoardPanel() {
             )}
           </p>
           <div className="social-actions">
-            <Button onClick={() => applySelection(ed, idsOf(troubled), true)}>{t('Select them')}</Button>
+            <Button onClick={() => selectOnTheirPage(ed, idsOf(troubled), true)}>{t('Select them')}</Button>
           </div>
         </PanelSection>
       )}
@@ -116,7 +116,7 @@ export function BoardPanel() {
               : t('Approve designs in their Post tab to export them together.')}
           </p>
           <div className="social-actions">
-            <Button disabled={!approved.length} onClick={() => exportPostsDialog(ed, approved)}>
+            <Button disabled={!approved.length} onClick={() => openExportDialog(ed, approved)}>
               {t('Export approved…')}
             </Button>
           </div>

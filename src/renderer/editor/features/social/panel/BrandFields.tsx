@@ -2,8 +2,8 @@ import { errorText, useBrands } from '../../../../brands/repo.ts'
 import { MIXED, Select, type SelectOption, showToast, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import type { BoardPost } from '../../../social/board.ts'
-import { editorWriter } from '../../../social/records.ts'
-import { applyBrandNow, setProduct } from '../../../social/templates/fill.ts'
+import { newStepWriter } from '../../../social/records.ts'
+import { applyBrandInStep, setProductOfPosts } from '../../../social/templates/fill.ts'
 import { commitPost, commitPosts } from './commit.ts'
 import { Field } from './fields.tsx'
 
@@ -27,7 +27,7 @@ export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; 
     const next = brands?.find((each) => each.id === id)
     if (!next) return commitPost(ed, ids, { brandId: null, productIds: [] })
     try {
-      commitPosts(ed, () => editorWriter(ed)('Edit post', () => applyBrandNow(ed, ids, next)))
+      commitPosts(ed, () => newStepWriter(ed)('Edit post', () => applyBrandInStep(ed, ids, next)))
     } catch (error) {
       tell(error)
     }
@@ -57,7 +57,9 @@ export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; 
           placeholder={t('Unknown product')}
           options={options(brand?.products ?? [], t('No product'))}
           onChange={(id) => {
-            ed.arriving(setProduct(ed, editorWriter(ed), ids, brand?.id ?? null, id || null)).catch(tell)
+            ed.trackLoading(
+              setProductOfPosts(ed, newStepWriter(ed), ids, brand?.id ?? null, id || null),
+            ).catch(tell)
           }}
         />
       </Field>

@@ -23,19 +23,19 @@ import {
   useT,
 } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
-import { upFrom } from '../../../controller/geometry.ts'
+import { layerAndAncestors } from '../../../controller/geometry.ts'
 import { useDocumentVersion, useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
 import {
   type BoardPost,
-  focusedPost,
   postsInOrder,
+  postWithSelection,
   type SocialBoard,
   useSocialBoard,
 } from '../../../social/board.ts'
 import { formatLabel } from '../../../social/export/words.ts'
-import { formatItems, moveToNewCampaign } from '../../../social/menu.ts'
-import { resizePost, setCampaign, setPost } from '../../../social/posts.ts'
-import { editorWriter, socialId } from '../../../social/records.ts'
+import { formatMenuItems, moveToNewCampaign } from '../../../social/menu.ts'
+import { changePostFormat, setCampaign, updatePostData } from '../../../social/posts.ts'
+import { newSocialId, newStepWriter } from '../../../social/records.ts'
 import { BrandFields } from './BrandFields.tsx'
 import { commitPost, commitPosts, useLeaving } from './commit.ts'
 import { Caption, CommitArea, DateTimeInput, Field, Hashtags, Problems } from './fields.tsx'
@@ -54,7 +54,7 @@ export function PostSection() {
   useDocumentVersion(slot ? 255 : 0)
   if (slot) return <SlotInfo slot={slot} />
   // if a layer inside a post is selected, show the fields of that post
-  const around = selected.length ? null : focusedPost(ed)
+  const around = selected.length ? null : postWithSelection(ed)
   const posts = around ? [around] : selected
   if (!posts.length) return null
   return <PostFields key={posts.map(({ id }) => id).join()} board={board} posts={posts} />
@@ -89,7 +89,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
   const set = (patch: Partial<PostData>) => commitPost(ed, ids, patch)
   const resize = (id: string) => {
     try {
-      resizePost(ed, editorWriter(ed), ids, id)
+      changePostFormat(ed, newStepWriter(ed), ids, id)
     } catch (error) {
       showToast({ kind: 'error', message: (error as Error).message })
     }
@@ -98,11 +98,13 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
   const shared = first.data.hashtags.filter((tag) => posts.every(({ data }) => data.hashtags.includes(tag)))
   const setHashtags = (next: readonly string[]) =>
     commitPosts(ed, () => {
-      const writer = editorWriter(ed)
+      const writer = newStepWriter(ed)
       writer('Edit post', () => {
         for (const { id, data } of posts) {
           const kept = data.hashtags.filter((tag) => !shared.includes(tag) || next.includes(tag))
-          setPost(ed, writer, [id], { hashtags: [...kept, ...next.filter((tag) => !kept.includes(tag))] })
+          updatePostData(ed, writer, [id], {
+            hashtags: [...kept, ...next.filter((tag) => !kept.includes(tag))],
+          })
         }
       })
     })
@@ -122,7 +124,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
           label={t('Format')}
           className="ds-field social-format"
           disabled={disabled}
-          entries={() => formatItems('')}
+          entries={() => formatMenuItems('')}
           onSelect={resize}
         >
           <span>{typeof formatId === 'string' ? formatLabel(formatId) : t('Mixed')}</span>
@@ -220,7 +222,7 @@ function CampaignName({ page, campaign, disabled }: CampaignNameProps) {
   const rename = (text: string) => {
     const name = text.trim()
     if (name !== campaign.name)
-      commitPosts(ed, () => setCampaign(ed, editorWriter(ed), page, { ...campaign, name }))
+      commitPosts(ed, () => setCampaign(ed, newStepWriter(ed), page, { ...campaign, name }))
   }
   const typed = useLeaving(rename)
   return (
@@ -262,13 +264,13 @@ function CarouselSwitch({
   const isOne = group !== undefined && posts.every(({ data }) => data.group?.id === group)
   const change = (on: boolean) =>
     commitPosts(ed, () => {
-      const writer = editorWriter(ed)
-      const id = socialId()
+      const writer = newStepWriter(ed)
+      const id = newSocialId()
       const order = postsInOrder(board)
       const slides = [...posts].sort((a, b) => order.indexOf(a.id) - order.indexOf(b.id))
       writer(on ? 'One carousel' : 'Separate posts', () => {
         for (const [index, post] of slides.entries())
-          setPost(ed, writer, [post.id], { group: on ? { id, index } : null })
+          updatePostData(ed, writer, [post.id], { group: on ? { id, index } : null })
       })
     })
   return (
@@ -298,7 +300,7 @@ function readSelectedSlot(ed: EditorController, board: readonly BoardPost[]): Se
   const data = readSlot(readSocialRecord(node?.pluginData, 'slot'))
   if (!node || !data) return null
   const posts = new Set(board.map((post) => post.id))
-  for (const up of upFrom(ed, node.parentIndex?.guid))
+  for (const up of layerAndAncestors(ed, node.parentIndex?.guid))
     if (posts.has(up.guid))
       return { data, chars: node.type === 'TEXT' ? (node.textData?.characters ?? '').length : null }
   return null

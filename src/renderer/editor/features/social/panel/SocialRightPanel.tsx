@@ -1,12 +1,12 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react'
 import { Button, PanelSection, ScrollArea, Tabs, useT } from '../../../../design/index.ts'
-import { runEngine } from '../../../commands/index.ts'
+import { runEngineCommand } from '../../../commands/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { DesignPanel } from '../../../panel/DesignPanel.tsx'
 import { useTabToFields } from '../../../panel/tab-order.ts'
-import { focusedPost, selectedPosts, socialOf } from '../../../social/board.ts'
-import { askAgent, canExport, exportPostsDialog, hasAgents } from '../../../social/menu.ts'
+import { postWithSelection, selectedPosts, socialOf } from '../../../social/board.ts'
+import { canExport, hasAgentsPanel, openExportDialog, startMessageAboutPosts } from '../../../social/menu.ts'
 import { RightHeader } from '../../header/RightHeader.tsx'
 import { ZoomMenu } from '../../header/ZoomMenu.tsx'
 import { SocialPreview } from '../preview/SocialPreview.tsx'
@@ -45,7 +45,7 @@ function useAutomaticTab() {
       const { socialView, socialPanelTab } = ed.ui.get()
       const posts = selectedPosts(ed).length
       const isPost = posts === 1 && ed.selection.length === 1 && socialView !== 'asset'
-      const fitting = isPost ? 'post' : posts === 0 && focusedPost(ed) ? 'design' : socialPanelTab
+      const fitting = isPost ? 'post' : posts === 0 && postWithSelection(ed) ? 'design' : socialPanelTab
       if (fitting !== socialPanelTab) ed.ui.set({ socialPanelTab: fitting })
     }
     follow()
@@ -61,7 +61,7 @@ export function SocialRightPanel() {
   const t = useT()
   const ed = useEditor()
   useAutomaticTab()
-  const focus = useBoardValue((editor) => focusedPost(editor)?.id ?? null)
+  const focus = useBoardValue((editor) => postWithSelection(editor)?.id ?? null)
   const count = useSelectedPostCount()
   const isAny = useBoardValue((editor) => editor.selection.length > 0)
   const wanted = useUi((ui) => ui.socialPanelTab)
@@ -130,11 +130,11 @@ function MultiplePostsPanel() {
       <PostSection />
       <PanelSection title={t('For all of them')}>
         <div className="social-actions">
-          {hasAgents() && <Button onClick={() => askAgent(ed)}>{t('Ask agent…')}</Button>}
+          {hasAgentsPanel() && <Button onClick={() => startMessageAboutPosts(ed)}>{t('Ask agent…')}</Button>}
           {exportable && (
-            <Button onClick={() => exportPostsDialog(ed, selectedPosts(ed))}>{t('Export…')}</Button>
+            <Button onClick={() => openExportDialog(ed, selectedPosts(ed))}>{t('Export…')}</Button>
           )}
-          <Button disabled={viewOnly} onClick={() => runEngine(ed, 'DELETE')}>
+          <Button disabled={viewOnly} onClick={() => runEngineCommand(ed, 'DELETE')}>
             {t('Delete')}
           </Button>
         </div>

@@ -1,8 +1,8 @@
 import { useEffect, useRef } from 'react'
 import type { PostData } from '../../../../../shared/social/index.ts'
 import { type EditorController, WriteRefused } from '../../../controller/controller.ts'
-import { setPost } from '../../../social/posts.ts'
-import { editorWriter } from '../../../social/records.ts'
+import { updatePostData } from '../../../social/posts.ts'
+import { newStepWriter } from '../../../social/records.ts'
 
 /**
  * Writes changes to posts. While the user is dragging something, writing isn't possible, so the changes are written
@@ -18,7 +18,7 @@ export function commitPosts(ed: EditorController, write: () => void): void {
 }
 
 export const commitPost = (ed: EditorController, ids: readonly string[], patch: Partial<PostData>): void =>
-  commitPosts(ed, () => setPost(ed, editorWriter(ed), ids, patch))
+  commitPosts(ed, () => updatePostData(ed, newStepWriter(ed), ids, patch))
 
 /**
  * Returns a ref for text that was typed but not committed yet. If the user selects another post while typing, the field

@@ -5,9 +5,9 @@ import { Button, cx, IconButton, ignoreDoubleClick, tooltipProps, useT } from '.
 import { useEditor } from '../../../controller/hooks.ts'
 import type { BoardPost } from '../../../social/board.ts'
 import { canFixProblem, problemText } from '../../../social/checks/words.ts'
-import { hasAgents } from '../../../social/menu.ts'
-import { leaveProblems } from '../../../social/posts.ts'
-import { editorWriter } from '../../../social/records.ts'
+import { hasAgentsPanel } from '../../../social/menu.ts'
+import { ignoreProblems } from '../../../social/posts.ts'
+import { newStepWriter } from '../../../social/records.ts'
 import { fixOrAsk } from '../board/ReviewPins.tsx'
 import { useLeaving } from './commit.ts'
 
@@ -197,7 +197,7 @@ export function Caption({ post, format, disabled, placeholder, inPauses, onCommi
         rows={4}
         disabled={disabled}
         placeholder={
-          placeholder ?? (hasAgents() ? t('Write a caption, or ask the agent') : t('Write a caption'))
+          placeholder ?? (hasAgentsPanel() ? t('Write a caption, or ask the agent') : t('Write a caption'))
         }
         inPauses={inPauses}
         onCommit={onCommit}
@@ -314,7 +314,7 @@ export function Problems({ post, disabled }: { post: BoardPost; disabled: boolea
         {problems.map((problem) => (
           <li key={problem.id}>
             <p>{problemText(problem)}</p>
-            {(hasAgents() || canFixProblem(ed, post.id, problem.id)) && (
+            {(hasAgentsPanel() || canFixProblem(ed, post.id, problem.id)) && (
               <Button disabled={disabled} onClick={ignoreDoubleClick(() => fixOrAsk(ed, post, problem))}>
                 {t('Fix')}
               </Button>
@@ -322,7 +322,7 @@ export function Problems({ post, disabled }: { post: BoardPost; disabled: boolea
             <Button
               variant="ghost"
               disabled={disabled}
-              onClick={() => leaveProblems(ed, editorWriter(ed), post.id, [problem.id])}
+              onClick={() => ignoreProblems(ed, newStepWriter(ed), post.id, [problem.id])}
             >
               {t('Ignore')}
             </Button>

@@ -3,7 +3,7 @@ import { tp } from '../../../../../shared/i18n/index.ts'
 import { isBrandLibraryAvailable } from '../../../../brands/repo.ts'
 import { useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
-import { layoutOfBoard, onBoard, useSocialBoard } from '../../../social/board.ts'
+import { isBoardShown, layoutOfBoard, useSocialBoard } from '../../../social/board.ts'
 import { pickBrandAvatar, saveBrandProfile, useBrandProfile } from '../../../social/profile.ts'
 import { box, useCanvasBoxes } from '../board/canvas-boxes.ts'
 import { useThrough } from '../board/through.ts'
@@ -18,7 +18,7 @@ export function CanvasProfile() {
   const ed = useEditor()
   const alone = useUi((ui) => ui.socialView === 'asset')
   const { posts } = useSocialBoard()
-  return isBrandLibraryAvailable() && onBoard(ed) && !alone && posts.length > 0 ? <ProfileCard /> : null
+  return isBrandLibraryAvailable() && isBoardShown(ed) && !alone && posts.length > 0 ? <ProfileCard /> : null
 }
 
 /** Distance between the profile and the first container, in px, which leaves space for the container's name. */

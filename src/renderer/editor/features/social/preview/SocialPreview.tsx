@@ -8,7 +8,7 @@ import {
   type BrandProfile,
   type PreviewProfile,
   pickBrandAvatar,
-  profileOf,
+  previewProfile,
   type StoryRing,
   saveBrandProfile,
   useBrandProfile,
@@ -41,7 +41,7 @@ export function SocialPreview() {
   const ed = useEditor()
   const board = useSocialBoard()
   const who = useBrandProfile()
-  const profile = useMemo(() => profileOf(board), [board])
+  const profile = useMemo(() => previewProfile(board), [board])
   const [screen, setScreen] = useState<Screen>({ at: 'profile' })
   const root = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {

@@ -1,7 +1,7 @@
 import { type MouseEvent, useEffect, useRef, useState } from 'react'
 import { ContextMenu, Icon, MenuButton, ToolButton, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
-import { componentIn } from '../../../registry.ts'
+import { componentOfSlot } from '../../../registry.ts'
 import { boardBrand } from '../../../social/board-brand.ts'
 import { newPostEntries, pickNewPost } from './new-post.ts'
 import { pickSafeAreaLook, safeAreaEntries, toggleSafeAreas } from './safe-area-look.ts'
@@ -62,7 +62,7 @@ export function SocialToolbarSlot() {
           onSelect={() => toggleSafeAreas(ed)}
         />
       </span>
-      {componentIn('view.social-table') && (
+      {componentOfSlot('view.social-table') && (
         <ToolButton
           icon="24.view.list"
           label={t('Table')}

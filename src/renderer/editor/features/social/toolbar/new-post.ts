@@ -5,12 +5,12 @@ import { brandList } from '../../../../brands/repo.ts'
 import type { MenuEntry } from '../../../../design/index.ts'
 import { showToast } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
-import { applySelection } from '../../../controller/select.ts'
+import { selectOnTheirPage } from '../../../controller/select.ts'
 import { canWritePosts } from '../../../social/board.ts'
 import { boardBrandId } from '../../../social/board-brand.ts'
-import { formatItems } from '../../../social/menu.ts'
+import { formatMenuItems } from '../../../social/menu.ts'
 import { newPost } from '../../../social/posts.ts'
-import { editorWriter, readPost } from '../../../social/records.ts'
+import { newStepWriter, readPost } from '../../../social/records.ts'
 
 const FORMAT_PREFIX = 'format:'
 
@@ -22,7 +22,7 @@ export function newPostEntries(brand: Brand | null): MenuEntry[] {
     hint: `${width} × ${height}`,
   }))
   return [
-    ...formatItems(FORMAT_PREFIX),
+    ...formatMenuItems(FORMAT_PREFIX),
     ...(own.length ? ['-' as const, { header: brand!.name }, ...own] : []),
   ]
 }
@@ -55,7 +55,7 @@ export function makePost(
       behind: slide?.group,
       campaignId: slide?.group ? slide.campaignId : campaignId,
     }
-    applySelection(ed, [newPost(ed, editorWriter(ed), options)], zoom)
+    selectOnTheirPage(ed, [newPost(ed, newStepWriter(ed), options)], zoom)
     ed.focusCanvas()
   } catch (error) {
     showToast({ kind: 'error', message: t((error as Error).message) })

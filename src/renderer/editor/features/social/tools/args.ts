@@ -7,7 +7,7 @@ import {
   type SocialFormat,
 } from '../../../../../shared/social/index.ts'
 import { brandsRepository } from '../../../../brands/repo.ts'
-import { refuse, type ToolEnv, writeTargets } from '../../../agents/calls/env.ts'
+import { layersToWrite, rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
 import { readCampaigns, readPost } from '../../../social/records.ts'
 import { slotsOf } from '../../../social/templates/slots.ts'
 
@@ -27,14 +27,14 @@ const countText = (ids: readonly string[], one: string, many: string) =>
 export const arentPosts = (ids: readonly string[]): string => countText(ids, "isn't a post", "aren't posts")
 
 export const layersArg = (env: ToolEnv, args: Args, tool: string): string[] => [
-  ...new Set(writeTargets(env, args, tool, 'get_board or get_metadata')),
+  ...new Set(layersToWrite(env, args, tool, 'get_board or get_metadata')),
 ]
 
 export function postsArg(env: ToolEnv, args: Args, tool: string): { id: string; data: PostData }[] {
   const layers = layersArg(env, args, tool).map((id) => ({ id, data: readPost(env.ed, id) }))
   const others = layers.filter(({ data }) => !data).map(({ id }) => id)
   if (others.length > 0)
-    refuse(
+    rejectCall(
       `${tool}: ${arentPosts(others)} (get_board lists the posts; set_post {formatId} makes a frame one).`,
     )
   return layers.flatMap(({ id, data }) => (data ? [{ id, data }] : []))
@@ -43,19 +43,19 @@ export function postsArg(env: ToolEnv, args: Args, tool: string): { id: string; 
 /** Returns the format with the given id, which belongs to a platform or to a brand. */
 export async function formatArg(value: unknown, tool: string): Promise<SocialFormat | BrandFormat> {
   const id = nameArg(value)
-  if (!id) refuse(`${tool}: formatId (list_formats lists them).`)
+  if (!id) rejectCall(`${tool}: formatId (list_formats lists them).`)
   const found = resolveFormat(id, id.startsWith('brand:') ? await brandsRepository().list() : null)
-  return found ?? refuse(`${tool}: no format ${id} (list_formats lists them).`)
+  return found ?? rejectCall(`${tool}: no format ${id} (list_formats lists them).`)
 }
 
 export async function brandArg(value: unknown, tool: string): Promise<Brand | null> {
   const id = nameArg(value)
   if (!id) return null
-  return (await brandsRepository().get(id)) ?? refuse(`${tool}: no brand ${id} in the library.`)
+  return (await brandsRepository().get(id)) ?? rejectCall(`${tool}: no brand ${id} in the library.`)
 }
 
 export const campaignArg = (env: ToolEnv, page: string, id: string, why: string): Campaign =>
-  readCampaigns(env.ed, page).find((each) => each.id === id) ?? refuse(why)
+  readCampaigns(env.ed, page).find((each) => each.id === id) ?? rejectCall(why)
 
 /** Describes a post's slots for agents. A slot is a layer that is meant to be filled with a text or an image. */
 export const slotViews = ({ ed }: Pick<ToolEnv, 'ed'>, post: string) =>

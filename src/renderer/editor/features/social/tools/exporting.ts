@@ -2,8 +2,8 @@ import { MAX_TOOL_FILE_BYTES, MAX_TOOL_FILES, toMegabytes } from '../../../../..
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { missingContentMessage } from '../../../../../shared/export/lacking.ts'
 import { AUTO_PRESET, findExportPreset, SOCIAL_EXPORT_PRESETS } from '../../../../../shared/social/index.ts'
-import { pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
-import { exportAllowed } from '../../../controller/permissions.ts'
+import { agentPageOf, rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
+import { isExportAllowed } from '../../../controller/permissions.ts'
 import { canWritePosts, readBoard } from '../../../social/board.ts'
 import { exportPosts, markExported } from '../../../social/export/run.ts'
 import { type Args, nameArg, postsArg } from './args.ts'
@@ -11,12 +11,12 @@ import { type Args, nameArg, postsArg } from './args.ts'
 const fileNameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
 function postIdsOfCampaign(env: ToolEnv, id: string): string[] {
-  const { groups } = readBoard(env.ed, pageOf(env))
+  const { groups } = readBoard(env.ed, agentPageOf(env))
   const group =
     groups.find(({ campaign }) => campaign?.id === id) ??
-    refuse(`export_posts: no campaign ${id} on this page (get_board lists them).`)
+    rejectCall(`export_posts: no campaign ${id} on this page (get_board lists them).`)
   if (group.posts.length === 0)
-    refuse(`export_posts: the campaign ${group.campaign?.name || id} has no posts.`)
+    rejectCall(`export_posts: the campaign ${group.campaign?.name || id} has no posts.`)
   return group.posts.map((post) => post.id)
 }
 
@@ -28,10 +28,10 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
     : postsArg(env, args, 'export_posts').map(({ id }) => id)
   const preset = nameArg(args.preset) || AUTO_PRESET
   if (preset !== AUTO_PRESET && !findExportPreset(preset))
-    refuse(
+    rejectCall(
       `export_posts: preset is "auto" or one of ${SOCIAL_EXPORT_PRESETS.map(({ id }) => id).join(', ')}.`,
     )
-  if (!exportAllowed(ed)) refuse("export_posts: this file's owner doesn't let you export from it.")
+  if (!isExportAllowed(ed)) rejectCall("export_posts: this file's owner doesn't let you export from it.")
   const { files, posts, exported, lacking } = await exportPosts(ed, ids, {
     preset,
     ...(typeof args.zip === 'boolean' && { zip: args.zip }),
@@ -39,18 +39,18 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
   const failed = posts.filter(({ error }) => error !== undefined)
   if (files.length === 0) {
     const why = failed.map(({ name, error }) => `${name}: ${error}`).join('; ')
-    refuse(`export_posts: nothing exported — ${why || 'no posts'}`)
+    rejectCall(`export_posts: nothing exported — ${why || 'no posts'}`)
   }
   if (files.length > MAX_TOOL_FILES)
-    refuse(
+    rejectCall(
       `export_posts: ${files.length} files — at most ${MAX_TOOL_FILES} come back one by one; leave zip on.`,
     )
   const heavy = files.find(({ bytes }) => bytes.length > MAX_TOOL_FILE_BYTES)
   if (heavy)
-    refuse(
+    rejectCall(
       `export_posts: ${heavy.name} is larger than ${toMegabytes(MAX_TOOL_FILE_BYTES)} MB — export fewer posts at once, or a lower preset.`,
     )
-  const save = env.saveFiles ?? refuse("export_posts: files can't be saved from here.")
+  const save = env.saveFiles ?? rejectCall("export_posts: files can't be saved from here.")
   const lying = await save(files.map(({ name, bytes }) => ({ name: fileNameOf(name), data: bytes })))
   // Mark the posts as exported only now that the files are saved. This waits until the user has finished a drag,
   // because it would fail otherwise, and the export would have to be repeated.

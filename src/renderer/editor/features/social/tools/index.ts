@@ -1,4 +1,4 @@
-import type { AgentRuns } from '../../../agents/calls/env.ts'
+import type { AgentToolFunctions } from '../../../agents/calls/env.ts'
 import { exportPostsTool } from './exporting.ts'
 import { applyTemplateTool, fillSlotsTool, newPostTool, saveTemplateTool } from './making.ts'
 import { getBoard, listFormats, listTemplates } from './reading.ts'
@@ -8,7 +8,7 @@ import { checkPostsTool, resizePostTool, setCampaignTool, setPostTool } from './
  * The agents' tools for social media posts. They work on the agent's own page, which isn't necessarily the page that
  * the user sees.
  */
-export const tools: AgentRuns = {
+export const tools: AgentToolFunctions = {
   get_board: getBoard,
   list_formats: listFormats,
   list_templates: listTemplates,

@@ -4,17 +4,23 @@ import type { Brand } from '../../../../../shared/brands/records.ts'
 import { isObject } from '../../../../../shared/json.ts'
 import { type Campaign, SLOT_ROLES, type SlotRole, TEXT_ROLES } from '../../../../../shared/social/index.ts'
 import { errorText } from '../../../../brands/repo.ts'
-import { must, normId, pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
+import {
+  agentPageOf,
+  normalizeLayerId,
+  rejectCall,
+  requireLayer,
+  type ToolEnv,
+} from '../../../agents/calls/env.ts'
 import type { ImportedImage } from '../../../images/import.ts'
 import { librariesOf } from '../../../libraries/library-index.ts'
-import { groupSlides } from '../../../social/export/plan.ts'
+import { slidesOfCarousel } from '../../../social/export/plan.ts'
 import { newPost, setCampaign } from '../../../social/posts.ts'
-import { readPost, socialId, withinWrite } from '../../../social/records.ts'
-import { applyTemplateNow } from '../../../social/templates/apply.ts'
-import { fillSlotsNow, type SlotValues } from '../../../social/templates/fill.ts'
-import { ensureTemplate, type HeldTemplate, templateByKey } from '../../../social/templates/list.ts'
-import { importPicture, productPhotos } from '../../../social/templates/pictures.ts'
-import { type SlotChoice, saveAsTemplateNow } from '../../../social/templates/save.ts'
+import { newSocialId, openStepWriter, readPost } from '../../../social/records.ts'
+import { applyTemplateInStep } from '../../../social/templates/apply.ts'
+import { fillSlotsInStep, type SlotValues } from '../../../social/templates/fill.ts'
+import { ensureTemplate, type TemplateInFile, templateByKey } from '../../../social/templates/list.ts'
+import { importBase64Image, importProductPhotos } from '../../../social/templates/pictures.ts'
+import { type SlotChoice, saveAsTemplateInStep } from '../../../social/templates/save.ts'
 import { slotsOf } from '../../../social/templates/slots.ts'
 import {
   type Args,
@@ -29,7 +35,7 @@ import {
 
 /** Everything that is needed for creating a post from a template. It's loaded before anything is written. */
 interface PreparedTemplate {
-  template: HeldTemplate
+  template: TemplateInFile
   brand: Brand | null
   picture: ImportedImage | null
   /** Why the product's photo couldn't be loaded, or null. */
@@ -40,11 +46,11 @@ async function prepareTemplate({ ed }: ToolEnv, args: Args, tool: string): Promi
   const key = nameArg(args.templateKey)
   // the template may belong to a library that was added only a moment ago
   if (!templateByKey(ed, key)) await librariesOf(ed).refresh()
-  if (!templateByKey(ed, key)) refuse(`${tool}: no template ${key} (list_templates lists them).`)
+  if (!templateByKey(ed, key)) rejectCall(`${tool}: no template ${key} (list_templates lists them).`)
   const brand = await brandArg(args.brandId, tool)
   const productId = nameArg(args.productId)
-  const template = await ensureTemplate(ed, key).catch((error) => refuse(`${tool}: ${errorText(error)}`))
-  const { photos, problems } = await productPhotos(
+  const template = await ensureTemplate(ed, key).catch((error) => rejectCall(`${tool}: ${errorText(error)}`))
+  const { photos, problems } = await importProductPhotos(
     ed,
     brand && productId ? [{ brandId: brand.id, productId }] : [],
   )
@@ -60,8 +66,8 @@ function lastSlideOfCarousel(env: ToolEnv, args: Args, formatId: string) {
     ReturnType<typeof postsArg>[0],
   ]
   if (!data.group || data.formatId !== formatId)
-    refuse(`new_post: behind is a slide of a carousel in the same format; ${id} isn't one.`)
-  return readPost(env.ed, groupSlides(env.ed, id, data).at(-1)!)
+    rejectCall(`new_post: behind is a slide of a carousel in the same format; ${id} isn't one.`)
+  return readPost(env.ed, slidesOfCarousel(env.ed, id, data).at(-1)!)
 }
 
 export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult> {
@@ -78,10 +84,10 @@ export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
       wanted,
       `new_post: no campaign ${wanted} on this page (get_board lists them; campaign: "‹name›" makes one).`,
     )
-  knownCampaign(pageOf(env))
+  knownCampaign(agentPageOf(env))
   const prepared = nameArg(args.templateKey) ? await prepareTemplate(env, args, 'new_post') : null
   const campaign: Campaign | null =
-    named && !wanted ? { id: socialId(), name: named, brandId, created: Date.now() } : null
+    named && !wanted ? { id: newSocialId(), name: named, brandId, created: Date.now() } : null
   const campaignId = campaign?.id ?? (wanted || null)
   lastSlideOfCarousel(env, args, formatId)
   const { x, y } = args
@@ -89,9 +95,9 @@ export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
     const { page } = ed.store
     // the current page may have changed while the template was loading, so check the campaign again
     knownCampaign(page)
-    if (campaign) setCampaign(ed, withinWrite, page, campaign)
+    if (campaign) setCampaign(ed, openStepWriter, page, campaign)
     const slide = lastSlideOfCarousel(env, args, formatId)
-    return newPost(ed, withinWrite, {
+    return newPost(ed, openStepWriter, {
       formatId,
       format,
       brandId,
@@ -106,7 +112,7 @@ export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
       ...(typeof x === 'number' && typeof y === 'number' && { at: { x, y } }),
     })
   })
-  const { name, size } = must(env, nodeId, ['name', 'size'])
+  const { name, size } = requireLayer(env, nodeId, ['name', 'size'])
   return {
     ...createTextResult({
       nodeId,
@@ -122,14 +128,14 @@ export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
 
 export async function applyTemplateTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const ids = postsArg(env, args, 'apply_template').map(({ id }) => id)
-  if (!nameArg(args.templateKey)) refuse('apply_template: templateKey (list_templates lists them).')
+  if (!nameArg(args.templateKey)) rejectCall('apply_template: templateKey (list_templates lists them).')
   const { template, brand, picture, problem } = await prepareTemplate(env, args, 'apply_template')
-  if (problem) refuse(`apply_template: ${problem}`)
+  if (problem) rejectCall(`apply_template: ${problem}`)
   const { key, node, data } = template
   const [variant, productId] = [nameArg(args.variant) || null, nameArg(args.productId) || null]
   const made = env.write(
     'Apply template',
-    () => applyTemplateNow(env.ed, ids, node, data, { key, variant, productId, brand, picture }),
+    () => applyTemplateInStep(env.ed, ids, node, data, { key, variant, productId, brand, picture }),
     ids,
   )
   return {
@@ -152,21 +158,21 @@ export async function fillSlotsTool(env: ToolEnv, args: Args): Promise<ToolResul
   const image = isImageArg(picture) ? picture : null
   const filled = TEXT_ROLES.filter((role) => values[role] !== undefined)
   const roles: SlotRole[] = [...filled, ...(image ? (['picture'] as const) : [])]
-  if (roles.length === 0) refuse('fill_slots: values ({headline, body, cta, label}) or a picture.')
+  if (roles.length === 0) rejectCall('fill_slots: values ({headline, body, cta, label}) or a picture.')
   const slots = slotsOf(ed, id).map(({ data }) => data)
   const locked = slots.filter((slot) => slot.locked && roles.includes(slot.role)).map(({ role }) => role)
   if (locked.length > 0)
-    refuse([...new Set(locked)].map((role) => `${role} is locked in this template`).join('; '))
+    rejectCall([...new Set(locked)].map((role) => `${role} is locked in this template`).join('; '))
   const missing = roles.filter((role) => !slots.some((slot) => slot.role === role))
   if (missing.length > 0) {
     const has = [...new Set(slots.map(({ role }) => role))].join(', ')
-    refuse(
+    rejectCall(
       `fill_slots: ${id} has no slot for ${missing.join(', ')} (${has ? `it has ${has}` : 'it has none: update_nodes changes its layers'}).`,
     )
   }
   const { data = '', name } = image ?? {}
-  const imported = image && (await importPicture(ed, { data, ...(name && { name }) }))
-  const { over } = env.write('Fill slots', () => fillSlotsNow(ed, id, values, imported), [id])
+  const imported = image && (await importBase64Image(ed, { data, ...(name && { name }) }))
+  const { over } = env.write('Fill slots', () => fillSlotsInStep(ed, id, values, imported), [id])
   const overMaxChars = over.map(({ role, chars, maxChars }) => ({ role, characters: chars, maxChars }))
   return {
     ...createTextResult({
@@ -183,15 +189,15 @@ export function saveTemplateTool(env: ToolEnv, args: Args): ToolResult {
   const { ed } = env
   const [nodeId = ''] = layersArg(env, { nodeId: args.nodeId }, 'save_as_template')
   const name = nameArg(args.name)
-  if (!name) refuse("save_as_template: the template's name.")
+  if (!name) rejectCall("save_as_template: the template's name.")
   const slots = Array.isArray(args.slots)
     ? args.slots.map((slot: unknown): SlotChoice => {
         const { nodeId: layer, role: asked, locked, maxChars } = isObject(slot) ? slot : {}
         const role = SLOT_ROLES.find((each) => each === asked)
-        if (!role || !normId(layer))
-          return refuse(`save_as_template: each slot is {nodeId, role: ${SLOT_ROLES.join(' | ')}}.`)
+        if (!role || !normalizeLayerId(layer))
+          return rejectCall(`save_as_template: each slot is {nodeId, role: ${SLOT_ROLES.join(' | ')}}.`)
         return {
-          nodeId: normId(layer),
+          nodeId: normalizeLayerId(layer),
           role,
           ...(typeof locked === 'boolean' && { locked }),
           ...(typeof maxChars === 'number' && { maxChars }),
@@ -199,8 +205,8 @@ export function saveTemplateTool(env: ToolEnv, args: Args): ToolResult {
       })
     : undefined
   const saved = env.write('Save as template', () => {
-    const result = saveAsTemplateNow(ed, nodeId, { name, ...(slots && { slots }) })
-    return 'error' in result ? refuse(result.error) : result
+    const result = saveAsTemplateInStep(ed, nodeId, { name, ...(slots && { slots }) })
+    return 'error' in result ? rejectCall(result.error) : result
   }, [nodeId])
   return { ...createTextResult({ templateKey: saved.key, name }), touched: [saved.post ?? saved.set] }
 }

@@ -10,7 +10,13 @@ import {
   SOCIAL_FORMATS,
 } from '../../../../../shared/social/index.ts'
 import { brandsRepository } from '../../../../brands/repo.ts'
-import { must, normId, pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
+import {
+  agentPageOf,
+  normalizeLayerId,
+  rejectCall,
+  requireLayer,
+  type ToolEnv,
+} from '../../../agents/calls/env.ts'
 import { librariesOf } from '../../../libraries/library-index.ts'
 import { type BoardPost, readBoard } from '../../../social/board.ts'
 import { allTemplates, slotsOfTemplate } from '../../../social/templates/list.ts'
@@ -57,9 +63,9 @@ function describePost({ ed }: ToolEnv, brands: readonly Brand[], post: BoardPost
 
 export async function getBoard(env: ToolEnv, args: Args): Promise<ToolResult> {
   const { ed } = env
-  const page = normId(args.pageId) || pageOf(env) || refuse('get_board: no page.')
-  if (must(env, page, []).type !== 'CANVAS')
-    refuse(`get_board: ${page} isn't a page (get_metadata lists them).`)
+  const page = normalizeLayerId(args.pageId) || agentPageOf(env) || rejectCall('get_board: no page.')
+  if (requireLayer(env, page, []).type !== 'CANVAS')
+    rejectCall(`get_board: ${page} isn't a page (get_metadata lists them).`)
   const brands = await brandsRepository().list()
   const board = readBoard(ed, page)
   const brandId = board.brandId ?? ed.ui.get().socialBrandId
@@ -83,10 +89,10 @@ export async function getBoard(env: ToolEnv, args: Args): Promise<ToolResult> {
 export async function listFormats(_env: ToolEnv, args: Args): Promise<ToolResult> {
   const platform = nameArg(args.platform)
   if (platform && !PLATFORMS.some((each) => each === platform))
-    refuse(`list_formats: platform is one of ${PLATFORMS.join(', ')}.`)
+    rejectCall(`list_formats: platform is one of ${PLATFORMS.join(', ')}.`)
   const brandId = nameArg(args.brandId)
   const brand = brandId && (await brandsRepository().get(brandId))
-  if (brandId && !brand) refuse(`list_formats: no brand ${brandId} in the library.`)
+  if (brandId && !brand) rejectCall(`list_formats: no brand ${brandId} in the library.`)
   const formats = (platform ? formatsOfPlatform(platform) : SOCIAL_FORMATS).map(
     ({ image, video, items, unverified, tier, ...format }) => ({
       ...format,

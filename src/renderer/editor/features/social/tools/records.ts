@@ -7,12 +7,18 @@ import {
   type PostData,
   postRecord,
 } from '../../../../../shared/social/index.ts'
-import { mustAll, normId, pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
+import {
+  agentPageOf,
+  normalizeLayerId,
+  rejectCall,
+  requireLayers,
+  type ToolEnv,
+} from '../../../agents/calls/env.ts'
 import { canWritePosts, POST_TYPES, readBoard } from '../../../social/board.ts'
-import { inOtherFormat } from '../../../social/carousels.ts'
-import { applyChecks, checkPost } from '../../../social/checks/check.ts'
-import { resizePost, setCampaign, setPost } from '../../../social/posts.ts'
-import { readPost, socialId, withinWrite, writePost } from '../../../social/records.ts'
+import { postDataInFormat } from '../../../social/carousels.ts'
+import { checkPost, storeProblemsAsStep } from '../../../social/checks/check.ts'
+import { changePostFormat, setCampaign, updatePostData } from '../../../social/posts.ts'
+import { newSocialId, openStepWriter, readPost, writePost } from '../../../social/records.ts'
 import {
   type Args,
   arentPosts,
@@ -32,7 +38,12 @@ function postPatchOf(env: ToolEnv, args: Args): Partial<PostData> {
   if (args.campaignId !== undefined) {
     const id = nameArg(args.campaignId)
     if (id)
-      campaignArg(env, pageOf(env), id, `set_post: no campaign ${id} on this page (set_campaign makes one).`)
+      campaignArg(
+        env,
+        agentPageOf(env),
+        id,
+        `set_post: no campaign ${id} on this page (set_campaign makes one).`,
+      )
     patch.campaignId = id || null
   }
   if (typeof args.caption === 'string') patch.caption = args.caption
@@ -41,7 +52,7 @@ function postPatchOf(env: ToolEnv, args: Args): Partial<PostData> {
   if (args.status !== undefined)
     patch.status =
       POST_STATUSES.find((each) => each === args.status) ??
-      refuse(`set_post: status is one of ${POST_STATUSES.join(', ')}.`)
+      rejectCall(`set_post: status is one of ${POST_STATUSES.join(', ')}.`)
   return patch
 }
 
@@ -61,13 +72,15 @@ export async function setPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
   if (formatId) await formatArg(formatId, 'set_post')
   const fresh = ids.filter((id) => !readPost(ed, id))
   if (fresh.length > 0 && !formatId)
-    refuse(
+    rejectCall(
       `set_post: ${arentPosts(fresh)} — pass formatId to make ${fresh.length === 1 ? 'it one' : 'them posts'}.`,
     )
-  const page = pageOf(env)
-  for (const node of mustAll(env, fresh, ['parentIndex', 'isStateGroup']))
+  const page = agentPageOf(env)
+  for (const node of requireLayers(env, fresh, ['parentIndex', 'isStateGroup']))
     if (!POST_TYPES.includes(node.type) || node.isStateGroup || node.parentIndex?.guid !== page)
-      refuse(`set_post: ${node.guid} isn't a top-level frame of the current page — only those can be posts.`)
+      rejectCall(
+        `set_post: ${node.guid} isn't a top-level frame of the current page — only those can be posts.`,
+      )
   const patch = postPatchOf(env, args)
   env.write(
     'Edit post',
@@ -75,9 +88,9 @@ export async function setPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
       if (formatId)
         for (const id of ids) {
           const known = readPost(ed, id)
-          writePost(ed, id, known ? inOtherFormat(known, formatId) : postRecord(formatId))
+          writePost(ed, id, known ? postDataInFormat(known, formatId) : postRecord(formatId))
         }
-      if (Object.keys(patch).length > 0) setPost(ed, withinWrite, ids, patch)
+      if (Object.keys(patch).length > 0) updatePostData(ed, openStepWriter, ids, patch)
     },
     ids,
   )
@@ -102,12 +115,12 @@ export async function resizePostTool(env: ToolEnv, args: Args): Promise<ToolResu
   const duplicate = args.duplicate === true
   const done = env.write(
     duplicate ? 'Duplicate post' : 'Resize post',
-    () => resizePost(ed, withinWrite, ids, formatId, { duplicate, format }),
+    () => changePostFormat(ed, openStepWriter, ids, formatId, { duplicate, format }),
     ids,
   )
   return {
     ...createTextResult({
-      posts: mustAll(env, done, ['name', 'size']).map(({ guid, name, size }) => ({
+      posts: requireLayers(env, done, ['name', 'size']).map(({ guid, name, size }) => ({
         nodeId: guid,
         name,
         formatId,
@@ -124,41 +137,41 @@ export async function resizePostTool(env: ToolEnv, args: Args): Promise<ToolResu
 export function setCampaignTool(env: ToolEnv, args: Args): ToolResult {
   const { ed } = env
   const id = nameArg(args.campaignId)
-  const page = pageOf(env)
+  const page = agentPageOf(env)
   const known =
     id && campaignArg(env, page, id, `set_campaign: no campaign ${id} on this page (get_board lists them).`)
   if (args.remove === true) {
-    if (!known) return refuse('set_campaign: remove needs the campaignId.')
-    env.write('Remove campaign', () => setCampaign(ed, withinWrite, page, { id, remove: true }))
+    if (!known) return rejectCall('set_campaign: remove needs the campaignId.')
+    env.write('Remove campaign', () => setCampaign(ed, openStepWriter, page, { id, remove: true }))
     return createTextResult({ removed: id, note: 'Its posts stay where they are, without a campaign.' })
   }
   const name = nameArg(args.name)
-  if (!known && !name) refuse('set_campaign: a new campaign needs its name.')
-  const before: Campaign = known || { id: socialId(), name, brandId: null, created: Date.now() }
+  if (!known && !name) rejectCall('set_campaign: a new campaign needs its name.')
+  const before: Campaign = known || { id: newSocialId(), name, brandId: null, created: Date.now() }
   const campaign = {
     ...before,
     ...(name && { name }),
     ...(args.brandId !== undefined && { brandId: nameArg(args.brandId) || null }),
   }
-  env.write(known ? 'Edit campaign' : 'New campaign', () => setCampaign(ed, withinWrite, page, campaign))
+  env.write(known ? 'Edit campaign' : 'New campaign', () => setCampaign(ed, openStepWriter, page, campaign))
   return createTextResult({ campaignId: campaign.id, name: campaign.name, brandId: campaign.brandId })
 }
 
 export function checkPostsTool(env: ToolEnv, args: Args): ToolResult {
   const { ed } = env
   const given: readonly unknown[] = Array.isArray(args.nodeIds) ? args.nodeIds : []
-  const named = [...new Set(textsArg(given).map(normId).filter(Boolean))]
+  const named = [...new Set(textsArg(given).map(normalizeLayerId).filter(Boolean))]
   if (given.length > 0 && named.length === 0)
-    refuse('check_posts: no nodes given — the ids aren\'t layer ids ("123:456").')
+    rejectCall('check_posts: no nodes given — the ids aren\'t layer ids ("123:456").')
   const others = named.filter((id) => !readPost(ed, id))
-  if (others.length > 0) refuse(`check_posts: ${arentPosts(others)}.`)
-  const ids = named.length > 0 ? named : readBoard(ed, pageOf(env)).posts.map(({ id }) => id)
+  if (others.length > 0) rejectCall(`check_posts: ${arentPosts(others)}.`)
+  const ids = named.length > 0 ? named : readBoard(ed, agentPageOf(env)).posts.map(({ id }) => id)
   if (ids.length === 0) return createTextResult({ posts: [], note: 'No posts on this page.' })
-  const names = new Map(mustAll(env, ids, ['name']).map(({ guid, name }) => [guid, name]))
+  const names = new Map(requireLayers(env, ids, ['name']).map(({ guid, name }) => [guid, name]))
   const found = ids.map((id) => ({ id, problems: checkPost(ed, id) }))
   if (canWritePosts(ed))
     for (const { id, problems } of found)
-      applyChecks(ed, (label, change) => env.write(label, change, [id]), id, problems)
+      storeProblemsAsStep(ed, (label, change) => env.write(label, change, [id]), id, problems)
   return createTextResult({
     posts: found.map(({ id, problems }) => ({
       nodeId: id,

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createErrorResult, textOfResult } from '../../../../../shared/agents/tool-call.ts'
 import type { ToolEnv } from '../../../agents/calls/env.ts'
 import { AgentTurns } from '../../../agents/turns/turns.ts'
-import { closeBoard, put, type TestBoard, testBoard } from '../../../social/fixture.ts'
+import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from '../../../social/fixture.ts'
 import { readPost } from '../../../social/records.ts'
 import { tools } from './index.ts'
 
@@ -12,7 +12,7 @@ let ed: TestBoard
 let env: ToolEnv
 let shown: string
 beforeEach(async () => {
-  ed = await testBoard()
+  ed = await createTestBoard()
   shown = ed.store.page
   const page = { guid: PAGE, type: 'CANVAS', name: 'Autumn', phase: 'CREATED' }
   const parentIndex = { guid: '0:0', position: '~' }
@@ -67,8 +67,8 @@ test('creates, fills, checks and reads a campaign on a page that isn’t shown',
   const first = await ask('new_post', { formatId: 'instagram.post', campaign: ' Autumn ', name: 'One' })
   expect(first).toMatchObject({ name: 'One', size: { width: 1080, height: 1350 }, slots: [] })
   const { campaignId, nodeId } = first
-  put(ed, nodeId, [90, 200, 800, 120], words('Old words', 96))
-  put(ed, nodeId, [90, 500, 800, 60], words('Below', 32))
+  addTestLayer(ed, nodeId, [90, 200, 800, 120], words('Old words', 96))
+  addTestLayer(ed, nodeId, [90, 500, 800, 60], words('Below', 32))
   const { templateKey } = await ask('save_as_template', { nodeId, name: 'News' })
   const [template] = await ask('list_templates', { platform: 'instagram' }).then(Object.values)
   expect(template).toMatchObject({ key: templateKey, name: 'News', source: 'local', animated: false })
@@ -122,8 +122,8 @@ test('marks posts as exported once their files are saved', async () => {
 })
 
 test('turns frames into posts if they are directly on the page', async () => {
-  const frame = put(ed, PAGE, [0, 0, 500, 500], { type: 'FRAME', name: 'Plain' })
-  const inner = put(ed, frame, [0, 0, 100, 100], { type: 'FRAME', name: 'Inner' })
+  const frame = addTestLayer(ed, PAGE, [0, 0, 500, 500], { type: 'FRAME', name: 'Plain' })
+  const inner = addTestLayer(ed, frame, [0, 0, 100, 100], { type: 'FRAME', name: 'Inner' })
   expect(await say('set_post', { nodeId: frame, caption: 'x' })).toBe(
     `set_post: ${frame} isn't a post — pass formatId to make it one.`,
   )

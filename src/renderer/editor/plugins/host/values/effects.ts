@@ -3,8 +3,16 @@ import { applyPartialWrite } from '../../../../../shared/document/written-back.t
 import { DEFAULT_GLASS_FROST, MULTICOLOR_NOISE_OPACITY } from '../../../../../shared/look/constants.ts'
 import { reasonAgainstShadowSpread, upgradeGlassEffect } from '../../../../../shared/look/effects.ts'
 import type { Color } from '../../../../../shared/schema/index.ts'
-import { clamp, type Fields, isNumber, isObject, num, refuse, unlessRefused } from '../context.ts'
-import { bindingsOf, boundFields, NOISE_TYPES, needBlend, needColor, needName, rgba } from './paints.ts'
+import { clamp, type Fields, isNumber, isObject, numberOr, refuse, resultUnlessRefused } from '../context.ts'
+import {
+  bindingsOf,
+  fieldsFromBindings,
+  NOISE_TYPES,
+  requireBlendMode,
+  requireColor,
+  requireOneOf,
+  rgba,
+} from './paints.ts'
 
 export type Effect = NonNullable<NodeRecord['effects']>[number]
 type Grid = NonNullable<NodeRecord['layoutGrids']>[number]
@@ -99,7 +107,7 @@ export function effectToApi(effect: Effect): Record<string, unknown> {
       return { ...common, ...noiseSizes(effect), radius, clipToShape: effect.clipToShape ?? false }
     case 'GLASS': {
       const glass = upgradeGlassEffect(effect)
-      const values = GLASS.map(([name, field, usual]) => [name, num(glass[field], usual)])
+      const values = GLASS.map(([name, field, usual]) => [name, numberOr(glass[field], usual)])
       return { ...common, ...Object.fromEntries(values) }
     }
     case 'SHADER':
@@ -114,20 +122,20 @@ function parseNoiseSize(value: Fields, path: string, usual: number): { x: number
   const limited = (size: number) => clamp(size, 0, 100)
   const vector = value.noiseSizeVector
   if (!isObject(vector)) return { x: limited(one ?? usual), y: limited(one ?? usual) }
-  const x = num(vector.x, one ?? usual)
+  const x = numberOr(vector.x, one ?? usual)
   if (one !== undefined && one !== x)
     refuse(`${path}.noiseSize: ${one} does not match noiseSizeVector.x ${x}`)
-  return { x: limited(x), y: limited(num(vector.y, x)) }
+  return { x: limited(x), y: limited(numberOr(vector.y, x)) }
 }
 
 const parseVector = (value: unknown, usual: { x: number; y: number }) =>
-  isObject(value) ? { x: num(value.x, usual.x), y: num(value.y, usual.y) } : usual
+  isObject(value) ? { x: numberOr(value.x, usual.x), y: numberOr(value.y, usual.y) } : usual
 
 function parseShadow(value: Fields, path: string, node: NodeRecord | null, warn: Warn): Effect {
-  const asked = num(value.radius)
+  const asked = numberOr(value.radius)
   const radius = clamp(asked, 0, 250)
   if (radius !== asked) warn(`${path}.radius: ${asked} is out of range; clamped to ${radius} (0–250)`)
-  let spread = clamp(num(value.spread), -30000, 30000)
+  let spread = clamp(numberOr(value.spread), -30000, 30000)
   if (spread !== 0 && node && reasonAgainstShadowSpread([node])) {
     warn(
       `${path}.spread: spread is only supported on rectangles, ellipses and frames that clip their content and have a visible fill; set to 0`,
@@ -135,23 +143,23 @@ function parseShadow(value: Fields, path: string, node: NodeRecord | null, warn:
     spread = 0
   }
   return {
-    color: needColor(value.color, `${path}.color`, true),
+    color: requireColor(value.color, `${path}.color`, true),
     offset: parseVector(value.offset, NO_OFFSET),
     radius,
     spread,
-    blendMode: needBlend(value.blendMode, path),
+    blendMode: requireBlendMode(value.blendMode, path),
     showShadowBehindNode: Boolean(value.showShadowBehindNode),
-    ...boundFields(value, SHADOW_BINDINGS, typeOf),
+    ...fieldsFromBindings(value, SHADOW_BINDINGS, typeOf),
   }
 }
 
 function parseBlur(value: Fields): Effect {
-  const radius = { radius: Math.max(0, num(value.radius)), ...boundFields(value, BLUR_BINDINGS) }
+  const radius = { radius: Math.max(0, numberOr(value.radius)), ...fieldsFromBindings(value, BLUR_BINDINGS) }
   if (value.blurType !== 'PROGRESSIVE') return radius
   return {
     ...radius,
     blurOpType: 'PROGRESSIVE',
-    startRadius: clamp(num(value.startRadius), 0, 100),
+    startRadius: clamp(numberOr(value.startRadius), 0, 100),
     startOffset: parseVector(value.startOffset, START),
     endOffset: parseVector(value.endOffset, END),
   }
@@ -160,17 +168,19 @@ function parseBlur(value: Fields): Effect {
 const FAINT: Color = { r: 0, g: 0, b: 0, a: 0.25 }
 
 function parseNoise(value: Fields, path: string): Effect {
-  const noiseType = needName(value.noiseType, NOISE_TYPES, `${path}.noiseType`, 'MONOTONE')
+  const noiseType = requireOneOf(value.noiseType, NOISE_TYPES, `${path}.noiseType`, 'MONOTONE')
   return {
     noiseType,
-    color: needColor(value.color ?? FAINT, `${path}.color`, true),
-    density: clamp(num(value.density, 1), 0, 1),
+    color: requireColor(value.color ?? FAINT, `${path}.color`, true),
+    density: clamp(numberOr(value.density, 1), 0, 1),
     noiseSize: parseNoiseSize(value, path, 0.5),
-    blendMode: needBlend(value.blendMode, path),
+    blendMode: requireBlendMode(value.blendMode, path),
     ...(value.secondaryColor != null && {
-      secondaryColor: needColor(value.secondaryColor, `${path}.secondaryColor`, true),
+      secondaryColor: requireColor(value.secondaryColor, `${path}.secondaryColor`, true),
     }),
-    ...(noiseType === 'MULTITONE' && { opacity: clamp(num(value.opacity, MULTICOLOR_NOISE_OPACITY), 0, 1) }),
+    ...(noiseType === 'MULTITONE' && {
+      opacity: clamp(numberOr(value.opacity, MULTICOLOR_NOISE_OPACITY), 0, 1),
+    }),
   }
 }
 
@@ -193,19 +203,19 @@ function effectFromApi(value: unknown, path: string, node: NodeRecord | null, wa
       return {
         ...common,
         noiseSize: parseNoiseSize(value, path, 4),
-        radius: clamp(num(value.radius), 0, 100),
+        radius: clamp(numberOr(value.radius), 0, 100),
         clipToShape: Boolean(value.clipToShape),
         ...parseSeed(value),
       }
     case 'GLASS': {
       const fields = GLASS.map(([name, field, usual, low, high]) => [
         field,
-        clamp(num(value[name], usual), low, high),
+        clamp(numberOr(value[name], usual), low, high),
       ])
       return { ...common, ...Object.fromEntries(fields), bevelSize: 1 }
     }
     case 'SHADER':
-      return { ...common, blendMode: needBlend(value.blendMode, path) }
+      return { ...common, blendMode: requireBlendMode(value.blendMode, path) }
     default:
       return refuse(`${path}.type: invalid enum value '${asked}'`)
   }
@@ -222,7 +232,7 @@ const newSeed = () => Math.floor(Math.random() * 10_000)
 export function effectsFromApi(value: unknown, node: NodeRecord | null, warn = consoleWarn): Effect[] {
   const old = node?.effects ?? []
   const reread = (effect: Effect) =>
-    unlessRefused(() => effectFromApi(effectToApi(effect), '', node, () => undefined))
+    resultUnlessRefused(() => effectFromApi(effectToApi(effect), '', node, () => undefined))
   const given = (Array.isArray(value) ? value : []).map((each: unknown, i) =>
     effectFromApi(each, `effects[${i}]`, node, warn),
   )
@@ -262,8 +272,8 @@ function gridFromApi(value: unknown, path: string): Grid {
   if (!isObject(value)) return refuse(`${path}: expected a LayoutGrid`)
   const common = {
     visible: value.visible !== false,
-    color: value.color == null ? GUIDE : needColor(value.color, `${path}.color`, true),
-    sectionSize: num(value.sectionSize, 10),
+    color: value.color == null ? GUIDE : requireColor(value.color, `${path}.color`, true),
+    sectionSize: numberOr(value.sectionSize, 10),
   }
   const { pattern } = value
   if (pattern === 'GRID') return { ...common, pattern, axis: 'X', type: 'STRETCH' }
@@ -273,10 +283,10 @@ function gridFromApi(value: unknown, path: string): Grid {
     ...common,
     pattern: 'STRIPES',
     axis: pattern === 'ROWS' ? 'Y' : 'X',
-    type: needName(value.alignment, ALIGNMENTS, `${path}.alignment`, 'STRETCH'),
-    gutterSize: num(value.gutterSize, 20),
-    numSections: Math.max(1, Math.round(num(value.count, 5))),
-    offset: num(value.offset),
+    type: requireOneOf(value.alignment, ALIGNMENTS, `${path}.alignment`, 'STRETCH'),
+    gutterSize: numberOr(value.gutterSize, 20),
+    numSections: Math.max(1, Math.round(numberOr(value.count, 5))),
+    offset: numberOr(value.offset),
   }
 }
 
@@ -286,7 +296,7 @@ function gridFromApi(value: unknown, path: string): Grid {
  */
 export function gridsFromApi(value: unknown, old: readonly Grid[] = []): Grid[] {
   if (!Array.isArray(value)) return refuse('in set_layoutGrids: Expected an array of layout grids')
-  const reread = (grid: Grid) => unlessRefused(() => gridFromApi(gridToApi(grid), ''))
+  const reread = (grid: Grid) => resultUnlessRefused(() => gridFromApi(gridToApi(grid), ''))
   const given = value.map((each: unknown, i) => gridFromApi(each, `layoutGrids[${i}]`))
   return applyPartialWrite('LayoutGrid', [...old], old.map(reread), given)
 }

@@ -4,8 +4,8 @@ import { MAX_STORED_CONTRAST } from '../../../../../shared/look/constants.ts'
 import { PAINT_BLEND_MODES } from '../../../../../shared/properties/index.ts'
 import type { Color, EngineNodeChange } from '../../../../../shared/schema/index.ts'
 import { aliasData, parseVariableData } from '../../../../../shared/variables/values.ts'
-import { hashBytes, normalizeHash } from '../../../images/thumb-hash.ts'
-import { clamp, type Fields, isNumber, isObject, num, refuse, unlessRefused } from '../context.ts'
+import { hashToBytes, normalizeHash } from '../../../images/thumb-hash.ts'
+import { clamp, type Fields, isNumber, isObject, numberOr, refuse, resultUnlessRefused } from '../context.ts'
 
 export type Paint = NonNullable<EngineNodeChange['fillPaints']>[number]
 type Stop = NonNullable<Paint['stops']>[number]
@@ -19,7 +19,7 @@ export const toTransform = ({ m00, m01, m02, m10, m11, m12 }: Matrix = IDENTITY_
   [m10, m11, m12],
 ]
 
-export function needColor(value: unknown, path: string, alpha: boolean): Color {
+export function requireColor(value: unknown, path: string, alpha: boolean): Color {
   if (!isObject(value)) return refuse(`${path}: expected an object {r, g, b${alpha ? ', a' : ''}}`)
   for (const key of ['r', 'g', 'b'] as const) {
     const part = value[key]
@@ -27,7 +27,7 @@ export function needColor(value: unknown, path: string, alpha: boolean): Color {
   }
   if (!alpha && 'a' in value) refuse(`${path}: Unrecognized key(s) in object: 'a'`)
   const { r, g, b, a } = value as unknown as Color
-  return { r, g, b, a: alpha ? clamp(num(a, 1), 0, 1) : 1 }
+  return { r, g, b, a: alpha ? clamp(numberOr(a, 1), 0, 1) : 1 }
 }
 
 export function fromTransform(value: unknown, path: string): Matrix {
@@ -43,7 +43,7 @@ export function fromTransform(value: unknown, path: string): Matrix {
  * Returns `value` if it is one of the allowed names, and fails with an error for the plugin if it isn't. Without a
  * value, returns `otherwise`.
  */
-export function needName<Name extends string>(
+export function requireOneOf<Name extends string>(
   value: unknown,
   names: readonly Name[],
   path: string,
@@ -53,8 +53,8 @@ export function needName<Name extends string>(
   return names.includes(name) ? name : refuse(`${path}: invalid enum value '${String(value)}'`)
 }
 
-export const needBlend = (value: unknown, path: string) =>
-  needName(value, PAINT_BLEND_MODES, `${path}.blendMode`, 'NORMAL')
+export const requireBlendMode = (value: unknown, path: string) =>
+  requireOneOf(value, PAINT_BLEND_MODES, `${path}.blendMode`, 'NORMAL')
 
 const requireVector = (value: unknown, path: string, otherwise: { x: number; y: number }) => {
   if (value == null) return otherwise
@@ -83,7 +83,7 @@ export function bindingsOf(value: object, names: Readonly<Record<string, string>
  * Converts the result of `bindingsOf` back to fields. A plugin that reads a list, changes one value and writes the list
  * back thus keeps the variables of all other values.
  */
-export function boundFields(
+export function fieldsFromBindings(
   value: Fields,
   names: Readonly<Record<string, string>>,
   type: (name: string) => 'COLOR' | 'FLOAT' = () => 'FLOAT',
@@ -180,15 +180,19 @@ export function paintToApi(paint: Paint): Record<string, unknown> {
 const hashField = (value: unknown, path: string) => {
   if (value == null) return undefined
   const hash = normalizeHash(value)
-  return hash ? { hash: hashBytes(hash) } : refuse(`${path}: expected the hash of an image`)
+  return hash ? { hash: hashToBytes(hash) } : refuse(`${path}: expected the hash of an image`)
 }
 
 function stopsFromApi(value: unknown, path: string): Pick<Paint, 'stops' | 'stopsVar'> {
   if (!Array.isArray(value)) return refuse(`${path}.gradientStops: required`)
   const stops = value.map((stop: unknown, i): Stop & { colorVar?: Bindings } => {
     const given = isObject(stop) ? stop : {}
-    const color = needColor(given.color, `${path}.gradientStops[${i}].color`, true)
-    return { position: num(given.position), color, ...boundFields(given, PAINT_BINDINGS, asColor) }
+    const color = requireColor(given.color, `${path}.gradientStops[${i}].color`, true)
+    return {
+      position: numberOr(given.position),
+      color,
+      ...fieldsFromBindings(given, PAINT_BINDINGS, asColor),
+    }
   })
   const bound = stops.some(({ colorVar }) => colorVar)
   return {
@@ -225,17 +229,17 @@ function mediaFromApi(value: Fields, type: 'IMAGE' | 'VIDEO', path: string): Pai
 
 export function paintFromApi(value: unknown, path: string): Paint {
   if (!isObject(value)) return refuse(`${path}: expected a Paint object`)
-  const blendMode = needBlend(value.blendMode, path)
+  const blendMode = requireBlendMode(value.blendMode, path)
   const type = String(value.type ?? '')
-  const opacity = clamp(num(value.opacity, 1), 0, 1)
+  const opacity = clamp(numberOr(value.opacity, 1), 0, 1)
   const common = { visible: value.visible !== false, opacity, blendMode }
   switch (type) {
     case 'SOLID':
       return {
         type,
         ...common,
-        color: needColor(value.color, `${path}.color`, false),
-        ...boundFields(value, PAINT_BINDINGS, asColor),
+        color: requireColor(value.color, `${path}.color`, false),
+        ...fieldsFromBindings(value, PAINT_BINDINGS, asColor),
       }
     case 'CUSTOM':
       return { type, ...common }
@@ -246,9 +250,9 @@ export function paintFromApi(value: unknown, path: string): Paint {
       return {
         type,
         ...common,
-        color: needColor(value.color ?? FAINT, `${path}.color`, true),
-        noiseType: needName(value.noiseType, NOISE_TYPES, `${path}.noiseType`, 'MONOTONE'),
-        density: num(value.density, 1),
+        color: requireColor(value.color ?? FAINT, `${path}.color`, true),
+        noiseType: requireOneOf(value.noiseType, NOISE_TYPES, `${path}.noiseType`, 'MONOTONE'),
+        density: numberOr(value.density, 1),
         noiseSize: requireVector(value.noiseSize, `${path}.noiseSize`, HALF),
       }
     case 'PATTERN':
@@ -257,16 +261,16 @@ export function paintFromApi(value: unknown, path: string): Paint {
         type,
         ...common,
         sourceNodeId: value.sourceNodeId as string,
-        patternTileType: needName(value.tileType, TILES, `${path}.tileType`, 'RECTANGULAR'),
-        scale: num(value.scalingFactor, 1),
+        patternTileType: requireOneOf(value.tileType, TILES, `${path}.tileType`, 'RECTANGULAR'),
+        scale: numberOr(value.scalingFactor, 1),
         patternSpacing: requireVector(value.spacing, `${path}.spacing`, NO_GAP),
-        horizontalAlignment: needName(
+        horizontalAlignment: requireOneOf(
           value.horizontalAlignment,
           ALIGNMENTS,
           `${path}.horizontalAlignment`,
           'START',
         ),
-        verticalAlignment: needName(
+        verticalAlignment: requireOneOf(
           value.verticalAlignment,
           ALIGNMENTS,
           `${path}.verticalAlignment`,
@@ -286,7 +290,7 @@ export function paintFromApi(value: unknown, path: string): Paint {
 
 export const paintsToApi = (paints: readonly Paint[] | undefined) => (paints ?? []).map(paintToApi)
 
-const convertThereAndBack = (paint: Paint) => unlessRefused(() => paintFromApi(paintToApi(paint), ''))
+const convertThereAndBack = (paint: Paint) => resultUnlessRefused(() => paintFromApi(paintToApi(paint), ''))
 
 /**
  * Converts paints from the plugin interface to the document's format. Details of the `old` paints that plugins can't

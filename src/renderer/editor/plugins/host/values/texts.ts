@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
-import { isNumber, isObject, num, refuse } from '../context.ts'
-import { needName, type Paint, paintFromApi, paintToApi } from './paints.ts'
+import { isNumber, isObject, numberOr, refuse } from '../context.ts'
+import { type Paint, paintFromApi, paintToApi, requireOneOf } from './paints.ts'
 
 type Length = NonNullable<NodeRecord['lineHeight']>
 
@@ -22,7 +22,7 @@ const WEIGHTS: readonly [word: string, weight: number][] = [
   ['black', 900],
   ['heavy', 900],
 ]
-export function weightOf(style = 'Regular'): number {
+export function fontWeightOf(style = 'Regular'): number {
   const name = style.toLowerCase().replace(/[\s-]/g, '')
   return WEIGHTS.find(([word]) => name.includes(word))?.[1] ?? 400
 }
@@ -57,8 +57,8 @@ export function lineHeightToApi(height: Length | undefined) {
 export function lineHeightFromApi(value: unknown): Length {
   if (!isObject(value)) return refuse("lineHeight: expected {value, unit} or {unit: 'AUTO'}")
   if (value.unit === 'AUTO') return { value: 100, units: 'PERCENT' }
-  if (value.unit === 'PERCENT') return { value: num(value.value) / 100, units: 'RAW' }
-  if (value.unit === 'PIXELS') return { value: num(value.value), units: 'PIXELS' }
+  if (value.unit === 'PERCENT') return { value: numberOr(value.value) / 100, units: 'RAW' }
+  if (value.unit === 'PIXELS') return { value: numberOr(value.value), units: 'PIXELS' }
   return refuse(`lineHeight.unit: invalid enum value '${String(value.unit)}'`)
 }
 
@@ -68,7 +68,7 @@ export const letterSpacingToApi = (spacing: Length | undefined) => ({
 })
 export function letterSpacingFromApi(value: unknown): Length {
   if (!isObject(value) || !isNumber(value.value)) return refuse('letterSpacing: expected {value, unit}')
-  return { value: value.value, units: needName(value.unit, UNITS, 'letterSpacing.unit', 'PERCENT') }
+  return { value: value.value, units: requireOneOf(value.unit, UNITS, 'letterSpacing.unit', 'PERCENT') }
 }
 
 export const metricToApi = (length: Length | undefined) =>
@@ -78,7 +78,7 @@ export function metricFromApi(value: unknown, name: string): Length | null {
     return refuse(`${name}: expected {value, unit: 'PIXELS' | 'PERCENT'} or {unit: 'AUTO'}`)
   if (value.unit === 'AUTO') return null
   if (!UNITS.includes(value.unit as never)) refuse(`${name}.unit: invalid enum value '${String(value.unit)}'`)
-  return { value: num(value.value), units: value.unit as Length['units'] }
+  return { value: numberOr(value.value), units: value.unit as Length['units'] }
 }
 
 export const decorationColorToApi = (paints: readonly Paint[] | undefined) => ({
