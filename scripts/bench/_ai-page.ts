@@ -85,7 +85,7 @@ async function measure() {
   for (let time = 0; time < TIMES; time++) {
     const start = performance.now()
     const spec = buildDraft({ name: 'Draft', platform: 'web', blocks }, kit, kit.themes[0]!)
-    ai.apply('First Draft', (env) => createNodes(env, { nodes: [spec] }))
+    ai.writeAsUser('First Draft', (env) => createNodes(env, { nodes: [spec] }))
     draft.push(performance.now() - start)
     ed.engine.undo()
   }

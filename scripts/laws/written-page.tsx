@@ -5,12 +5,12 @@ import { flushSync } from 'react-dom'
 import { createRoot, type Root } from 'react-dom/client'
 import { InlineEdit, RenameField, TextArea, TextInput } from '../../src/renderer/design/index.ts'
 import { EditorContext, type EditorController } from '../../src/renderer/editor/controller/controller.ts'
-import { Composer } from '../../src/renderer/editor/features/comments/Composer.tsx'
-import { writtenFrom } from '../../src/renderer/editor/features/comments/composing.ts'
+import { CommentField } from '../../src/renderer/editor/features/comments/Composer.tsx'
+import { messageFromSegments } from '../../src/renderer/editor/features/comments/composing.ts'
 import { readSegments } from '../../src/renderer/editor/features/comments/segments.ts'
-import { segmentsOf, type Written } from '../../src/renderer/editor/features/comments/view.ts'
+import { type CommentContent, segmentsOf } from '../../src/renderer/editor/features/comments/view.ts'
 import '../../src/renderer/editor/features/comments/comments.css'
-import { CommitArea } from '../../src/renderer/editor/features/social/panel/fields.tsx'
+import { CommittedTextArea } from '../../src/renderer/editor/features/social/panel/fields.tsx'
 import { RenameInput } from '../../src/renderer/editor/panel/components/RenameInput.tsx'
 import { emojiName, FREQUENT } from '../../src/shared/comments/emoji.ts'
 import type { MessageSegment } from '../../src/shared/comments/records.ts'
@@ -24,7 +24,7 @@ let root: Root | null = null
 /** The last text that the field has reported to the application. */
 let given: string | null = null
 // The last comment that was sent.
-let sent: Written | null = null
+let sent: CommentContent | null = null
 const reportText = (text: string | null) => void (given = text ?? given)
 
 function FieldWithState({
@@ -41,9 +41,9 @@ function FieldWithState({
   })
 }
 
-const commentField = (written: Written) => (
+const commentField = (written: CommentContent) => (
   <EditorContext.Provider value={EDITOR}>
-    <Composer
+    <CommentField
       label="Comment"
       people={MENTIONABLE}
       edits
@@ -94,7 +94,7 @@ const FIELDS = {
     <FieldWithState
       text={text}
       field={(now, set) => (
-        <CommitArea label="Caption" value={now} rows={4} disabled={false} onCommit={set} />
+        <CommittedTextArea label="Caption" value={now} rows={4} disabled={false} onCommit={set} />
       )}
     />
   ),
@@ -301,7 +301,7 @@ const page = {
       lines: asLetters(messageText(segmentsOf(now))),
       again: asLetters(readState()[0]),
       called: now.mentions,
-      calledAgain: writtenFrom(readSegments(currentField()), true).mentions,
+      calledAgain: messageFromSegments(readSegments(currentField()), true).mentions,
     }
   },
 }

@@ -4,9 +4,9 @@ import { isGroup } from '../../shared/document/kinds.ts'
 import { EmptyState, Icon, ScrollArea, useT } from '../design/index.ts'
 import { useEditor, useEngineSelection } from '../editor/controller/hooks.ts'
 import type { CodeSettings } from '../editor/features/dev-mode/code/CodeMenu.tsx'
-import { useLanguage } from '../editor/features/dev-mode/code/use-language.ts'
-import { Copy } from '../editor/features/dev-mode/copied.tsx'
-import { useDocument } from '../editor/features/dev-mode/document.ts'
+import { useCodeLanguage } from '../editor/features/dev-mode/code/use-language.ts'
+import { CopyButton } from '../editor/features/dev-mode/copied.tsx'
+import { useViewerDoc } from '../editor/features/dev-mode/document.ts'
 import { ExportSection } from '../editor/features/dev-mode/inspect/ExportSection.tsx'
 import { LayerSections } from '../editor/features/dev-mode/inspect/LayerSections.tsx'
 import { NothingSelected } from '../editor/features/dev-mode/inspect/NothingSelected.tsx'
@@ -23,7 +23,7 @@ const NO_PLUGINS = { plugins: [], plugin: null, writer: null, onPlugin() {} }
  */
 export function Inspector({ exportsOnly }: { exportsOnly: boolean }) {
   const t = useT()
-  const settings = { ...useLanguage(), ...NO_PLUGINS }
+  const settings = { ...useCodeLanguage(), ...NO_PLUGINS }
   const { refs } = useEngineSelection(useEditor().store)
   return (
     <aside className="preview-right dev-panel" aria-label={t('Inspect')}>
@@ -45,7 +45,7 @@ export function Inspector({ exportsOnly }: { exportsOnly: boolean }) {
 function LayerProperties({ id, settings }: { id: string; settings: CodeSettings | null }) {
   const t = useT()
   const ed = useEditor()
-  const doc = useDocument()
+  const doc = useViewerDoc()
   const input = useMemo(() => doc.inspect(id), [doc, id])
   const info = useMemo(() => ed.engine.componentInfo(id), [ed, id])
   if (!input) return <EmptyState title={t("This layer can't be inspected")} />
@@ -56,7 +56,7 @@ function LayerProperties({ id, settings }: { id: string; settings: CodeSettings 
       <header className="dev-head">
         <div className="dev-head-name">
           <h2 title={name}>
-            <Copy text={name}>{name}</Copy>
+            <CopyButton text={name}>{name}</CopyButton>
           </h2>
         </div>
         <p className="dev-head-kind">

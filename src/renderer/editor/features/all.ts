@@ -1,11 +1,11 @@
 import { type Feature, registerFeature } from '../registry.ts'
-import { ORDER } from './order.ts'
+import { FEATURE_ORDER } from './order.ts'
 
 const featureModules = import.meta.glob<{ feature?: Feature }>('./*/index.{ts,tsx}', { eager: true })
 
 const orderOf = (name: string) => {
-  const at = ORDER.indexOf(name)
-  return at < 0 ? ORDER.length : at
+  const at = FEATURE_ORDER.indexOf(name)
+  return at < 0 ? FEATURE_ORDER.length : at
 }
 
 const named = Object.entries(featureModules).map(([path, module]) => ({

@@ -11,7 +11,7 @@ import { INITIAL } from '../../editor/agents/chats/state.ts'
 import { AgentsContext, type ChatAgents } from '../../editor/features/agents/agents-context.ts'
 import { AnsweredLine, QuestionCard as Question } from '../../editor/features/agents/cards/Consent.tsx'
 import { ManagerCard } from '../../editor/features/agents/cards/ManagerCard.tsx'
-import { RunDock } from '../../editor/features/agents/cards/RunDock.tsx'
+import { AnswerSummary } from '../../editor/features/agents/cards/RunDock.tsx'
 import { TaskCard } from '../../editor/features/agents/cards/TaskCard.tsx'
 import { AgentMessage, UserMessage } from '../../editor/features/agents/chat/Messages.tsx'
 import '../../editor/features/agents/chat/chat.css'
@@ -213,7 +213,7 @@ export const AgentSamples = () => (
       ))}
       {Object.entries(DOCKS).map(([name, [about, running]]) => (
         <SampleCell key={name} id={`Agents/dock/${name}`} width={240}>
-          <RunDock chat={about} running={running} onReveal={nothing} />
+          <AnswerSummary chat={about} running={running} onReveal={nothing} />
         </SampleCell>
       ))}
     </div>

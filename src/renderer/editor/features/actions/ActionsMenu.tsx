@@ -27,15 +27,15 @@ import { type ActionItem, listActions, runMenuItem } from '../../menus/index.ts'
 import { addRecentComponent } from '../../menus/recent-components.ts'
 import type { PluginParameter, PluginService } from '../../plugins/service.ts'
 import { AiNotice } from './AiNotice.tsx'
-import { AI_ROW_BY_ID, aiItems, imageItems } from './ai-rows.ts'
-import { closeActions } from './close.ts'
+import { AI_ROW_BY_ID, aiActionItems, imageActionItems } from './ai-rows.ts'
+import { closeActionsMenu } from './close.ts'
 import './actions.css'
-import { addRecentAction, loadFrecency, recentActions, saveFrecency, withRun } from './frecency.ts'
-import { actionsPlacement, asidePlacement, MENU_HEIGHT, MENU_WIDTH } from './placement.ts'
-import { isNamed, type PluginRow, pluginRows } from './plugin-rows.ts'
-import { firstOffered } from './prompt.ts'
+import { addRecentAction, addRun, loadFrecency, recentActions, saveFrecency } from './frecency.ts'
+import { actionsPlacement, MENU_HEIGHT, MENU_WIDTH, placementBesideDesign } from './placement.ts'
+import { isPluginNameTyped, type PluginRow, pluginRows } from './plugin-rows.ts'
+import { defaultSuggestionIndex } from './prompt.ts'
 import { type ActionRow, actionRows } from './rows.ts'
-import { runAi, useAiActions } from './use-ai.ts'
+import { runAiAction, useAiActions } from './use-ai.ts'
 import { usePlugins, usePrompt } from './use-plugins.ts'
 
 /** How long the menu stays open after a setting was switched on or off, so that the user sees its new state. In ms. */
@@ -64,11 +64,11 @@ export function Actions() {
 /** Runs the action of a row and adds it to the history of used actions. */
 function runAction(ed: EditorController, items: readonly ActionItem[], id: string): boolean {
   const row = AI_ROW_BY_ID.get(id)
-  const ran = row ? runAi(ed, row) : runMenuItem(ed, id)
+  const ran = row ? runAiAction(ed, row) : runMenuItem(ed, id)
   if (ran) {
     addRecentAction(id)
     const label = items.find((item) => item.id === id)?.label ?? id
-    saveFrecency(withRun(loadFrecency(), label, Date.now()))
+    saveFrecency(addRun(loadFrecency(), label, Date.now()))
   }
   return ran
 }
@@ -113,7 +113,7 @@ function ActionsMenu() {
 
   const close = () => {
     clearTimeout(closing.current)
-    closeActions(ed)
+    closeActionsMenu(ed)
   }
   useDismiss(panel, close, { ignore: opener, escape: false })
   useEffect(() => {
@@ -135,7 +135,9 @@ function ActionsMenu() {
   }
 
   const items = useMemo(() => {
-    const own = aiState ? aiItems(ed, aiState.enabled, aiState.outOfCredits !== null) : imageItems(ed)
+    const own = aiState
+      ? aiActionItems(ed, aiState.enabled, aiState.outOfCredits !== null)
+      : imageActionItems(ed)
     return [...own, ...listActions(ed)]
   }, [ed, aiState, toggled])
 
@@ -200,7 +202,7 @@ function ActionsMenu() {
     if (query.trim()) {
       const own = plugins ? pluginRows(plugins, query) : []
       const rows = own.map((row) => rowOfPlugin(row, t('Plugins')))
-      return own[0] && isNamed(own[0], query) ? [...rows, ...found] : [...found, ...rows]
+      return own[0] && isPluginNameTyped(own[0], query) ? [...rows, ...found] : [...found, ...rows]
     }
     const shown = new Set(found.map(({ key }) => key.slice(key.indexOf(':'))))
     const others = actionRows(items, '', [], run, { all: true, frecency })
@@ -214,7 +216,7 @@ function ActionsMenu() {
   }, [ed, t, items, history, tab, query, prompt, plugins, lists])
 
   const usable = rows.findIndex(({ disabled }) => !disabled)
-  const first = prompt ? firstOffered(prompt, query) : Math.max(0, usable)
+  const first = prompt ? defaultSuggestionIndex(prompt, query) : Math.max(0, usable)
   const current = Math.min(active ?? first, rows.length - 1)
   useLayoutEffect(() => {
     list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
@@ -285,7 +287,7 @@ function ActionsMenu() {
   const height = page ? { maxHeight: MENU_HEIGHT } : { height: MENU_HEIGHT }
   const isRunning = !!aiState?.run
   const placement = {
-    ...(page && aiState?.draft ? asidePlacement() : { ...at, width: MENU_WIDTH, ...height }),
+    ...(page && aiState?.draft ? placementBesideDesign() : { ...at, width: MENU_WIDTH, ...height }),
     // keep the height, otherwise the second click of a double-click hits the canvas, which closes the menu and stops
     // the action
     ...(isRunning && { minHeight: lastHeight.current }),

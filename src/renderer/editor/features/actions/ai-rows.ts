@@ -44,7 +44,7 @@ export const AI_ROW_BY_ID: ReadonlyMap<string, AiRow> = new Map(AI_ROWS.map((eac
  * Returns the AI actions for the Actions menu. Those that can't run now are disabled, and image actions that aren't
  * available at all are left out.
  */
-export function aiItems(ed: EditorController, enabled: boolean, outOfCredits: boolean): ActionItem[] {
+export function aiActionItems(ed: EditorController, enabled: boolean, outOfCredits: boolean): ActionItem[] {
   const service = getAi()
   // users who may only view the file can't run them, because all of them change the document
   const canRun = enabled && !ed.ui.get().viewOnly
@@ -58,5 +58,5 @@ export function aiItems(ed: EditorController, enabled: boolean, outOfCredits: bo
 }
 
 /** Returns only the actions that edit images. For when no other AI actions are available. */
-export const imageItems = (ed: EditorController): ActionItem[] =>
-  aiItems(ed, true, false).filter(({ section }) => section === IMAGE_EDITING)
+export const imageActionItems = (ed: EditorController): ActionItem[] =>
+  aiActionItems(ed, true, false).filter(({ section }) => section === IMAGE_EDITING)

@@ -1,7 +1,7 @@
 import type { EditorController } from '../../controller/controller.ts'
 
 /** Closes the Actions menu and gives the keyboard focus back to the canvas. */
-export function closeActions(ed: EditorController): void {
+export function closeActionsMenu(ed: EditorController): void {
   ed.ui.set({ actionsOpen: false, actionsTab: undefined })
   ed.focusCanvas()
 }

@@ -30,7 +30,7 @@ export const saveFrecency = (history: Frecency): boolean =>
 /**
  * Returns the history with one more run of an action. Actions that haven't been used for the longest time are dropped.
  */
-export function withRun(history: Frecency, label: string, now: number): Frecency {
+export function addRun(history: Frecency, label: string, now: number): Frecency {
   const key = frecencyKey(label)
   const { timestamps, count } = history.get(key) ?? { timestamps: [], count: 0 }
   const next = new Map(history)

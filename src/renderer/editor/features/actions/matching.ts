@@ -89,7 +89,7 @@ const isWordStart = (text: string, at: number): boolean =>
  * Scores a name that contains all letters of the query in the same order. Adjacent letters and first letters of words
  * score higher. Returns 0 if a letter is missing.
  */
-export function fuzzyRaw(text: string, query: string): number {
+export function fuzzyScore(text: string, query: string): number {
   const within = searchKey(text)
   let sum = 0
   let before = -1

@@ -24,7 +24,7 @@ const ASIDE_HEIGHT = 620
  * Returns the menu's position at the left edge of the visible canvas, so that the menu doesn't cover the design that AI
  * creates.
  */
-export function asidePlacement() {
+export function placementBesideDesign() {
   const view = document.querySelector('[data-canvas-view]')?.getBoundingClientRect()
   const { left = 0, top = 0, height = innerHeight } = view ?? {}
   return {

@@ -7,7 +7,7 @@ import type {
   PluginReference,
   PluginService,
 } from '../../plugins/service.ts'
-import { fuzzyRaw } from './matching.ts'
+import { fuzzyScore } from './matching.ts'
 
 export interface PluginRow {
   key: string
@@ -45,7 +45,7 @@ function commandRows(
 
 /** Scores a plugin's name for a search text. Of two equally good matches, the shorter name gets the higher score. */
 const pluginScore = (label: string, query: string): number => {
-  const raw = fuzzyRaw(label, query)
+  const raw = fuzzyScore(label, query)
   return raw === 0 ? 0 : raw + 1 / (1 + label.length)
 }
 
@@ -59,7 +59,7 @@ const MIN_LETTERS_OF_NAME = 4
  * Whether the search text is the name of a plugin or at least the first half of it. Then the plugin is listed first, so
  * that Enter runs it.
  */
-export const isNamed = ({ ref }: Pick<PluginRow, 'ref'>, query: string): boolean => {
+export const isPluginNameTyped = ({ ref }: Pick<PluginRow, 'ref'>, query: string): boolean => {
   const [name, typed] = [searchKey(ref.name), searchKey(query.trim())]
   return (
     name === typed ||

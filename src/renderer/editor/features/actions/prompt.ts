@@ -17,7 +17,7 @@ export interface Prompt {
 
 const NO_SUGGESTIONS_YET = { suggestions: [], offeredFor: null, error: null, loading: null } as const
 
-export const promptFor = (
+export const createPrompt = (
   run: PluginRun,
   ref: PluginReference,
   defs: readonly PluginParameter[],
@@ -34,7 +34,7 @@ export const promptFor = (
  * Returns the index of the suggestion that Enter chooses unless the user highlights another one. Returns -1 if Enter
  * takes the typed text instead.
  */
-export function firstOffered({ defs, index, offeredFor }: Prompt, typed: string): number {
+export function defaultSuggestionIndex({ defs, index, offeredFor }: Prompt, typed: string): number {
   const def = defs[index]
   const isLeftOut = def?.optional && typed === ''
   return def?.allowFreeform || isLeftOut || offeredFor !== typed ? -1 : 0
@@ -44,7 +44,7 @@ export function firstOffered({ defs, index, offeredFor }: Prompt, typed: string)
  * Returns the prompt after the user has answered with a suggestion or with typed text. Returns the same prompt if the
  * answer isn't valid, and `done` after the last parameter, when the plugin runs.
  */
-export function answered(prompt: Prompt, picked: Suggestion | undefined, typed: string): Prompt | 'done' {
+export function answerPrompt(prompt: Prompt, picked: Suggestion | undefined, typed: string): Prompt | 'done' {
   const { defs, index, values, suggestions, error, loading, run } = prompt
   const def = defs[index]
   if (!def || error !== null) return prompt

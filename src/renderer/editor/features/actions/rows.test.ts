@@ -3,11 +3,11 @@ import { registerCatalogue, setLocale } from '../../../../shared/i18n/index.ts'
 import { TR } from '../../../../shared/i18n/tr/index.ts'
 import type { ActionItem } from '../../menus/index.ts'
 import { testPluginRef, testPluginService } from '../../plugins/fixture.ts'
-import { type Frecency, frecencyOf, MAX_ACTIONS, MAX_TIMESTAMPS, withRun } from './frecency.ts'
-import { fuzzyRaw, matchScore } from './matching.ts'
+import { addRun, type Frecency, frecencyOf, MAX_ACTIONS, MAX_TIMESTAMPS } from './frecency.ts'
+import { fuzzyScore, matchScore } from './matching.ts'
 import { actionsPlacement, MENU_GAP, MENU_HEIGHT, MENU_WIDTH } from './placement.ts'
-import { isNamed, pluginRows } from './plugin-rows.ts'
-import { answered, firstOffered, promptFor } from './prompt.ts'
+import { isPluginNameTyped, pluginRows } from './plugin-rows.ts'
+import { answerPrompt, createPrompt, defaultSuggestionIndex } from './prompt.ts'
 import { actionRows } from './rows.ts'
 
 const item = (id: string, label: string, section: string, more: Partial<ActionItem> = {}): ActionItem => ({
@@ -86,7 +86,7 @@ test('without a query, lists recent actions first and all others by popularity',
 
 test('ranks actions higher that were used often and recently', () => {
   let history = NEVER
-  for (let i = 0; i < 12; i++) history = withRun(history, 'Group selection', 1e12 - i)
+  for (let i = 0; i < 12; i++) history = addRun(history, 'Group selection', 1e12 - i)
   expect(history.get('group selection')).toMatchObject({ count: 12 })
   expect(history.get('group selection')?.timestamps).toHaveLength(MAX_TIMESTAMPS)
   expect(labels('o')[0]).not.toBe('Group selection')
@@ -94,17 +94,17 @@ test('ranks actions higher that were used often and recently', () => {
   expect(frecencyOf(history, 'Group selection', 1e12)).toBeGreaterThan(
     frecencyOf(history, 'Group selection', 1e12 + 1e10),
   )
-  for (let i = 0; i < MAX_ACTIONS; i++) history = withRun(history, `Other ${i}`, 1e12 + 1 + i)
+  for (let i = 0; i < MAX_ACTIONS; i++) history = addRun(history, `Other ${i}`, 1e12 + 1 + i)
   expect(history.size).toBe(MAX_ACTIONS)
   expect(history.has('group selection')).toBe(false)
 })
 
 test('adjacent letters and first letters of words raise the score of a plugin', () => {
-  expect(fuzzyRaw('Find icons', 'fi')).toBe(7)
-  expect(fuzzyRaw('Find icons', 'f i')).toBe(7)
-  expect(fuzzyRaw('Find icons', 'fic')).toBe(7)
-  expect(fuzzyRaw('Find icons', 'x')).toBe(0)
-  expect(fuzzyRaw('Find icons', '  ')).toBe(0)
+  expect(fuzzyScore('Find icons', 'fi')).toBe(7)
+  expect(fuzzyScore('Find icons', 'f i')).toBe(7)
+  expect(fuzzyScore('Find icons', 'fic')).toBe(7)
+  expect(fuzzyScore('Find icons', 'x')).toBe(0)
+  expect(fuzzyScore('Find icons', '  ')).toBe(0)
 })
 
 test('lists plugins by their source, and finds their commands, too', () => {
@@ -140,23 +140,23 @@ test('asks for the parameters of a plugin one after another', () => {
     { key: 'size', name: 'Size', optional: true, allowFreeform: true },
   ]
   const first = {
-    ...promptFor(run, testPluginRef('i', 'Icons'), defs),
+    ...createPrompt(run, testPluginRef('i', 'Icons'), defs),
     suggestions: [{ name: 'Star', data: 7 }],
     offeredFor: 'st',
   }
   // Enter takes the first suggestion, but not one that was made for another text
-  expect([firstOffered(first, 'st'), firstOffered(first, 'sta')]).toEqual([0, -1])
+  expect([defaultSuggestionIndex(first, 'st'), defaultSuggestionIndex(first, 'sta')]).toEqual([0, -1])
   // this parameter accepts only suggestions
-  expect(answered(first, undefined, 'star')).toBe(first)
-  expect(answered({ ...first, error: 'Offline' }, first.suggestions[0], '')).toMatchObject({ index: 0 })
-  expect(answered({ ...first, suggestions: [], loading: 'Looking' }, undefined, 'st')).toMatchObject({
+  expect(answerPrompt(first, undefined, 'star')).toBe(first)
+  expect(answerPrompt({ ...first, error: 'Offline' }, first.suggestions[0], '')).toMatchObject({ index: 0 })
+  expect(answerPrompt({ ...first, suggestions: [], loading: 'Looking' }, undefined, 'st')).toMatchObject({
     index: 0,
   })
-  const second = answered(first, first.suggestions[0], '')
+  const second = answerPrompt(first, first.suggestions[0], '')
   expect(second).toMatchObject({ index: 1, suggestions: [] })
   // this parameter accepts any text, and may be left empty
-  expect(firstOffered({ ...(second as typeof first), offeredFor: '12' }, '12')).toBe(-1)
-  expect(answered(second as typeof first, undefined, '')).toBe('done')
+  expect(defaultSuggestionIndex({ ...(second as typeof first), offeredFor: '12' }, '12')).toBe(-1)
+  expect(answerPrompt(second as typeof first, undefined, '')).toBe('done')
   expect(given).toEqual([{ icon: 7, size: '' }])
 })
 
@@ -178,5 +178,5 @@ test.each([
   ['exp', false],
   ['export frames', false],
 ])('lists a plugin first if its name is typed: %s', (typed, first) => {
-  expect(isNamed({ ref: { name: 'Export it' } as never }, typed)).toBe(first)
+  expect(isPluginNameTyped({ ref: { name: 'Export it' } as never }, typed)).toBe(first)
 })

@@ -6,7 +6,7 @@ import { AI_ROW_BY_ID } from './ai-rows.ts'
 import { type Frecency, frecencyOf } from './frecency.ts'
 import { matchScore } from './matching.ts'
 import type { PluginRow } from './plugin-rows.ts'
-import { POPULAR, synonymsOf } from './synonyms.ts'
+import { POPULAR_ACTIONS, synonymsOf } from './synonyms.ts'
 
 /** A row of the Actions menu. */
 export interface ActionRow {
@@ -35,8 +35,8 @@ interface Options {
 }
 
 const popularity = (id: string): number => {
-  const at = POPULAR.indexOf(id)
-  return at < 0 ? 0 : POPULAR.length - at
+  const at = POPULAR_ACTIONS.indexOf(id)
+  return at < 0 ? 0 : POPULAR_ACTIONS.length - at
 }
 
 /**

@@ -1,5 +1,5 @@
 /** Ids of the most popular actions, in the order in which the Actions menu lists them before anything is typed. */
-export const POPULAR: readonly string[] = [
+export const POPULAR_ACTIONS: readonly string[] = [
   'object.add-auto-layout',
   'object.create-component',
   'object.frame-selection',

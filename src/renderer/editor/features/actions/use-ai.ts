@@ -2,7 +2,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react'
 import { type AiActions, findImageAction, getAi } from '../../ai/service.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { type AiRow, IMAGE_EDITING } from './ai-rows.ts'
-import { closeActions } from './close.ts'
+import { closeActionsMenu } from './close.ts'
 
 const neverSubscribe = () => () => {}
 const getNull = () => null
@@ -25,11 +25,11 @@ export function useAiActions(ed: EditorController) {
  * Starts an AI action, or opens its form if it needs more information first. Returns false if the action isn't
  * available.
  */
-export function runAi(ed: EditorController, { section, action, form }: AiRow): boolean {
+export function runAiAction(ed: EditorController, { section, action, form }: AiRow): boolean {
   if (section === IMAGE_EDITING) {
     const own = findImageAction(action)
     if (!own) return false
-    closeActions(ed)
+    closeActionsMenu(ed)
     own.run(ed)
     return true
   }
@@ -38,7 +38,7 @@ export function runAi(ed: EditorController, { section, action, form }: AiRow): b
   if (form) actions.openForm(form)
   else
     void startAiAction(actions, action).then((result) => {
-      if (result != null && !actions.get().error) closeActions(ed)
+      if (result != null && !actions.get().error) closeActionsMenu(ed)
     })
   return true
 }

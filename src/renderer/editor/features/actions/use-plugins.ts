@@ -7,7 +7,7 @@ import {
   pluginsOf,
   type Suggestion,
 } from '../../plugins/service.ts'
-import { answered, type Prompt, promptFor } from './prompt.ts'
+import { answerPrompt, createPrompt, type Prompt } from './prompt.ts'
 
 const neverSubscribe = () => () => {}
 const getNull = () => null
@@ -55,13 +55,13 @@ export function usePrompt(query: string) {
   return {
     prompt,
     begin: (started: PluginRun, ref: PluginReference, parameters: readonly PluginParameter[]) =>
-      setPrompt(promptFor(started, ref, parameters)),
+      setPrompt(createPrompt(started, ref, parameters)),
     /**
      * Answers the current question. Returns the next prompt, `done` after the last question, or the same prompt if the
      * answer isn't valid.
      */
     answer(picked: Suggestion | undefined) {
-      const next = prompt && answered(prompt, picked, query)
+      const next = prompt && answerPrompt(prompt, picked, query)
       if (next === 'done') waiting.current = null
       setPrompt(next === 'done' ? null : next)
       return next

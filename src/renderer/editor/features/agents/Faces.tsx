@@ -40,7 +40,7 @@ function AgentAvatar({ name, color, children }: Pick<AgentPeer, 'name' | 'color'
 }
 
 /** The avatars of the agents that are working in the file. Clicking one makes the view follow the agent's work. */
-export function AgentFaces() {
+export function AgentAvatars() {
   const t = useT()
   const page = useCurrentPage(useEditor().store)
   const [{ agents, following }, presence] = useAgentPresence()
@@ -93,7 +93,7 @@ export function AgentFaces() {
 }
 
 /** Shows which agent the view is following, with a button to stop. */
-export function FollowedAgent() {
+export function FollowedAgentFrame() {
   const t = useT()
   const [{ agents, following }, presence] = useAgentPresence()
   const agent = agents.find(({ key }) => key === following)

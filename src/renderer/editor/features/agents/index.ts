@@ -2,7 +2,7 @@ import { attachAgents } from '../../agents/index.ts'
 import { startAgentPresence } from '../../agents/presence/start.ts'
 import { runCleanups } from '../../ends.ts'
 import type { Feature } from '../../registry.ts'
-import { AgentFaces, FollowedAgent } from './Faces.tsx'
+import { AgentAvatars, FollowedAgentFrame } from './Faces.tsx'
 import { McpSection } from './McpSection.tsx'
 import { AgentImagePlaceholders } from './Placeholders.tsx'
 import { AgentsPanel } from './panel/AgentsPanel.tsx'
@@ -11,8 +11,8 @@ import { AgentsPanel } from './panel/AgentsPanel.tsx'
 export const feature: Feature = {
   places: {
     'tab.agents': AgentsPanel,
-    'header.agents': AgentFaces,
-    'view.agents': FollowedAgent,
+    'header.agents': AgentAvatars,
+    'view.agents': FollowedAgentFrame,
     'canvas.agent-placeholders': AgentImagePlaceholders,
   },
   panel: { 'page.mcp': McpSection },

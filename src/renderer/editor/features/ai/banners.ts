@@ -11,7 +11,7 @@ const isUserChange = ({ kind, actor }: Pick<Change, 'kind' | 'actor'>): boolean 
   kind !== 'SYSTEM' && (!actor || kind !== 'USER')
 
 /** Calls `listener` whenever the user changes the document. Returns a function that removes the listener. */
-export const onPersonsChange = (
+export const onUserChange = (
   { engine }: Pick<EditorController, 'engine'>,
   listener: () => void,
 ): (() => void) => engine.on('DOCUMENT_CHANGED', (change) => void (isUserChange(change) && listener()))
@@ -34,7 +34,7 @@ function duplicatedLayers(ed: EditorController, change: Change & { type: 'DOCUME
  * Offers to replace the texts in layers that were just duplicated, and closes banners that no longer apply. The offer
  * only appears if an AI service is known to be available; duplicating a layer doesn't search for one.
  */
-export function followBanners(ai: AiRunner & { offersContent: boolean }): () => void {
+export function updateBanners(ai: AiRunner & { offersContent: boolean }): () => void {
   const { ed } = ai
   const isThere = (ref: string) => ed.engine.readNode(ref, { fields: [] }) !== null
   return ed.engine.on('DOCUMENT_CHANGED', (change) => {

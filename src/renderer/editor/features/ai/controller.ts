@@ -6,9 +6,9 @@ import { runCleanups } from '../../ends.ts'
 import { perFileService } from '../../per-file.ts'
 import type { TextTask } from './asking/prompts.ts'
 import type { AiBackend } from './backend.ts'
-import { followBanners } from './banners.ts'
+import { updateBanners } from './banners.ts'
 import type { DraftRestyle } from './draft/plan.ts'
-import { AiRunner, isForSettings, type Started } from './runner.ts'
+import { AiRunner, isSolvedInSettings, type StartOptions } from './runner.ts'
 import { ADD_INTERACTIONS } from './state.ts'
 
 type Actions = typeof import('./actions/index.ts')
@@ -38,7 +38,7 @@ export class AiActionsController extends AiRunner implements AiActions {
     ed.backgroundWork.add(works)
     ed.beforeFlush.add(flush)
     this.#offs = [
-      followBanners(this),
+      updateBanners(this),
       () => void ed.backgroundWork.delete(works),
       () => void ed.beforeFlush.delete(flush),
     ]
@@ -71,14 +71,14 @@ export class AiActionsController extends AiRunner implements AiActions {
   async retry(): Promise<unknown> {
     const { form, error } = this.get()
     // the user may have connected an AI service in the settings
-    if (error && isForSettings(error)) await this.lookForProviders()
+    if (error && isSolvedInSettings(error)) await this.lookForProviders()
     this.dismissError()
     return form ? null : (this.#again?.() ?? null)
   }
 
   panelClosed(): void {
     if (this.get().run?.fromPanel) this.stop()
-    this.typed.clear()
+    this.typedTexts.clear()
     this.#again = null
     this.state.set({ form: null, error: null, draft: null })
   }
@@ -102,27 +102,30 @@ export class AiActionsController extends AiRunner implements AiActions {
   // ---------------------------------------------------------------- starting actions
 
   /** Starts an action unless another one is running. The code of the actions is loaded when the first one starts. */
-  async #start<T>({ fromPanel = false }: Started, run: (actions: Actions) => Promise<T>): Promise<T | null> {
+  async #start<T>(
+    { fromPanel = false }: StartOptions,
+    run: (actions: Actions) => Promise<T>,
+  ): Promise<T | null> {
     if (this.get().run) return null
     const start = async () => run((this.#actions ??= await import('./actions/index.ts')))
     if (fromPanel) this.#again = start
     return start()
   }
 
-  renameLayers = (options: Started & { refs?: readonly string[]; anyway?: boolean } = {}) =>
+  renameLayers = (options: StartOptions & { refs?: readonly string[]; anyway?: boolean } = {}) =>
     this.#start(options, (actions) => actions.renameLayers(this, options))
-  editTexts = (task: TextTask, options: Started = {}) =>
+  editTexts = (task: TextTask, options: StartOptions = {}) =>
     this.#start(options, (actions) => actions.editTexts(this, task, options))
-  replaceContent = (about = '', options: Started & { refs?: readonly string[] } = {}) =>
+  replaceContent = (about = '', options: StartOptions & { refs?: readonly string[] } = {}) =>
     this.#start(options, (actions) => actions.replaceContent(this, about, options))
-  addInteractions = (options: Started = {}) =>
+  addInteractions = (options: StartOptions = {}) =>
     this.#start(options, (actions) => actions.addInteractions(this, options))
   firstDraft = (prompt: string, library = 'auto') =>
-    this.#start({ fromPanel: true }, (actions) => actions.firstDraft(this, prompt, library))
+    this.#start({ fromPanel: true }, (actions) => actions.createFirstDraft(this, prompt, library))
   changeDraft = (prompt: string) =>
     this.#start({ fromPanel: true }, (actions) => actions.changeDraft(this, prompt))
   /** Changes the style of the current draft. Needs no model and takes effect immediately. */
   restyleDraft = (style: DraftRestyle): string | null => this.#actions?.restyleDraft(this, style) ?? null
 }
 
-export const aiOf = perFileService((ed: EditorController) => new AiActionsController(ed))
+export const aiActionsOf = perFileService((ed: EditorController) => new AiActionsController(ed))

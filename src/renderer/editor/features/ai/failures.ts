@@ -29,7 +29,7 @@ export class AnswerError extends Error {
 }
 
 /** Returns the error to show to the user, or null if the user has cancelled the action. */
-export function failureOf(action: AiTextAction, error: unknown): AiFailure | null {
+export function toAiFailure(action: AiTextAction, error: unknown): AiFailure | null {
   const failure = (code: AiErrorCode, message = AI_MESSAGES[code]) => ({ action, code, message })
   if (error instanceof AiRunError)
     return error.code === 'cancelled' ? null : failure(error.code, errorMessageFor(error.code, error.message))

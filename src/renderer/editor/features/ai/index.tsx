@@ -4,32 +4,33 @@ import { AI_ACTION_LABEL, provideAi } from '../../ai/service.ts'
 import { hasSelection } from '../../commands/index.ts'
 import { isViewOnly, modeOf } from '../../controller/modes.ts'
 import type { Feature } from '../../registry.ts'
-import { aiOf } from './controller.ts'
+import { aiActionsOf } from './controller.ts'
 import { openAiSettings } from './runner.ts'
 import { AddInteractionsButton } from './views/AddInteractionsButton.tsx'
-import { AiHost } from './views/AiHost.tsx'
+import { AiProgressAndBanners } from './views/AiHost.tsx'
 import { AiPage } from './views/AiPanel.tsx'
-import { putBackUnfinished } from './writing/unfinished.ts'
+import { restoreAfterCrash } from './writing/unfinished.ts'
 
 /**
  * AI actions that write names and texts, link screens and create first drafts. They are started from the Actions menu.
  */
 export const feature: Feature = {
-  places: { 'over.ai': AiHost },
+  places: { 'over.ai': AiProgressAndBanners },
   commands: [
     {
       id: 'canvas.rename-layers-ai',
       label: AI_ACTION_LABEL['rename-layers'],
-      enabled: (ed) => hasSelection(ed) && !isViewOnly(ed) && modeOf(ed) !== 'dev' && aiOf(ed).get().enabled,
-      run: (ed) => void aiOf(ed).renameLayers({ refs: ed.selection }),
+      enabled: (ed) =>
+        hasSelection(ed) && !isViewOnly(ed) && modeOf(ed) !== 'dev' && aiActionsOf(ed).get().enabled,
+      run: (ed) => void aiActionsOf(ed).renameLayers({ refs: ed.selection }),
     },
   ],
   attach(ed) {
-    putBackUnfinished(ed)
+    restoreAfterCrash(ed)
     // AI actions need the desktop application, which runs the models
-    if (!aiOf(ed).get().available) return undefined
+    if (!aiActionsOf(ed).get().available) return undefined
     return provideAi({
-      of: (file) => (aiOf(file).get().available ? aiOf(file) : null),
+      of: (file) => (aiActionsOf(file).get().available ? aiActionsOf(file) : null),
       Page: AiPage,
       InteractionsButton: AddInteractionsButton,
       costsCredits: costsCredits,

@@ -15,8 +15,8 @@ import { Store } from '../../controller/store.ts'
 import { assertActionAllowed } from '../../image-tools/hooks.ts'
 import type { PromptPair } from './asking/prompts.ts'
 import { type AiBackend, defaultBackend } from './backend.ts'
-import { AiActionError, type AiFailure, failureOf } from './failures.ts'
-import type { Picture } from './reading/pictures.ts'
+import { AiActionError, type AiFailure, toAiFailure } from './failures.ts'
+import type { LayerImage } from './reading/pictures.ts'
 import { type AiActionsState, runningLabel } from './state.ts'
 import type { WriteStep } from './writing/text-stream.ts'
 
@@ -25,10 +25,10 @@ interface RequestOptions {
   /** Called with the complete text received so far, each time more of it has arrived. */
   onText?: (raw: string) => void
   timeoutMs?: number
-  images?: readonly Picture[]
+  images?: readonly LayerImage[]
 }
 
-export interface Started {
+export interface StartOptions {
   fromPanel?: boolean
 }
 
@@ -46,7 +46,7 @@ const ERRORS_FOR_SETTINGS: readonly string[] = [
   'unsupported',
   'disabled',
 ]
-export const isForSettings = ({ code }: Pick<AiFailure, 'code'>): boolean =>
+export const isSolvedInSettings = ({ code }: Pick<AiFailure, 'code'>): boolean =>
   ERRORS_FOR_SETTINGS.includes(code)
 /** Opens the AI settings, where the user can see the remaining credits and connect an AI service. */
 export const openAiSettings = (): void => openSettings('ai')
@@ -57,7 +57,7 @@ const DEFAULT_SETTINGS: AiSettings = { ...DEFAULT_AI_SETTINGS, stopAtLimit: true
 export class AiRunner {
   readonly state: Store<AiActionsState>
   /** What the user has typed into each form. It is kept until the menu is closed. */
-  readonly typed = new Map<string, string>()
+  readonly typedTexts = new Map<string, string>()
   #abort: AbortController | null = null
   #whenEnded: Promise<void> = Promise.resolve()
   #settings: AiSettings | null = null
@@ -117,7 +117,7 @@ export class AiRunner {
    * Runs an action and returns its result. Returns null if another action is running, or if this one fails or is
    * cancelled. Errors are shown to the user.
    */
-  async execute<T>(
+  async runAction<T>(
     action: AiTextAction,
     fromPanel: boolean,
     body: (signal: AbortSignal) => Promise<T>,
@@ -141,8 +141,8 @@ export class AiRunner {
     } catch (error) {
       const isStopped = abort.signal.aborted || this.ed.engine.destroyed
       this.state.set({ run: null })
-      const failure = isStopped ? null : failureOf(action, error)
-      if (failure) this.fail(failure, fromPanel)
+      const failure = isStopped ? null : toAiFailure(action, error)
+      if (failure) this.showFailure(failure, fromPanel)
       return null
     } finally {
       if (this.#abort === abort) this.#abort = null
@@ -161,11 +161,11 @@ export class AiRunner {
   }
 
   /** Shows an error: in the menu if the action was started there, otherwise as a short message. */
-  fail(failure: AiFailure, fromPanel: boolean): void {
+  showFailure(failure: AiFailure, fromPanel: boolean): void {
     const isOverLimit = failure.code === 'over-limit'
     if (isOverLimit) openAiSettings()
     if (fromPanel) return this.state.set({ error: failure })
-    const label = isOverLimit ? t('AI balance') : isForSettings(failure) ? t('Settings › AI') : null
+    const label = isOverLimit ? t('AI balance') : isSolvedInSettings(failure) ? t('Settings › AI') : null
     this.#toast = showToast({
       kind: 'error',
       message: t(failure.message),
@@ -252,7 +252,7 @@ export class AiRunner {
    * Writes to the document as one undo step of the user. Several writes with the same `action` are joined into one
    * step. `refs` are the layers that the action is about.
    */
-  apply<T>(label: string, fn: (env: ToolEnv) => T, refs: readonly string[] = [], action?: AiAction): T {
+  writeAsUser<T>(label: string, fn: (env: ToolEnv) => T, refs: readonly string[] = [], action?: AiAction): T {
     // tools that are called here would make undo steps of their own; this makes their changes part of the present one
     const env: ToolEnv = { ed: this.ed, write: (_label, write) => write() }
     return agentsOf(this.ed).turns.writeAction(label, () => fn(env), refs, action)
@@ -262,14 +262,14 @@ export class AiRunner {
    * Returns the function with which an action writes texts or names while they are arriving. All its writes are one
    * undo step, except those with `aside`, which restore original values without an undo step.
    */
-  stepsOf(label: string): WriteStep {
+  createWriteStep(label: string): WriteStep {
     const { turns } = agentsOf(this.ed)
     const action = turns.newAction()
     return (write, aside) =>
-      aside ? turns.discardAction(label, write, action) : this.apply(label, write, [], action)
+      aside ? turns.discardAction(label, write, action) : this.writeAsUser(label, write, [], action)
   }
 
-  selectionOrPage(): string[] {
+  selectedOrTopLevelLayers(): string[] {
     const { engine, selection, store } = this.ed
     if (selection.length > 0) return [...selection]
     return (engine.readNode(store.page, { fields: [], childIds: true })?.childIds ?? []).toReversed()

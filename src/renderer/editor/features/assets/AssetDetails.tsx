@@ -15,7 +15,7 @@ import { lastNamePart } from '../../components/search.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
 import { showLayer } from '../../links/follow.ts'
-import { AssetPicture } from './AssetTile.tsx'
+import { AssetPreview } from './AssetTile.tsx'
 import type { PanelAsset } from './items.ts'
 
 interface AssetDetailsProps {
@@ -39,7 +39,7 @@ export function AssetDetails({ asset, anchor, onInsert, onClose }: AssetDetailsP
     <Popover anchor={anchor} placement="right-start" width={240} label={name} onClose={onClose}>
       <div className="asset-details">
         <span className="asset-picture">
-          <AssetPicture asset={asset} size={144} />
+          <AssetPreview asset={asset} size={144} />
         </span>
         <h2 {...tooltipProps(name)}>{lastNamePart(name)}</h2>
         {variantCount > 1 && <small>{tp(variantCount, '{n} variant', '{n} variants')}</small>}

@@ -58,7 +58,7 @@ export const AssetTile = memo(function AssetTile({ asset, cell, actions }: Asset
       {...tooltipProps(description ? `${name}\n${markdownPlain(description)}` : name)}
     >
       <span className="asset-picture" style={cell ? { height: cell.height } : undefined}>
-        <AssetPicture asset={asset} size={size} />
+        <AssetPreview asset={asset} size={size} />
       </span>
       <span className="asset-name">{lastNamePart(name)}</span>
     </button>
@@ -68,7 +68,7 @@ export const AssetTile = memo(function AssetTile({ asset, cell, actions }: Asset
 const variantsText = (n: number) => tp(n, 'Includes {n} variant', 'Includes {n} variants')
 
 /** The preview of a component. It is never shown larger than the component itself. */
-export function AssetPicture({ asset, size }: { asset: PanelAsset; size: number }) {
+export function AssetPreview({ asset, size }: { asset: PanelAsset; size: number }) {
   const { engine } = useEditor()
   if (asset.remote) return <LibraryAssetPreview asset={asset.remote} size={size} />
   const own = engine.destroyed ? null : engine.readNode(asset.target, { fields: ['size'] })?.size

@@ -31,10 +31,10 @@ import { LibraryThumb } from '../../libraries/LibraryThumb.tsx'
 import { SimilarAssets } from '../../search/SimilarAssets.tsx'
 import { useSimilarComponents } from '../../search/similar.ts'
 import { AssetDetails, AssetMenu } from './AssetDetails.tsx'
-import { AssetPicture, AssetTile, type TileActions } from './AssetTile.tsx'
+import { AssetPreview, AssetTile, type TileActions } from './AssetTile.tsx'
 import './assets.css'
-import { groupsOf, type PanelAsset, remoteItems, type Source } from './items.ts'
-import { type Dragged, placeAsset, startDrag } from './place.ts'
+import { type AssetSource, groupByPageAndFrame, libraryAssets, type PanelAsset } from './items.ts'
+import { type Dragged, insertAsset, startAssetDrag } from './place.ts'
 
 const TILES_PER_BLOCK = 12
 const ROWS_PER_BLOCK = 24
@@ -48,7 +48,7 @@ const MAX_RESULTS_PER_LIBRARY = 400
 const TileActionsContext = createContext<TileActions | null>(null)
 
 /** Returns the components that the panel offers: those of the file, and those of each library that the file uses. */
-function useAssetSources(): { sources: Source[]; loading: boolean } {
+function useAssetSources(): { sources: AssetSource[]; loading: boolean } {
   const ed = useEditor()
   const locale = useLocale()
   const components = componentIndexOf(ed)
@@ -56,17 +56,17 @@ function useAssetSources(): { sources: Source[]; loading: boolean } {
   const { enabled, manifests, names, loading } = useLibraries()
   const own = useMemo(() => components.assets(), [components, version])
   return useMemo(() => {
-    const libraries = enabled.flatMap((library): Source[] => {
+    const libraries = enabled.flatMap((library): AssetSource[] => {
       const manifest = manifests.get(library)
       const name = names.get(library) ?? t('Library')
-      return manifest ? [{ library, name, assets: remoteItems(manifest, library, name) }] : []
+      return manifest ? [{ library, name, assets: libraryAssets(manifest, library, name) }] : []
     })
     return { loading, sources: [{ library: '', name: t('Created in this file'), assets: own }, ...libraries] }
     // the locale is a dependency because the names are translated
   }, [own, enabled, manifests, names, loading, locale])
 }
 
-export function Assets() {
+export function AssetsPanel() {
   const t = useT()
   const ed = useEditor()
   const { sources, loading } = useAssetSources()
@@ -78,8 +78,8 @@ export function Assets() {
   const [details, setDetails] = useState<{ asset: PanelAsset; tile: Element } | null>(null)
   const actions = useMemo<TileActions>(
     () => ({
-      press: (asset, event) => startDrag(ed, asset, event, setDrag),
-      insert: (asset) => void placeAsset(ed, asset),
+      press: (asset, event) => startAssetDrag(ed, asset, event, setDrag),
+      insert: (asset) => void insertAsset(ed, asset),
       details: (asset, tile) => setDetails({ asset, tile }),
       menu(asset, event) {
         event.preventDefault()
@@ -91,7 +91,7 @@ export function Assets() {
   const open = (library: string | null) => ed.ui.set({ assetsLibrary: library })
   const browse = () => ed.ui.set({ librariesDialog: { tab: 'libraries' } })
   const search = useDeferredValue(query.trim())
-  const [own, ...libraries] = sources as [Source, ...Source[]]
+  const [own, ...libraries] = sources as [AssetSource, ...AssetSource[]]
   // without libraries there is nothing to choose from, so the file's own components are shown at once
   const shown = libraries.length === 0 ? own : sources.find(({ library }) => library === opened)
   const grid = view !== 'list'
@@ -155,7 +155,7 @@ export function Assets() {
       {drag && (
         <Portal>
           <span className="asset-ghost" style={{ translate: `${drag.x}px ${drag.y}px` }}>
-            <AssetPicture asset={drag.asset} size={96} />
+            <AssetPreview asset={drag.asset} size={96} />
           </span>
         </Portal>
       )}
@@ -188,7 +188,7 @@ function LibraryCards({
   sources,
   onOpen,
 }: {
-  sources: readonly Source[]
+  sources: readonly AssetSource[]
   onOpen: (library: string) => void
 }) {
   return (
@@ -205,7 +205,7 @@ function LibraryCards({
               {library ? (
                 <LibraryThumb library={library} />
               ) : assets[0] ? (
-                <AssetPicture asset={assets[0]} size={56} />
+                <AssetPreview asset={assets[0]} size={56} />
               ) : (
                 <Icon name="24.file" />
               )}
@@ -220,13 +220,13 @@ function LibraryCards({
 }
 
 /** The components of a library or the file, grouped by pages and frames as in the file that contains them. */
-function LibraryContents({ source }: { source: Source }) {
+function LibraryContents({ source }: { source: AssetSource }) {
   const ed = useEditor()
   const pages = usePages()
   const closed = useUi((ui) => ui.assetsClosed)
   const groups = useMemo(
     () =>
-      groupsOf(
+      groupByPageAndFrame(
         source,
         pages.map(({ guid }) => guid),
       ),
@@ -268,9 +268,9 @@ function SearchResults({
   query,
   within,
 }: {
-  sources: readonly Source[]
+  sources: readonly AssetSource[]
   query: string
-  within?: Source
+  within?: AssetSource
 }) {
   const t = useT()
   const ed = useEditor()

@@ -1,9 +1,9 @@
 import type { Feature } from '../../registry.ts'
-import { Assets } from './Assets.tsx'
-import { dropInto } from './place.ts'
+import { AssetsPanel } from './Assets.tsx'
+import { setDropTarget } from './place.ts'
 
 export const feature: Feature = {
-  places: { 'tab.assets': Assets },
+  places: { 'tab.assets': AssetsPanel },
   commands: [
     {
       id: 'view.assets-panel',
@@ -19,7 +19,7 @@ export const feature: Feature = {
     },
   ],
   attach(ed, { view }) {
-    dropInto(ed, view)
+    setDropTarget(ed, view)
     return undefined
   },
 }

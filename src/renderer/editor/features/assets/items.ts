@@ -9,7 +9,7 @@ export interface PanelAsset extends ComponentAsset {
 }
 
 /** Returns a library's own components and component sets. Variants are left out, because they belong to their set. */
-export function remoteItems({ assets }: LibraryVersion, library: string, name: string): PanelAsset[] {
+export function libraryAssets({ assets }: LibraryVersion, library: string, name: string): PanelAsset[] {
   return assets.flatMap((asset): PanelAsset[] => {
     const { key, kind, description, dependencyOnly, componentSetKey, containingFrame } = asset
     if (dependencyOnly || componentSetKey || (kind !== 'COMPONENT' && kind !== 'COMPONENT_SET')) return []
@@ -34,7 +34,7 @@ export function remoteItems({ assets }: LibraryVersion, library: string, name: s
   })
 }
 
-export interface Source {
+export interface AssetSource {
   /** The key of the library, or an empty text for the file itself. */
   library: string
   name: string
@@ -42,7 +42,7 @@ export interface Source {
 }
 
 /** Components under a common heading, usually the name of their page or frame. */
-export interface Group {
+export interface AssetGroup {
   id: string
   title: string
   /** The name of the page, as an additional heading. Only for the first frame of each page. */
@@ -51,7 +51,10 @@ export interface Group {
 }
 
 /** Groups the components of a library or the file by page and frame. */
-export function groupsOf({ library, assets }: Source, pages: readonly string[]): Group[] {
+export function groupByPageAndFrame(
+  { library, assets }: AssetSource,
+  pages: readonly string[],
+): AssetGroup[] {
   const order = library ? [...new Set(assets.map(({ page }) => page))] : pages
   return groupAssets(assets, order).flatMap(({ page, pageName, frames }) =>
     frames.map(({ frame, frameName, items }, i) => ({

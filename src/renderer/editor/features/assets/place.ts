@@ -17,7 +17,7 @@ interface Point {
  * Inserts an instance of a component at a point of the canvas, or in the middle of the view if `at` is missing. Shows a
  * message if that isn't possible.
  */
-export async function placeAsset(ed: EditorController, asset: PanelAsset, at?: Point): Promise<void> {
+export async function insertAsset(ed: EditorController, asset: PanelAsset, at?: Point): Promise<void> {
   if (ed.source.fileKey) addRecentComponent(ed.source.fileKey, asset.id)
   let placed: string | null
   try {
@@ -38,7 +38,7 @@ const MIN_DRAG_PX = 4
 
 const dropTargets = new WeakMap<EditorController, HTMLElement>()
 /** Sets the element where components can be dropped. It covers the part of the canvas that no panel covers. */
-export const dropInto = (ed: EditorController, view: HTMLElement) => void dropTargets.set(ed, view)
+export const setDropTarget = (ed: EditorController, view: HTMLElement) => void dropTargets.set(ed, view)
 
 export interface Dragged extends Point {
   asset: PanelAsset
@@ -48,7 +48,7 @@ export interface Dragged extends Point {
  * Handles a press on a component. A click inserts the component in the middle of the view, and a drag inserts it where
  * the drag ends.
  */
-export function startDrag(
+export function startAssetDrag(
   ed: EditorController,
   asset: PanelAsset,
   press: ReactPointerEvent,
@@ -74,10 +74,10 @@ export function startDrag(
   }
   const up = (event: PointerEvent) => {
     end()
-    if (!dragging) return void placeAsset(ed, asset)
+    if (!dragging) return void insertAsset(ed, asset)
     const canvas = ed.canvas?.getBoundingClientRect()
     if (canvas && over(event))
-      void placeAsset(ed, asset, { x: event.clientX - canvas.left, y: event.clientY - canvas.top })
+      void insertAsset(ed, asset, { x: event.clientX - canvas.left, y: event.clientY - canvas.top })
   }
   const key = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || !dragging) return

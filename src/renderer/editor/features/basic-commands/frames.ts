@@ -26,7 +26,7 @@ const framesInOrder = (ed: EditorController): NodeRecord[] =>
         .reverse()
 
 /** Selects the next (1) or previous (-1) frame and centres it in the view, without changing the zoom. */
-export function findFrame(ed: EditorController, step: 1 | -1): void {
+export function selectNextFrame(ed: EditorController, step: 1 | -1): void {
   const frames = framesInOrder(ed)
   const around = new Set([...layerAndAncestors(ed, ed.selection[0])].map(({ guid }) => guid))
   const at = frames.findIndex(({ guid }) => around.has(guid))
@@ -41,7 +41,7 @@ export function findFrame(ed: EditorController, step: 1 | -1): void {
 }
 
 /** Returns all visible top-level layers of the page that don't contain a selected layer. */
-export function otherLayers(ed: EditorController): string[] {
+export function otherTopLevelLayers(ed: EditorController): string[] {
   const held = new Set(ed.selection.map((ref) => topLevelLayerOf(ed, ref)?.guid))
   if (held.size === 0) return []
   return childrenOf(ed, ed.store.page)
@@ -66,7 +66,7 @@ export function canSetThumbnail(ed: EditorController): boolean {
  * Changes the layout of the selected frame. If the selection isn't a single frame with auto layout, puts it into a new
  * one first.
  */
-export function addLayout(ed: EditorController, flow: Direction): void {
+export function setLayoutOfSelection(ed: EditorController, flow: Direction): void {
   if (ed.selection.length === 0) return
   ed.batch(flow === 'GRID' ? 'Add grid layout' : 'Add auto layout', () => {
     const [only, ...more] = ed.engine.readNodes(ed.selection, { fields: ['stackMode'] })

@@ -25,7 +25,7 @@ import { canPushChanges, goToMainComponent } from '../../components/actions.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { loadPathfinderOptions } from '../../controller/pathfinder.ts'
 import { hasExplicitModes, resetModes } from '../../variables/binding.ts'
-import { addLayout, canSetThumbnail, otherLayers } from './frames.ts'
+import { canSetThumbnail, otherTopLevelLayers, setLayoutOfSelection } from './frames.ts'
 
 const anySelected = (test: (layer: SelectedLayer) => boolean) => (ed: EditorController) =>
   selectedLayers(ed).some(test)
@@ -72,7 +72,11 @@ const canAddAutoLayout = (ed: EditorController) =>
   selectedLayers(ed).every(({ type }) => type !== 'SECTION') &&
   (canConvert(ed) || (!hasSeveralSelected(ed) && !selectedLayers(ed)[0]?.autoLayout))
 
-const layoutCommand = (id: string, label: string, flow: Parameters<typeof addLayout>[1]): EditorCommand => ({
+const layoutCommand = (
+  id: string,
+  label: string,
+  flow: Parameters<typeof setLayoutOfSelection>[1],
+): EditorCommand => ({
   id,
   label,
   enabled: (ed) =>
@@ -81,7 +85,7 @@ const layoutCommand = (id: string, label: string, flow: Parameters<typeof addLay
         hasLayerOutsideInstances(ed) &&
         anySelected(({ autoLayout }) => autoLayout)(ed))) &&
     canDrawLayers(ed),
-  run: (ed) => addLayout(ed, flow),
+  run: (ed) => setLayoutOfSelection(ed, flow),
   agents: 'write',
 })
 
@@ -217,7 +221,7 @@ export const objectCommands: readonly EditorCommand[] = [
     label: 'Hide other layers',
     enabled: hasSelection,
     run(ed) {
-      const others = otherLayers(ed)
+      const others = otherTopLevelLayers(ed)
       if (others.length > 0) ed.setProps(others, { visible: false }, 'Hide other layers')
     },
     agents: 'write',

@@ -12,7 +12,7 @@ import {
 } from '../../../../shared/schema/index.ts'
 import { clipboardOf } from '../../clipboard/clipboard.ts'
 import { testEditor } from '../../controller/fixture.ts'
-import { copyProperties, pasteProperties, propertiesOnClipboard } from './properties.ts'
+import { copyProperties, pasteProperties, readCopiedProperties } from './properties.ts'
 
 test('reads properties copied in the other application, with the hashes of images and without styles', async () => {
   const schema = readBinarySchema(SCHEMA_BINARY)
@@ -35,13 +35,13 @@ test('reads properties copied in the other application, with the hashes of image
   const archive = encodeOwnCanvas(theirs, SchemaCodec.fromBinary(theirs).encode('Message', copied), 1, STORED)
   const html = `<span data-buffer="<!--(vuzir)${bytesToBase64(archive)}(/vuzir)-->"></span>`
   const read = (type: string) => (type === 'text/html' ? html : null)
-  const found = await propertiesOnClipboard(read)
+  const found = await readCopiedProperties(read)
   expect(found).toMatchObject({
     node: { type: 'TEXT', opacity: 0.5, fillPaints: [{ type: 'IMAGE' }] },
     fileKey: 'vuzir:theirs',
     report: { images: ['01'.repeat(20)], fileKey: 'theirs' },
   })
-  expect(await propertiesOnClipboard(() => 'words')).toBeNull()
+  expect(await readCopiedProperties(() => 'words')).toBeNull()
 })
 
 test('copies a visible colour from a text whose words have different colours', async () => {
@@ -61,7 +61,7 @@ test('copies a visible colour from a text whose words have different colours', a
     ed.engine.setSelection([ref])
     copyProperties(ed)
     const { lastCopy } = clipboardOf(ed)
-    expect((await propertiesOnClipboard((type) => lastCopy![type]))?.node.fillPaints).toMatchObject(solid(r))
+    expect((await readCopiedProperties((type) => lastCopy![type]))?.node.fillPaints).toMatchObject(solid(r))
   }
 })
 

@@ -21,8 +21,8 @@ import { showToast } from '../../../design/index.ts'
 import { clipboardOf } from '../../clipboard/clipboard.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { originKeyOf } from '../../links/follow.ts'
-import { bytesOf } from '../clipboard/payload.ts'
-import { afterVuzirPaste } from '../vuzir-images/bring.ts'
+import { encodePayload } from '../clipboard/payload.ts'
+import { completeVuzirPaste } from '../vuzir-images/bring.ts'
 
 /** The appearance of a layer, without its content and position. */
 type Appearance = Partial<EngineNodeChange> & Pick<EngineNodeChange, 'type'>
@@ -60,13 +60,13 @@ interface FoundProperties extends CopiedProperties {
  * Reads copied properties from the clipboard, in our own format or that of the other application. Returns null if there
  * are none.
  */
-export async function propertiesOnClipboard(read: ReadClipboardType): Promise<FoundProperties | null> {
+export async function readCopiedProperties(read: ReadClipboardType): Promise<FoundProperties | null> {
   const own = decodePropertiesClipboard(read)
   if (own) return own
   const payload = readClipboard(read, { properties: true })
   if (payload?.kind !== 'archive') return null
   const from: { report?: VuzirPasteReport } = {}
-  const bytes = await bytesOf(payload, (report) => {
+  const bytes = await encodePayload(payload, (report) => {
     from.report = report
   })
   const message = bytes && decodeMessage(bytes)
@@ -86,7 +86,7 @@ async function readSystemClipboard(): Promise<FoundProperties | null | undefined
     for (const item of await read.call(navigator.clipboard, { unsanitized: ['text/html'] })) {
       if (!item.types.includes('text/html')) continue
       const html = await (await item.getType('text/html')).text()
-      const found = await propertiesOnClipboard((type) => (type === 'text/html' ? html : null))
+      const found = await readCopiedProperties((type) => (type === 'text/html' ? html : null))
       if (found) return found
     }
     return null
@@ -120,5 +120,5 @@ export async function pasteProperties(ed: EditorController): Promise<void> {
     ed.engine.setProps(refs, pickOrNull(look, SHAPE_PROPERTIES))
     if (look.type === 'TEXT' && texts.length > 0) ed.engine.setProps(texts, pickOrNull(look, TEXT_PROPERTIES))
   })
-  if (found?.report) void afterVuzirPaste(ed, { ...found.report, detached: 0 }).catch(reportError)
+  if (found?.report) void completeVuzirPaste(ed, { ...found.report, detached: 0 }).catch(reportError)
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { SHAPE_PROPERTIES } from '../../../../shared/schema/index.ts'
 import { addTestLayer, closeBoard, createTestBoard } from '../../social/fixture.ts'
-import { look, selectSameCommands } from './select-same.ts'
+import { appearanceKey, selectSameCommands } from './select-same.ts'
 
 const corners = (radius: number): Partial<NodeRecord> => ({
   rectangleTopLeftCornerRadius: radius,
@@ -11,7 +11,7 @@ const corners = (radius: number): Partial<NodeRecord> => ({
   rectangleBottomLeftCornerRadius: radius,
 })
 const looks = (fields: Partial<NodeRecord>) =>
-  look({ guid: '1:1', type: 'ROUNDED_RECTANGLE', ...fields } as NodeRecord, SHAPE_PROPERTIES)
+  appearanceKey({ guid: '1:1', type: 'ROUNDED_RECTANGLE', ...fields } as NodeRecord, SHAPE_PROPERTIES)
 
 test('equal corner radii are recognised in whichever fields they are stored', () => {
   const one = looks({ cornerRadius: 8 })

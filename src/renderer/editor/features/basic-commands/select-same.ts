@@ -60,7 +60,7 @@ function radiusOf(node: NodeRecord): unknown {
  * Returns a text that is equal for layers that look the same in these fields, or null if the layer has no values in
  * them.
  */
-export function look(node: NodeRecord, fields: readonly string[]): string | null {
+export function appearanceKey(node: NodeRecord, fields: readonly string[]): string | null {
   const values = fields.map((field) => (RADIUS_FIELD_SET.has(field) ? null : comparableValue(node, field)))
   if (fields.includes('cornerRadius')) values.push(radiusOf(node))
   return values.every((value) => value === null) ? null : JSON.stringify(values, normalizeForJson)
@@ -75,7 +75,7 @@ function selectLayersThatLookSame(ed: EditorController, fields: readonly string[
     const node = withVisibleStyle(read)
     const written = JSON.stringify([node.type, ...fields.map((field) => (node as unknown as Fields)[field])])
     let found = known.get(written)
-    if (found === undefined) known.set(written, (found = look(node, fields)))
+    if (found === undefined) known.set(written, (found = appearanceKey(node, fields)))
     return found
   }
   const begun = engine.readNodes(ed.selection, { fields: [...fields, 'textData'] })

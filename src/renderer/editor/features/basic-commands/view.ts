@@ -8,7 +8,7 @@ import { PREFERENCES, preferenceValue, togglePreference } from '../../controller
 import type { EditorUiState } from '../../controller/ui-state.ts'
 import { toViewOptions } from '../../controller/view-options.ts'
 import { zoomTo } from '../../controller/zoom.ts'
-import { findFrame } from './frames.ts'
+import { selectNextFrame } from './frames.ts'
 import { setViewOption } from './view-options.ts'
 
 type ViewOption = 'pixelGrid' | 'layoutGuides' | 'outlines' | 'outlineHiddenLayers' | 'outlineObjectBounds'
@@ -70,12 +70,12 @@ export const viewCommands: readonly EditorCommand[] = [
   {
     id: 'view.next-frame',
     label: 'Find next frame',
-    run: (ed) => findFrame(ed, 1),
+    run: (ed) => selectNextFrame(ed, 1),
   },
   {
     id: 'view.previous-frame',
     label: 'Find previous frame',
-    run: (ed) => findFrame(ed, -1),
+    run: (ed) => selectNextFrame(ed, -1),
   },
   pageCommand('view.next-page', 'Next page', 1),
   pageCommand('view.previous-page', 'Previous page', -1),

@@ -126,7 +126,7 @@ export const feature: Feature = {
   attach(ed) {
     const branching = branchingOf(ed)
     if (!branching) return
-    branching.merging.on(() => endUndoAtMerge(ed))
+    branching.mergeStarted.on(() => endUndoAtMerge(ed))
     let wasOpen = false
     return branching.state.subscribe(() => {
       const isOpen = branching.state.get().window !== null

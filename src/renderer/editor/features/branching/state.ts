@@ -37,7 +37,7 @@ export class Branching {
     window: null,
   })
   /** Emitted when a branch is about to be merged into the open file from this device. */
-  readonly merging = new Emitter<void>()
+  readonly mergeStarted = new Emitter<void>()
   readonly #store: StoreClient
   readonly #stops: readonly (() => void)[]
   #lastRequest = 0
@@ -85,7 +85,7 @@ export class Branching {
     if (event.type === 'branch.main-changed') {
       if (event.branchFileKey === this.fileKey) this.state.set({ mainChanged: true })
     } else if (event.type === 'branch.merging' && event.branch.mainFileKey === this.fileKey)
-      this.merging.emit()
+      this.mergeStarted.emit()
     else if (event.branch.branchFileKey === this.fileKey) void this.#take(event.branch, ++this.#lastRequest)
   }
 
@@ -101,14 +101,14 @@ export class Branching {
     const { mainName, record: before } = this.state.get()
     const isKnown = mainName !== null && before?.mainFileKey === record.mainFileKey
     const [name, status] = await Promise.all([
-      isKnown ? mainName : this.fileName(record.mainFileKey),
+      isKnown ? mainName : this.loadFileName(record.mainFileKey),
       record.status === 'active' ? this.branches.mainStatus(this.fileKey).catch(() => null) : null,
     ])
     if (request === this.#lastRequest)
       this.state.set({ record, mainName: name, mainChanged: status?.changed === true })
   }
 
-  fileName(fileKey: string): Promise<string | null> {
+  loadFileName(fileKey: string): Promise<string | null> {
     return this.#store.workspace.getFile(fileKey).then(
       ({ name }) => name,
       () => null,

@@ -11,7 +11,7 @@ import { brandsFromOtherDevices } from '../../social/brand-library/modes.ts'
 import { updateBrandLibrary } from '../../social/brand-library/write.ts'
 import { pageWithThumbnail } from '../../social/convert.ts'
 import { newStepWriter } from '../../social/records.ts'
-import { OtherBrands } from './OtherBrands.tsx'
+import { KeepOtherBrandsDialog } from './OtherBrands.tsx'
 
 /**
  * A banner in the file that shares brands as a library. Shows whether the library contains the latest changes of this
@@ -94,7 +94,11 @@ function LibraryBanner({ brands }: { brands: readonly Brand[] }) {
         </Button>
       )}
       {others.length > 0 && (
-        <OtherBrands names={others} onUpdate={(gone) => void update(gone)} onClose={() => setOthers([])} />
+        <KeepOtherBrandsDialog
+          names={others}
+          onUpdate={(gone) => void update(gone)}
+          onClose={() => setOthers([])}
+        />
       )}
     </Banner>
   )

@@ -2,7 +2,7 @@ import { lazy, type ReactNode, Suspense, useEffect, useRef } from 'react'
 import { useBrands } from '../../../brands/repo.ts'
 import { Button, Spinner, useT } from '../../../design/index.ts'
 import type { CardForm } from '../agents/cards/forms.ts'
-import { CARD_SHOWN } from '../agents/cards/shown.ts'
+import { CARD_SHOWN_EVENT } from '../agents/cards/shown.ts'
 
 const BrandForm = lazy(() =>
   import('../../../brands/BrandForm.tsx').then((found) => ({ default: found.BrandForm })),
@@ -14,7 +14,7 @@ const ProductForm = lazy(() =>
 /** Notifies the chat that the card is visible, once its lazily loaded form has rendered. */
 function LazyForm({ children }: { children: ReactNode }) {
   const form = useRef<HTMLDivElement>(null)
-  useEffect(() => void form.current?.dispatchEvent(new Event(CARD_SHOWN, { bubbles: true })), [])
+  useEffect(() => void form.current?.dispatchEvent(new Event(CARD_SHOWN_EVENT, { bubbles: true })), [])
   return <div ref={form}>{children}</div>
 }
 

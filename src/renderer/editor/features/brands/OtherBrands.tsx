@@ -9,7 +9,7 @@ interface Props {
 }
 
 /** Asks whether to keep the library's brands that don't exist on this device. */
-export function OtherBrands({ names, onUpdate, onClose }: Props) {
+export function KeepOtherBrandsDialog({ names, onUpdate, onClose }: Props) {
   const t = useT()
   const [chosen, setChosen] = useState<readonly string[]>([])
   return (

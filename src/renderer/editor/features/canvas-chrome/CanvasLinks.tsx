@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react'
 import { ContextMenu, Icon, tooltipProps, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { followLink } from '../../links/follow.ts'
-import { usableLinks } from './buttons.ts'
+import { usableLinksOf } from './buttons.ts'
 import './canvas-chrome.css'
 import './ui.ts'
 
@@ -12,11 +12,11 @@ const HIDE_MS = 250
 const GAP = 4
 
 /** The menu that opens when the user clicks a button on the canvas that has several links. */
-export function ButtonMenu() {
+export function ButtonLinksMenu() {
   const t = useT()
   const ed = useEditor()
   const menu = useUi((ui) => ui.buttonMenu)
-  const links = menu ? usableLinks(ed, menu.button) : []
+  const links = menu ? usableLinksOf(ed, menu.button) : []
   if (!menu || links.length === 0) return null
   const close = () => ed.ui.set({ buttonMenu: null })
   return (
@@ -36,7 +36,7 @@ export function ButtonMenu() {
 }
 
 /** The chip below a text link on the canvas while the pointer is over the link. It names the target and opens it. */
-export function CanvasLinks() {
+export function LinkChip() {
   const ed = useEditor()
   const link = useUi((ui) => ui.canvasLink)
   const chip = useRef<HTMLButtonElement>(null)

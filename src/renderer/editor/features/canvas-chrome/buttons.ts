@@ -15,7 +15,7 @@ const MAX_CLICK_MOVE = 4
  * Returns the button at a point, if the frontmost layer there (`hits[0]`) is one or is inside one. Returns null if the
  * button or a layer inside it is selected, because the user is then editing it.
  */
-export function buttonAmong(ed: EditorController, hits: readonly string[]): string | null {
+export function findPressableButton(ed: EditorController, hits: readonly string[]): string | null {
   for (const node of layerAndAncestors(ed, hits[0])) {
     if (!readButton(node)) continue
     const { refs } = ed.store.selection
@@ -26,7 +26,7 @@ export function buttonAmong(ed: EditorController, hits: readonly string[]): stri
 }
 
 /** Returns the button's links that have a valid target. `index` is the position among all of its links. */
-export function usableLinks(ed: EditorController, button: string) {
+export function usableLinksOf(ed: EditorController, button: string) {
   return (readButton(ed.store.readNode(button))?.links ?? []).flatMap((link, index) => {
     const { target, label } = describeButtonLink(ed, link)
     return target ? [{ index, target, label }] : []
@@ -34,7 +34,7 @@ export function usableLinks(ed: EditorController, button: string) {
 }
 
 function followButtonLink(ed: EditorController, button: string, x: number, y: number): void {
-  const [first, ...others] = usableLinks(ed, button)
+  const [first, ...others] = usableLinksOf(ed, button)
   if (others.length > 0) return ed.ui.set({ buttonMenu: { x, y, button } })
   if (first) return followLink(ed, first.target)
   showToast({

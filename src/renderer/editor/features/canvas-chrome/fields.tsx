@@ -1,6 +1,6 @@
 import { evaluateConstantExpression, InlineEdit, TextInput, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { commitInlineValue } from './inline-value.ts'
+import { saveInlineSpacing } from './inline-value.ts'
 import './canvas-chrome.css'
 import './ui.ts'
 
@@ -44,7 +44,7 @@ export function InlineValueEdit() {
         value={String(Math.round(value * 100) / 100)}
         onCommit={(text) => {
           const next = evaluateConstantExpression(text)
-          if (Number.isFinite(next)) commitInlineValue(ed, ref, field, next)
+          if (Number.isFinite(next)) saveInlineSpacing(ed, ref, field, next)
         }}
         onExit={() => {
           ed.ui.set({ inlineValueEdit: null })

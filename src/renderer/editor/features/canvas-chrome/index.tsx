@@ -1,6 +1,6 @@
 import type { Feature } from '../../registry.ts'
 import { attachCanvasChrome } from './attach.ts'
-import { ButtonMenu, CanvasLinks } from './CanvasLinks.tsx'
+import { ButtonLinksMenu, LinkChip } from './CanvasLinks.tsx'
 import { CanvasMenu } from './CanvasMenu.tsx'
 import { InlineValueEdit, TitleRename } from './fields.tsx'
 import { attachCanvasLinks } from './links.ts'
@@ -9,8 +9,8 @@ const Fields = () => (
   <>
     <TitleRename />
     <InlineValueEdit />
-    <CanvasLinks />
-    <ButtonMenu />
+    <LinkChip />
+    <ButtonLinksMenu />
   </>
 )
 

@@ -21,7 +21,7 @@ const PADDING_FIELDS: Readonly<Record<Exclude<SpacingField, 'GAP'>, readonly str
 }
 
 /** Sets the gap or padding that the user typed on the canvas. Gaps may be negative, paddings can't. */
-export function commitInlineValue(
+export function saveInlineSpacing(
   ed: Pick<EditorController, 'setProps' | 'store'>,
   ref: string,
   field: string,

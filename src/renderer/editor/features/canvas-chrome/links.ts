@@ -11,7 +11,7 @@ import { type LinkTarget, readStoredLink, type StoredLink } from '../../../../sh
 import type { EditorController } from '../../controller/controller.ts'
 import { layerToPageTransform } from '../../controller/geometry.ts'
 import { linkKeysOf, linkTargetLabel } from '../../links/follow.ts'
-import { attachButtons, buttonAmong } from './buttons.ts'
+import { attachButtons, findPressableButton } from './buttons.ts'
 import './ui.ts'
 
 interface LinkBox extends StoredLink {
@@ -57,7 +57,7 @@ export function attachCanvasLinks(ed: EditorController): () => void {
   // example, or over a handle.
   let cursor = 'DEFAULT'
   const buttonIn = (hits: readonly string[]) =>
-    cursor === 'DEFAULT' && !ui.get().placingImages ? buttonAmong(ed, hits) : null
+    cursor === 'DEFAULT' && !ui.get().placingImages ? findPressableButton(ed, hits) : null
   const pointOf = ({ clientX, clientY }: PointerEvent): Point => {
     const { left = 0, top = 0 } = ed.canvas?.getBoundingClientRect() ?? {}
     return { x: clientX - left, y: clientY - top }

@@ -3,11 +3,11 @@ import { preferredColorFormat } from '../../../design/index.ts'
 import { useEditor, useTopic } from '../../controller/hooks.ts'
 import {
   type ColorMatch,
-  canvasPixelsAround,
+  findColorSource,
   formatColor,
-  matchColor,
-  middleColor,
+  middlePixelColor,
   type Rgb,
+  renderPixelsAround,
 } from './eyedropper.ts'
 import './loupe.css'
 
@@ -46,10 +46,10 @@ export function Loupe() {
       if (!last || !canvas || engine.destroyed) return
       if (last.target !== canvas) return setSeen(null)
       const box = canvas.getBoundingClientRect()
-      const pixels = canvasPixelsAround(ed, last.clientX - box.left, last.clientY - box.top, PIXELS_ACROSS)
+      const pixels = renderPixelsAround(ed, last.clientX - box.left, last.clientY - box.top, PIXELS_ACROSS)
       if (!pixels) return setSeen(null)
-      const color = middleColor(pixels)
-      setSeen({ x: last.clientX, y: last.clientY, color, match: matchColor(ed, color, ed.selection[0]) })
+      const color = middlePixelColor(pixels)
+      setSeen({ x: last.clientX, y: last.clientY, color, match: findColorSource(ed, color, ed.selection[0]) })
       surface.current
         ?.getContext('2d')
         ?.putImageData(new ImageData(pixels.pixels, pixels.width, pixels.height), 0, 0)

@@ -4,9 +4,9 @@ import type { EditorController } from '../../controller/controller.ts'
 import { fonts } from '../../fonts/index.ts'
 import { editRuns } from '../../panel/type/runs.ts'
 
-export type Adjusted = 'size' | 'weight' | 'lineHeight' | 'letterSpacing'
+export type TextProperty = 'size' | 'weight' | 'lineHeight' | 'letterSpacing'
 
-const LABELS: Readonly<Record<Adjusted, string>> = {
+const LABELS: Readonly<Record<TextProperty, string>> = {
   size: 'Font size',
   weight: 'Font weight',
   lineHeight: 'Line height',
@@ -38,7 +38,7 @@ function stepFontWeight(style: string, step: number, available: readonly string[
 export async function adjustText(
   ed: EditorController,
   refs: readonly string[],
-  property: Adjusted,
+  property: TextProperty,
   step: number,
 ): Promise<void> {
   const faces = property === 'weight' ? await fonts.list() : []

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { testEditor } from '../../controller/fixture.ts'
 import { VARIABLES_DOCUMENT } from '../../samples/variables.ts'
-import { applyPickedColor, matchColor } from './eyedropper.ts'
+import { applyPickedColor, findColorSource } from './eyedropper.ts'
 
 const BACKGROUND = '5:20'
 
@@ -12,8 +12,8 @@ test('binds layers to a variable only if it has the picked colour there', async 
   const [light, dark] = ['2:1', '2:10']
   const pink = { r: 1, g: 0, b: 1, a: 1 }
   engine.command('SET_VARIABLE_VALUE', { variable: BACKGROUND, mode: '5:200', value: pink })
-  expect(matchColor(ed, pink, light)).toMatchObject({ kind: 'variable', id: BACKGROUND })
-  expect(matchColor(ed, pink, dark)).toBeNull()
+  expect(findColorSource(ed, pink, light)).toMatchObject({ kind: 'variable', id: BACKGROUND })
+  expect(findColorSource(ed, pink, dark)).toBeNull()
 
   engine.setSelection([light, dark])
   applyPickedColor(ed, pink)

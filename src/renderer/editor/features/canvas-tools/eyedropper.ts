@@ -37,7 +37,7 @@ export function formatColor(color: Rgb, format: string): string {
 }
 
 /** Renders a square of the canvas, `size` device pixels wide, with the pixel at (x, y) in the middle. */
-export function canvasPixelsAround(
+export function renderPixelsAround(
   ed: EditorController,
   x: number,
   y: number,
@@ -65,11 +65,11 @@ const pixelColorAt = ({ pixels }: EnginePixels, pixelIndex: number): Rgb => {
   return { r: r / 255, g: g / 255, b: b / 255 }
 }
 
-export const middleColor = (pixels: EnginePixels): Rgb =>
+export const middlePixelColor = (pixels: EnginePixels): Rgb =>
   pixelColorAt(pixels, Math.floor(pixels.height / 2) * pixels.width + Math.floor(pixels.width / 2))
 
 export function canvasColorAt(ed: EditorController, x: number, y: number): Rgb | null {
-  const pixel = canvasPixelsAround(ed, x, y, 1)
+  const pixel = renderPixelsAround(ed, x, y, 1)
   return pixel?.width ? pixelColorAt(pixel, 0) : null
 }
 
@@ -105,7 +105,7 @@ function hasColorAt(
  * Returns the variable or else the fill style that has exactly this colour, or null. `ref` is the layer whose variable
  * modes apply.
  */
-export function matchColor(ed: EditorController, color: Rgb, ref?: string): ColorMatch | null {
+export function findColorSource(ed: EditorController, color: Rgb, ref?: string): ColorMatch | null {
   const { engine } = ed
   for (const { id, name, resolvedType } of engine.variables(null, { includeRemote: true })) {
     const match = { kind: 'variable', id, name } as const
@@ -133,7 +133,7 @@ export function applyPickedColor(ed: EditorController, color: Rgb): void {
     const text = formatColor(color, preferredColorFormat())
     return void copyTextWithToast(text, t('Copied {color} to clipboard', { color: text }))
   }
-  const match = matchColor(ed, color, selection[0])
+  const match = findColorSource(ed, color, selection[0])
   const solid = {
     type: 'SOLID',
     color: { ...color, a: 1 },

@@ -6,11 +6,11 @@ import { followSavedNudge } from '../../controller/nudge.ts'
 import { followPathfinderOptions } from '../../controller/pathfinder.ts'
 import { showRefusal } from '../../controller/refusals.ts'
 import type { Feature } from '../../registry.ts'
-import { type Adjusted, adjustText } from './adjust-text.ts'
+import { adjustText, type TextProperty } from './adjust-text.ts'
 import { applyPickedColor, canvasColorAt } from './eyedropper.ts'
 import { Loupe } from './Loupe.tsx'
 
-const adjustTextCommand = (id: string, label: string, what: Adjusted, step: number): EditorCommand => ({
+const adjustTextCommand = (id: string, label: string, what: TextProperty, step: number): EditorCommand => ({
   id: `text.${id}`,
   label,
   enabled: (ed) => selectedLayers(ed).some(({ type }) => isText(type)),

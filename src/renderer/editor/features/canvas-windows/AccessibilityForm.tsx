@@ -22,7 +22,7 @@ interface RowProps {
   onChange: (on: boolean) => void
 }
 
-export function Row({ id, label, description, checked, onChange }: RowProps) {
+export function SwitchRow({ id, label, description, checked, onChange }: RowProps) {
   const about = useId()
   return (
     <div className="setting-row" data-id={id}>
@@ -62,7 +62,7 @@ export function AccessibilityForm() {
           label={t('Screen reader')}
           description={t('Adapt content to screen readers')}
         />
-        <Row
+        <SwitchRow
           id="underline-links"
           label={t('Underline links')}
           checked={underlineLinks}
@@ -76,7 +76,7 @@ export function AccessibilityForm() {
             description={t('Simplify focus navigation in the Actions menu')}
           />
         )}
-        <Row
+        <SwitchRow
           id="enhanced-contrast"
           label={t('Enhanced contrast')}
           description={t(
@@ -113,5 +113,5 @@ export function AccessibilityForm() {
 function PreferenceRow({ of, ...row }: Omit<RowProps, 'checked' | 'onChange'> & { of: PreferenceKey }) {
   const ed = useEditor()
   const checked = useUi((ui) => preferenceValue(ui, of))
-  return <Row {...row} checked={checked} onChange={(on) => setPreference(ed, of, on)} />
+  return <SwitchRow {...row} checked={checked} onChange={(on) => setPreference(ed, of, on)} />
 }

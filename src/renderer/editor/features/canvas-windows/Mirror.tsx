@@ -43,7 +43,7 @@ function listScreenReaderItems(tree: LayerTree): ScreenReaderItem[] {
 }
 
 /** An invisible list of the canvas's layers, with which users of screen readers can read and select them. */
-export function Mirror() {
+export function ScreenReaderTree() {
   const on = useUi((ui) => preferenceValue(ui, 'screenReader'))
   return on ? <LayerTreeItems /> : null
 }

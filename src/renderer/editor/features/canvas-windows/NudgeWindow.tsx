@@ -1,7 +1,7 @@
 import { NumericInput, size, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { DEFAULT_NUDGE, setNudge } from '../../controller/nudge.ts'
-import { SmallWindow } from './SmallWindow.tsx'
+import { SettingsWindow } from './SmallWindow.tsx'
 
 const NUDGE_FIELDS = [
   { key: 'small', label: 'Small nudge', min: 0.01 },
@@ -17,7 +17,7 @@ export function NudgeWindow() {
     ed.focusCanvas()
   }
   return (
-    <SmallWindow title={t('Nudge amount')} width={size['nudge-window']} onClose={close}>
+    <SettingsWindow title={t('Nudge amount')} width={size['nudge-window']} onClose={close}>
       {NUDGE_FIELDS.map(({ key, label, min }) => (
         <div key={key} className="small-window-row">
           <span>{t(label)}</span>
@@ -31,6 +31,6 @@ export function NudgeWindow() {
           />
         </div>
       ))}
-    </SmallWindow>
+    </SettingsWindow>
   )
 }

@@ -7,7 +7,7 @@ import {
 import { Button, Checkbox, NumericInput, size, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { clampPrecision, loadPathfinderOptions, setPathfinderOptions } from '../../controller/pathfinder.ts'
-import { SmallWindow } from './SmallWindow.tsx'
+import { SettingsWindow } from './SmallWindow.tsx'
 
 export function PathfinderOptionsWindow() {
   const t = useT()
@@ -20,7 +20,7 @@ export function PathfinderOptionsWindow() {
     ed.focusCanvas()
   }
   return (
-    <SmallWindow title={t('Pathfinder options')} width={size.popover} onClose={close}>
+    <SettingsWindow title={t('Pathfinder options')} width={size.popover} onClose={close}>
       <div className="small-window-row">
         <span>{t('Precision')}</span>
         <NumericInput
@@ -51,6 +51,6 @@ export function PathfinderOptionsWindow() {
           {t('Defaults')}
         </Button>
       </footer>
-    </SmallWindow>
+    </SettingsWindow>
   )
 }

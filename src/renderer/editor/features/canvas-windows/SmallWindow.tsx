@@ -13,7 +13,7 @@ interface SettingsWindowProps {
  * A floating window for a few settings. It opens in the middle of the app window, a third of the way down, and stays
  * there when the app window is resized.
  */
-export function SmallWindow({ title, width, onClose, children }: SettingsWindowProps) {
+export function SettingsWindow({ title, width, onClose, children }: SettingsWindowProps) {
   const [anchor] = useState(() => new DOMRect(window.innerWidth / 2 - width / 2, window.innerHeight / 3))
   return (
     <FloatingPanel

@@ -2,7 +2,7 @@ import { useUi } from '../../controller/hooks.ts'
 import type { Feature } from '../../registry.ts'
 import { AccessibilityForm } from './AccessibilityForm.tsx'
 import { LinkEditor } from './LinkEditor.tsx'
-import { Mirror } from './Mirror.tsx'
+import { ScreenReaderTree } from './Mirror.tsx'
 import { NudgeWindow } from './NudgeWindow.tsx'
 import { PathfinderOptionsWindow } from './PathfinderOptionsWindow.tsx'
 
@@ -29,7 +29,7 @@ function Windows() {
 }
 
 export const feature: Feature = {
-  places: { 'over.canvas-windows': Windows, 'canvas.screen-reader': Mirror },
+  places: { 'over.canvas-windows': Windows, 'canvas.screen-reader': ScreenReaderTree },
   commands: [
     { id: 'prefs.nudge', label: 'Nudge amount…', run: (ed) => ed.ui.set({ nudgeDialog: true }) },
     {

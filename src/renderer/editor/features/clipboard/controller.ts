@@ -11,11 +11,17 @@ import type { EditorController } from '../../controller/controller.ts'
 import { isExportAllowed } from '../../controller/permissions.ts'
 import { checkExportAllowed } from '../../export/access.ts'
 import { isCanvasOutOfUse, isEditable } from '../../input/targets.ts'
-import { rowsClipboardFormats } from '../design-panel/rows.ts'
-import { aimOf, foreignOf, isEmpty, pasteForeign, tellNothing } from './foreign.ts'
-import { keepNextKeys } from './next-keys.ts'
+import { encodeSelectedRows } from '../design-panel/rows.ts'
+import {
+  currentPasteTarget,
+  isEmptyContent,
+  pasteForeign,
+  readForeignContent,
+  reportNothingPasted,
+} from './foreign.ts'
+import { holdKeysUntilPasted } from './next-keys.ts'
 import { pastePayload } from './payload.ts'
-import { readArtwork, readSystemClipboard, readUnseen } from './system.ts'
+import { readFormatsMissingInEvents, readSystemClipboard, readVectorDrawing } from './system.ts'
 
 interface CopiedSelection {
   formats: ClipboardFormats
@@ -29,7 +35,7 @@ interface CopiedSelection {
  */
 function encodeSelection(ed: EditorController, cut = false): CopiedSelection | null {
   if (!isExportAllowed(ed)) return null
-  const rows = rowsClipboardFormats(ed)
+  const rows = encodeSelectedRows(ed)
   if (rows) return { formats: rows }
   // Don't cut the selected layers if the user has since selected something else that can't be cut, such as a variable.
   if (cut && (selectedBesideLayers(ed) || isDeleteDisabled(ed))) return null
@@ -39,7 +45,7 @@ function encodeSelection(ed: EditorController, cut = false): CopiedSelection | n
   return { formats: encodeClipboardMessage(layers, { fileKey: ed.source.fileKey ?? null, plain }), layers }
 }
 
-export const copyFormats = (ed: EditorController, cut = false): ClipboardFormats | null =>
+export const encodeForClipboard = (ed: EditorController, cut = false): ClipboardFormats | null =>
   encodeSelection(ed, cut)?.formats ?? null
 
 /**
@@ -125,12 +131,12 @@ export function attachClipboard(ed: EditorController): () => void {
       event.preventDefault()
       return queuePaste(ed, () => pastePayload(ed, payload, mode))
     }
-    const foreign = foreignOf((type) => data.getData(type), [...data.files])
+    const foreign = readForeignContent((type) => data.getData(type), [...data.files])
     const mayHoldMore = seesMore && !foreign.svg && !foreign.table
     event.preventDefault()
-    if (isEmpty(foreign) && !mayHoldMore) return void tellNothing()
-    const unseen = foreign.svg || foreign.table ? null : readUnseen()
-    const from = aimOf(ed)
+    if (isEmptyContent(foreign) && !mayHoldMore) return void reportNothingPasted()
+    const unseen = foreign.svg || foreign.table ? null : readFormatsMissingInEvents()
+    const from = currentPasteTarget(ed)
     queuePaste(ed, async () => pasteForeign(ed, { ...foreign, ...(await unseen) }, mode, from))
   })
   // On Linux, pressing the mouse wheel pastes the text that was last selected in any program. Allow this only in text
@@ -151,7 +157,7 @@ function queuePaste(ed: EditorController, paste: () => Promise<unknown>): void {
   const clipboard = clipboardOf(ed)
   const run = () => (ed.engine.destroyed ? undefined : paste())
   clipboard.lastPaste = ed.trackLoading(clipboard.lastPaste.then(run).catch(reportError))
-  keepNextKeys(ed, clipboard.lastPaste)
+  holdKeysUntilPasted(ed, clipboard.lastPaste)
 }
 
 function lastCopiedPayload(ed: EditorController): ClipboardPayload | null {
@@ -177,7 +183,7 @@ function triggerClipboardEvent(ed: EditorController, type: 'copy' | 'cut' | 'pas
 export function copyFromMenu(ed: EditorController, cut: boolean): void {
   if (!checkExportAllowed(ed)) return
   if (triggerClipboardEvent(ed, cut ? 'cut' : 'copy')) return
-  const formats = copyFormats(ed, cut)
+  const formats = encodeForClipboard(ed, cut)
   if (!formats) return
   const clipboard = clipboardOf(ed)
   clipboard.lastCopy = formats
@@ -208,14 +214,14 @@ export function pasteFromMenu(ed: EditorController, mode: PasteMode | null = nul
 
 function pasteFromSystem(ed: EditorController, mode: PasteMode | null): void {
   const reading = readSystemClipboard()
-  const from = aimOf(ed)
+  const from = currentPasteTarget(ed)
   queuePaste(ed, async () => {
     const system = await reading
     // Prefer the system's clipboard: it is newer than what was last copied in this editor.
     const payload = system && readClipboard((type) => system.texts[type])
     if (payload) return pastePayload(ed, payload, mode)
-    const foreign = foreignOf((type) => system?.texts[type], system?.files ?? [])
-    const artwork = foreign.svg || foreign.table ? null : await readArtwork()
+    const foreign = readForeignContent((type) => system?.texts[type], system?.files ?? [])
+    const artwork = foreign.svg || foreign.table ? null : await readVectorDrawing()
     const last = system || artwork ? null : lastCopiedPayload(ed)
     if (last) await pastePayload(ed, last, mode)
     else await pasteForeign(ed, { ...foreign, layerSize: system?.layerSize, ...artwork }, mode, from)

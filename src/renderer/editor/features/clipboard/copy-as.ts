@@ -5,8 +5,8 @@ import type { EditorController } from '../../controller/controller.ts'
 import { showMissingContent } from '../../controller/lacking.ts'
 import { checkExportAllowed } from '../../export/access.ts'
 import { renderExport } from '../../export/render.ts'
-import { copyFormats } from './controller.ts'
-import { maySeeAll, PICTURE_AS_COPIED } from './system.ts'
+import { encodeForClipboard } from './controller.ts'
+import { hasClipboardPermission, ORIGINAL_PNG_TYPE } from './system.ts'
 
 /** Copies the selection in formats that other programs can paste: as an image, as SVG or as text. */
 
@@ -29,10 +29,10 @@ async function renderSelection(ed: EditorController, setting: Setting) {
   return file.bytes ? { bytes: file.bytes as Uint8Array<ArrayBuffer>, lacking: file.lacking } : null
 }
 
-export const mayCopy = (ed: EditorController) => ed.selection.length > 0 && checkExportAllowed(ed)
+export const canCopySelection = (ed: EditorController) => ed.selection.length > 0 && checkExportAllowed(ed)
 
 export async function copyAsPng(ed: EditorController): Promise<void> {
-  if (!mayCopy(ed)) return
+  if (!canCopySelection(ed)) return
   const file = await renderSelection(ed, PNG_SETTING)
   const failed = () =>
     showToast({
@@ -68,9 +68,9 @@ async function writePngToClipboard(bytes: Uint8Array<ArrayBuffer>): Promise<void
     const blobs = types.map((type) => [type, new Blob([bytes], { type })])
     return navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))])
   }
-  if (!(await maySeeAll())) return write('image/png')
+  if (!(await hasClipboardPermission())) return write('image/png')
   try {
-    await write('image/png', PICTURE_AS_COPIED)
+    await write('image/png', ORIGINAL_PNG_TYPE)
   } catch (error) {
     if (isPermissionError(error)) throw error
     await write('image/png')
@@ -78,7 +78,7 @@ async function writePngToClipboard(bytes: Uint8Array<ArrayBuffer>): Promise<void
 }
 
 export async function copyAsSvg(ed: EditorController): Promise<void> {
-  if (!mayCopy(ed)) return
+  if (!canCopySelection(ed)) return
   const file = await renderSelection(ed, SVG_SETTING)
   const written = file !== null && (await writeTextToClipboard(new TextDecoder().decode(file.bytes)))
   if (!written || !showMissingContent(file.lacking))
@@ -86,8 +86,8 @@ export async function copyAsSvg(ed: EditorController): Promise<void> {
 }
 
 export async function copyAsText(ed: EditorController): Promise<void> {
-  if (!mayCopy(ed)) return
-  const words = copyFormats(ed)?.['text/plain']
+  if (!canCopySelection(ed)) return
+  const words = encodeForClipboard(ed)?.['text/plain']
   if (words) await copyTextWithToast(words)
 }
 

@@ -9,7 +9,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { readCodeUnits } from '../../inspect/units.ts'
 import { ViewerDoc, type ViewerEngine } from '../../inspect/viewer-doc.ts'
 import { pauseEvery } from '../../session/idle.ts'
-import { mayCopy } from './copy-as.ts'
+import { canCopySelection } from './copy-as.ts'
 
 export type CodeFormat = 'css' | 'css-all' | 'ios' | 'android'
 
@@ -74,7 +74,7 @@ function cssForNesting(doc: ViewerDoc, { node }: InspectInput, ownCode: string, 
 }
 
 export async function copyAsCode(ed: EditorController, format: CodeFormat): Promise<void> {
-  if (!mayCopy(ed)) return
+  if (!canCopySelection(ed)) return
   let stopped = false
   const toast = showToast({
     message: t('Copying code…'),

@@ -34,7 +34,7 @@ import { isInChat } from '../../input/targets.ts'
 import { replaceImageInPost } from '../../social/templates/fill.ts'
 
 /** Clipboard content that comes from other programs. */
-export interface Foreign {
+export interface ForeignContent {
   svg: string | null
   /** The parts of the drawing that couldn't be converted. */
   skipped?: Skipped
@@ -47,7 +47,10 @@ export interface Foreign {
 }
 
 /** Collects what can be pasted from the clipboard. `textOfType` returns the clipboard's text of a MIME type. */
-export function foreignOf(textOfType: (type: string) => string | undefined, files: readonly File[]): Foreign {
+export function readForeignContent(
+  textOfType: (type: string) => string | undefined,
+  files: readonly File[],
+): ForeignContent {
   const svg = findSvg(textOfType)
   const html = svg ? undefined : textOfType('text/html')
   return {
@@ -58,7 +61,7 @@ export function foreignOf(textOfType: (type: string) => string | undefined, file
   }
 }
 
-export const isEmpty = ({ svg, table, files, text }: Foreign): boolean =>
+export const isEmptyContent = ({ svg, table, files, text }: ForeignContent): boolean =>
   !svg && !table && !text && files.length === 0
 
 const findSvg = (textOfType: (type: string) => string | undefined): string | null =>
@@ -80,7 +83,7 @@ interface PasteTarget {
   middle: Point
 }
 
-export const aimOf = (ed: EditorController): PasteTarget => ({
+export const currentPasteTarget = (ed: EditorController): PasteTarget => ({
   page: ed.store.page,
   selection: ed.selection,
   middle: ed.engine.viewCenter(),
@@ -89,7 +92,7 @@ export const aimOf = (ed: EditorController): PasteTarget => ({
 /** Pastes the first of these that works: spreadsheet cells, a drawing, files or text. */
 export async function pasteForeign(
   ed: EditorController,
-  foreign: Foreign,
+  foreign: ForeignContent,
   mode: PasteMode | null,
   from: PasteTarget,
 ): Promise<void> {
@@ -101,14 +104,15 @@ export async function pasteForeign(
   if (files.length > 0) await pasteFiles(ed, files, mode, from, layerSize)
   else if (text) pasteText(ed, text, mode)
   else if (drawing && !drawing.message) showImportFailure(drawing)
-  else tellNothing()
+  else reportNothingPasted()
 }
 
 /**
  * Explains that nothing was pasted, for example because a PDF file was copied. Otherwise users would think that pasting
  * is broken.
  */
-export const tellNothing = () => showToast({ message: t('Nothing on the clipboard can be pasted here') })
+export const reportNothingPasted = () =>
+  showToast({ message: t('Nothing on the clipboard can be pasted here') })
 
 /** Returns the top left corner with which a layer of this size is in the middle of the view. */
 function centredPosition(ed: EditorController, size = { x: 0, y: 0 }) {
@@ -156,7 +160,7 @@ async function pasteFiles(
   files: readonly File[],
   mode: PasteMode | null,
   from: PasteTarget,
-  layerSize: Foreign['layerSize'],
+  layerSize: ForeignContent['layerSize'],
 ): Promise<void> {
   const { drawings, images, failed, isOpen } = await showAddingFiles(files, async () => {
     const drawings = await importSvgFiles(ed, files)

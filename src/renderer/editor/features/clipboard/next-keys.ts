@@ -39,7 +39,7 @@ let heldKeyListeners = new AbortController()
  * Holds back keys that the user presses right after pasting, until the pasted layers are there. Otherwise "Delete", for
  * example, would remove the layers that were selected before. A click in the meantime discards the held keys.
  */
-export function keepNextKeys(ed: EditorController, paste: Promise<unknown>): void {
+export function holdKeysUntilPasted(ed: EditorController, paste: Promise<unknown>): void {
   const { engine } = ed
   const before = engine.undoAt()
   const until = performance.now() + HOLD_KEYS_MS

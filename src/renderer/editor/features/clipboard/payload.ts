@@ -11,9 +11,9 @@ import { decodeMessage, encodeMessage, messageToKiwi } from '../../../../shared/
 import type { PasteMode } from '../../clipboard/clipboard.ts'
 import { pasteEncoded } from '../../clipboard/land.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { pasteRows } from '../design-panel/rows.ts'
-import { rowsOfMessage } from '../design-panel/rows-message.ts'
-import { afterVuzirPaste } from '../vuzir-images/bring.ts'
+import { pastePropertyRows } from '../design-panel/rows.ts'
+import { readCopiedProperties } from '../design-panel/rows-message.ts'
+import { completeVuzirPaste } from '../vuzir-images/bring.ts'
 
 /** Copied paints and effects are small. A copy of this size or more, in bytes, must contain layers. */
 const MAX_PROPERTIES_BYTES = 2 ** 20
@@ -22,7 +22,7 @@ const MAX_PROPERTIES_BYTES = 2 ** 20
  * Returns copied layers as an encoded message in the current format. Copies from other versions and programs are
  * converted.
  */
-export async function bytesOf(
+export async function encodePayload(
   payload: ClipboardPayload,
   onVuzir: (report: VuzirPasteReport) => void,
 ): Promise<Uint8Array | null> {
@@ -51,19 +51,20 @@ export async function pastePayload(
   mode: PasteMode | null,
 ): Promise<boolean> {
   const from: { report?: VuzirPasteReport } = {}
-  const bytes = await bytesOf(payload, (given) => {
+  const bytes = await encodePayload(payload, (given) => {
     from.report = given
   }).catch(() => null)
   // Copied properties have a paste command of their own. They must not be pasted as layers.
   if (!bytes || isPropertiesMessage(bytes) || !(await ed.whenFreeAndFieldLeft())) return false
   const { report } = from
-  const rows = bytes.length < MAX_PROPERTIES_BYTES ? rowsOfMessage(decodeMessage(bytes)) : null
+  const rows = bytes.length < MAX_PROPERTIES_BYTES ? readCopiedProperties(decodeMessage(bytes)) : null
   if (rows) {
-    if (pasteRows(ed, rows) && report) void afterVuzirPaste(ed, { ...report, detached: 0 }).catch(reportError)
+    if (pastePropertyRows(ed, rows) && report)
+      void completeVuzirPaste(ed, { ...report, detached: 0 }).catch(reportError)
     return true
   }
   if (pasteEncoded(ed, bytes, mode) === 0) return false
   // Missing images are loaded afterwards, so that the next paste doesn't have to wait.
-  if (report) void afterVuzirPaste(ed, report).catch(reportError)
+  if (report) void completeVuzirPaste(ed, report).catch(reportError)
   return true
 }

@@ -5,18 +5,18 @@ import { SVG_TYPE } from '../../../../shared/svg/sniff.ts'
 
 /** Reads the system's clipboard, including formats that paste events don't contain. */
 
-export interface CopiedPicture {
+export interface CopiedImage {
   files: File[]
   /** The size of the copied layers in the document, if the image file specifies it. */
   layerSize: Point | null
 }
 
-export interface SystemClipboard extends Partial<CopiedPicture> {
+export interface SystemClipboard extends Partial<CopiedImage> {
   /** The clipboard's texts by MIME type. */
   texts: Record<string, string>
 }
 
-export interface Artwork {
+export interface CopiedDrawing {
   svg: string
   /** Parts of the drawing that were left out when it was converted. */
   skipped?: Skipped
@@ -32,7 +32,7 @@ const UNSANITIZED_HTML = { unsanitized: ['text/html'] }
  * Whether the page may read and write all clipboard formats without asking. Otherwise the browser would show a
  * permission prompt, and remember if the user refuses.
  */
-export const maySeeAll = (): Promise<boolean> =>
+export const hasClipboardPermission = (): Promise<boolean> =>
   navigator.permissions.query({ name: 'clipboard-read' as PermissionName }).then(
     ({ state }) => state === 'granted',
     () => false,
@@ -65,16 +65,16 @@ export async function readSystemClipboard(): Promise<SystemClipboard | null> {
   const texts: Record<string, string> = {}
   for (const type of ['text/html', 'text/plain', SVG_TYPE])
     texts[type] = (await (await readFirstType(all, type))?.text()) ?? ''
-  return { texts, ...(await readImage(all, PICTURE_AS_COPIED, 'image/png')) }
+  return { texts, ...(await readImage(all, ORIGINAL_PNG_TYPE, 'image/png')) }
 }
 
 /**
  * An additional clipboard format for PNG images that preserves the file. The browser encodes images of the type
  * `image/png` again, which loses their resolution.
  */
-export const PICTURE_AS_COPIED = 'web image/png'
+export const ORIGINAL_PNG_TYPE = 'web image/png'
 
-async function readImage(items: readonly ClipboardItem[], ...types: string[]): Promise<CopiedPicture | null> {
+async function readImage(items: readonly ClipboardItem[], ...types: string[]): Promise<CopiedImage | null> {
   const png = await readFirstType(items, ...types)
   if (!png) return null
   const head = new Uint8Array(await png.slice(0, 1024).arrayBuffer())
@@ -85,15 +85,15 @@ async function readImage(items: readonly ClipboardItem[], ...types: string[]): P
  * Returns a copied drawing or image that paste events don't contain. Those only include text, and images without their
  * resolution.
  */
-export async function readUnseen(): Promise<Artwork | CopiedPicture | null> {
-  if (!window.quorix && !(await maySeeAll())) return null
+export async function readFormatsMissingInEvents(): Promise<CopiedDrawing | CopiedImage | null> {
+  if (!window.quorix && !(await hasClipboardPermission())) return null
   const all = await readClipboardItems()
   const svg = await (await readFirstType(all, SVG_TYPE))?.text()
-  return svg ? { svg } : ((await readImage(all, PICTURE_AS_COPIED)) ?? readArtwork())
+  return svg ? { svg } : ((await readImage(all, ORIGINAL_PNG_TYPE)) ?? readVectorDrawing())
 }
 
 /** Returns a copied vector drawing in formats that only the desktop app's main process can read. */
-export async function readArtwork(): Promise<Artwork | null> {
+export async function readVectorDrawing(): Promise<CopiedDrawing | null> {
   const bridge = window.quorix?.role === 'editor' ? window.quorix.clipboard : null
   return bridge?.readVector().catch(() => null) ?? null
 }

@@ -4,7 +4,7 @@ import type { CommentAttachment } from '../../../../shared/comments/records.ts'
 import { Button, IconButton, Portal, useT } from '../../../design/index.ts'
 import { useBlobUrl } from '../../images/blob-url.ts'
 import type { ImageStore } from '../../source/contract.ts'
-import { fittedSize } from './attachments.ts'
+import { fitIntoWindow } from './attachments.ts'
 
 interface AttachmentThumbProps {
   images: ImageStore
@@ -110,7 +110,7 @@ function AttachmentMedia({
 }: Pick<AttachmentViewerProps, 'images' | 'onClose'> & { file: CommentAttachment }) {
   const t = useT()
   const url = useBlobUrl(images, file.sha1, file.mime)
-  const size = fittedSize(file, { width: innerWidth, height: innerHeight })
+  const size = fitIntoWindow(file, { width: innerWidth, height: innerHeight })
   return (
     <>
       <header>

@@ -20,9 +20,9 @@ import { RightHeader } from '../header/RightHeader.tsx'
 import { useComments, useCommentsView } from './hooks.ts'
 import { MessageText } from './Message.tsx'
 import { commentsOf } from './service.ts'
-import { nameOf } from './ThreadCard.tsx'
+import { displayNameOf } from './ThreadCard.tsx'
 import type { CommentFilter, CommentNotifications, CommentSort } from './view.ts'
-import { listedThreads } from './view.ts'
+import { filterThreads } from './view.ts'
 import './comments.css'
 
 const ROW_HEIGHT = 96
@@ -53,7 +53,7 @@ function ThreadList() {
   const pages = usePages()
   const isHidden = useUi((ui) => ui.commentsHidden === true)
   const { data, search, sort, open, people } = view
-  const threads = useMemo(() => listedThreads(view, page), [view, page])
+  const threads = useMemo(() => filterThreads(view, page), [view, page])
   const names = useMemo(() => new Map(pages.map(({ guid, name }) => [guid, name])), [pages])
   const isFiltered = sort !== 'date' || view.showResolved || view.onlyMine || view.onlyPage
 
@@ -123,7 +123,9 @@ function ThreadList() {
           className={cx(isFiltered && 'is-on')}
           entries={sorting}
           onSelect={(id) =>
-            id in SORT_LABELS ? comments.setSort(id as CommentSort) : comments.toggle(id as CommentFilter)
+            id in SORT_LABELS
+              ? comments.setSort(id as CommentSort)
+              : comments.toggleFilter(id as CommentFilter)
           }
         >
           <Icon name="24.filter" />
@@ -208,14 +210,14 @@ function ThreadRow({ thread, place, isOpen, people, onOpen }: RowProps) {
       onClick={onOpen}
     >
       <span className="comments-row-head">
-        <Avatar name={nameOf(first.user)} src={first.user.picture} size={24} />
+        <Avatar name={displayNameOf(first.user)} src={first.user.picture} size={24} />
         <small>
           #{thread.number}
           {place && ` · ${place}`}
         </small>
       </span>
       <span className="comments-row-by">
-        <b>{nameOf(first.user)}</b> <time>{timeAgo(first.createdAt, now)}</time>
+        <b>{displayNameOf(first.user)}</b> <time>{timeAgo(first.createdAt, now)}</time>
       </span>
       <span className="comments-row-text">
         {first.message ? (

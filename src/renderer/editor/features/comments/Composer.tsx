@@ -24,40 +24,47 @@ import { useEditor } from '../../controller/hooks.ts'
 import { AttachmentThumb } from './Attachments.tsx'
 import { addAttachments } from './attachments.ts'
 import {
+  completeLink,
   type FormatCommand,
-  formatKey,
-  lineMove,
-  linkAddress,
-  matchPeople,
-  mentionQuery,
-  withNames,
-  writtenFrom,
+  formatCommandForKey,
+  lineMoveForKey,
+  messageFromSegments,
+  restoreMentions,
+  suggestPeople,
+  typedMention,
 } from './composing.ts'
 import { EmojiPicker } from './EmojiPicker.tsx'
-import { caretText, fillField, goToEnd, leaveSelected, moveFromName, selectToName } from './field.ts'
-import { useCommentsView } from './hooks.ts'
-import { LogInToComment, useNeedsLogIn } from './LogInToComment.tsx'
-import { attachmentHost } from './media.ts'
-import { readSegments } from './segments.ts'
-import { segmentsOf, type Written } from './view.ts'
 import {
-  breakLine,
+  collapseSelection,
+  fillField,
+  focusAtEnd,
+  moveFromMention,
+  selectWordUpToMention,
+  textBeforeCaret,
+} from './field.ts'
+import { useCommentsView } from './hooks.ts'
+import { LogInToComment, useNeedsLogInToComment } from './LogInToComment.tsx'
+import { createAttachmentHost } from './media.ts'
+import { readSegments } from './segments.ts'
+import { type CommentContent, segmentsOf } from './view.ts'
+import {
+  deleteSelectionForInputMethod,
   dropText,
-  forgetSelected,
+  forgetSelectionBeforeTyping,
+  insertMention,
+  insertNewLine,
   insertText,
-  listLines,
-  makeRoom,
-  mentionChip,
   pasteText,
-  replaceItems,
-  selectAsThen,
+  replaceSelectionIfNeeded,
+  restoreSelectionAfterUndo,
+  toggleList,
 } from './writing.ts'
 
 interface CommentFieldProps {
   label: string
   people: readonly Mentionable[]
   /** The initial text and attachments. */
-  written?: Written | undefined
+  written?: CommentContent | undefined
   /** Whether files can be attached. */
   takesFiles?: boolean
   /** Whether an existing comment is edited. Its text then stays in the field after submitting. */
@@ -70,11 +77,11 @@ interface CommentFieldProps {
   place?: object | undefined
   /** Shown before the field, for example the user's avatar. */
   lead?: ReactNode
-  onChange?: (written: Written) => void
+  onChange?: (written: CommentContent) => void
   /**
    * Resolves when saving has succeeded or failed. After a failure, the caller creates the field again with the text.
    */
-  onSubmit: (written: Written) => Promise<unknown>
+  onSubmit: (written: CommentContent) => Promise<unknown>
   onCancel: () => void
 }
 
@@ -89,7 +96,7 @@ const WORD_KEYS: Partial<Record<string, 'backward' | 'forward' | 'left' | 'right
 }
 
 /** The field in which comments are written, with formatting, mentions and attachments. */
-export function Composer({
+export function CommentField({
   label,
   people,
   written,
@@ -121,26 +128,26 @@ export function Composer({
   const [link, setLink] = useState<{ range: Range; address: string } | null>(null)
   const [emoji, setEmoji] = useState(false)
   const me = useCommentsView().data?.me.id
-  const peopleFor = (typed: string | null) => (typed === null ? [] : matchPeople(typed, people, me))
+  const peopleFor = (typed: string | null) => (typed === null ? [] : suggestPeople(typed, people, me))
   const found = peopleFor(query)
   const isOver = commentLength(text) > MAX_COMMENT_LENGTH
   const isEmpty = !text.trim() && files.length === 0
-  const needsLogIn = useNeedsLogIn()
+  const needsLogIn = useNeedsLogInToComment()
   const isHeld = isEmpty || isBusy || isOver || isAdding || needsLogIn
   const images = takesFiles ? ed.source.images : null
 
   useLayoutEffect(() => {
     const element = field.current
     if (!element) return
-    if (written) fillField(element, withNames(segmentsOf(written), people, written.mentions))
+    if (written) fillField(element, restoreMentions(segmentsOf(written), people, written.mentions))
     // If the field reappears with unsent text, don't take the focus from a field in which the user is typing.
     if (!autoFocus || (!edits && written && isTextField(document.activeElement))) return
-    goToEnd(element)
+    focusAtEnd(element)
     // `written` is only the initial content, so the effect runs once.
   }, [])
 
-  const now = (attachments: readonly CommentAttachment[] = files): Written => ({
-    ...writtenFrom(readSegments(field.current!), true),
+  const now = (attachments: readonly CommentAttachment[] = files): CommentContent => ({
+    ...messageFromSegments(readSegments(field.current!), true),
     ...(attachments.length > 0 && { attachments: [...attachments] }),
   })
   const refresh = () => {
@@ -157,8 +164,8 @@ export function Composer({
     return true
   }
   const queryAtCaret = () => {
-    const before = field.current && caretText(field.current)
-    return before === null ? null : mentionQuery(before)
+    const before = field.current && textBeforeCaret(field.current)
+    return before === null ? null : typedMention(before)
   }
   useEffect(() => {
     const follow = () => setQuery(noteCaret() ? queryAtCaret() : null)
@@ -169,10 +176,10 @@ export function Composer({
   useEffect(() => {
     const element = field.current!
     const write = (event: InputEvent) => {
-      if (!event.inputType.startsWith('history')) forgetSelected(element)
+      if (!event.inputType.startsWith('history')) forgetSelectionBeforeTyping(element)
       const isDeleted = event.inputType.startsWith('delete')
       if (getSelection()?.isCollapsed || !(isDeleted || event.inputType === 'insertText')) return
-      if (replaceItems(element, event.data ?? '')) event.preventDefault()
+      if (replaceSelectionIfNeeded(element, event.data ?? '')) event.preventDefault()
     }
     element.addEventListener('beforeinput', write)
     return () => element.removeEventListener('beforeinput', write)
@@ -181,7 +188,7 @@ export function Composer({
   const back = () => {
     const element = field.current
     if (!element || element.contains(document.activeElement)) return
-    goToEnd(element)
+    focusAtEnd(element)
     if (!lastRange.current || !element.contains(lastRange.current.startContainer)) return
     const selection = getSelection()
     selection?.removeAllRanges()
@@ -202,7 +209,7 @@ export function Composer({
   const mention = (person: Mentionable) => {
     const typed = queryAtCaret()
     if (typed === null) return
-    mentionChip(field.current!, person, typed.length + 1)
+    insertMention(field.current!, person, typed.length + 1)
     setQuery(null)
     refresh()
   }
@@ -210,14 +217,14 @@ export function Composer({
     const selection = getSelection()
     if (command !== 'link') {
       if (command === 'insertOrderedList' || command === 'insertUnorderedList')
-        listLines(field.current!, command)
+        toggleList(field.current!, command)
       else document.execCommand(command)
       return refresh()
     }
     if (selection && !selection.isCollapsed) setLink({ range: selection.getRangeAt(0), address: '' })
   }
   const applyLink = () => {
-    const address = link && linkAddress(link.address)
+    const address = link && completeLink(link.address)
     setLink(null)
     if (!link) return
     field.current?.focus({ preventScroll: true })
@@ -231,7 +238,7 @@ export function Composer({
     if (given.length === 0) return
     if (!images) return void showToast({ message: t("Files can't be added to this comment") })
     setAdding(true)
-    const added = await addAttachments(attachmentHost(images), files, given)
+    const added = await addAttachments(createAttachmentHost(images), files, given)
     setAdding(false)
     const all = [...files, ...added]
     setFiles(all)
@@ -274,17 +281,17 @@ export function Composer({
     const word = (IS_MAC ? event.altKey : event.ctrlKey) ? WORD_KEYS[key] : undefined
     if (word) {
       const isMove = key.startsWith('Arrow')
-      if (isMove && !event.shiftKey) leaveSelected()
-      if ((isMove || getSelection()?.isCollapsed) && selectToName(field.current!, word)) {
+      if (isMove && !event.shiftKey) collapseSelection()
+      if ((isMove || getSelection()?.isCollapsed) && selectWordUpToMention(field.current!, word)) {
         event.preventDefault()
         if (!isMove) document.execCommand('delete')
-        else if (!event.shiftKey) leaveSelected()
+        else if (!event.shiftKey) collapseSelection()
         return
       }
     }
-    const move = lineMove(event.nativeEvent, IS_MAC)
-    if (move && moveFromName(move, event.shiftKey)) return event.preventDefault()
-    const command = formatKey(event.nativeEvent, IS_MAC)
+    const move = lineMoveForKey(event.nativeEvent, IS_MAC)
+    if (move && moveFromMention(move, event.shiftKey)) return event.preventDefault()
+    const command = formatCommandForKey(event.nativeEvent, IS_MAC)
     if (command) {
       event.preventDefault()
       return format(command)
@@ -292,7 +299,7 @@ export function Composer({
     if (key === 'Enter') {
       event.preventDefault()
       if (!event.shiftKey) return void submit()
-      breakLine(field.current!)
+      insertNewLine(field.current!)
       refresh()
     } else if (key === 'Escape') {
       event.preventDefault()
@@ -328,10 +335,10 @@ export function Composer({
           data-blank={text === '' ? '' : undefined}
           spellCheck
           onInput={({ nativeEvent, currentTarget }) => {
-            selectAsThen(currentTarget, (nativeEvent as InputEvent).inputType)
+            restoreSelectionAfterUndo(currentTarget, (nativeEvent as InputEvent).inputType)
             refresh()
           }}
-          onCompositionStart={({ currentTarget }) => makeRoom(currentTarget)}
+          onCompositionStart={({ currentTarget }) => deleteSelectionForInputMethod(currentTarget)}
           // Browsers report a moved caret with a delay, so remember its position before the field loses the focus.
           onBlur={noteCaret}
           onKeyDown={onKeyDown}
@@ -417,7 +424,7 @@ export function Composer({
               icon="24.at"
               label={t('Mention somebody')}
               onClick={() =>
-                insert(/(^|\s)$/.test((field.current && caretText(field.current)) ?? '') ? '@' : ' @')
+                insert(/(^|\s)$/.test((field.current && textBeforeCaret(field.current)) ?? '') ? '@' : ' @')
               }
             />
           )}

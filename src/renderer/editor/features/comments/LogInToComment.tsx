@@ -3,7 +3,7 @@ import { Button, useT } from '../../../design/index.ts'
 import { useCommentsView } from './hooks.ts'
 
 /** Whether the user must log in before commenting in this file. */
-export function useNeedsLogIn(): boolean {
+export function useNeedsLogInToComment(): boolean {
   const { state, available } = useAccount()
   const { data } = useCommentsView()
   return available && data?.shared === true && state !== null && !state.user

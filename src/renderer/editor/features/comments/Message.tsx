@@ -8,7 +8,7 @@ import {
   type MessageSegment,
 } from '../../../../shared/comments/records.ts'
 import { isCommentLink } from '../../../../shared/comments/text.ts'
-import { messageParts } from './composing.ts'
+import { splitAtMentions } from './composing.ts'
 
 function InlineSegmentView({ s }: { s: InlineSegment }) {
   if (isMentionSegment(s)) return <span className="comment-mention">{s.t}</span>
@@ -51,7 +51,7 @@ interface MessageTextProps {
 export function MessageText({ comment, people }: MessageTextProps) {
   const { message, mentions, messageMeta } = comment
   if (messageMeta?.length) return <SegmentsView segments={messageMeta} />
-  return messageParts(message, people, mentions).map(({ text, person }, at) =>
+  return splitAtMentions(message, people, mentions).map(({ text, person }, at) =>
     person !== null ? (
       <span key={at} className="comment-mention">
         {text}

@@ -3,23 +3,23 @@ import { tp } from '../../../../shared/i18n/index.ts'
 import { Avatar, cx, useT } from '../../../design/index.ts'
 import { useCamera, useEditor, useTopic, useUi } from '../../controller/hooks.ts'
 import { usePostShownAlone } from '../../social/camera.ts'
-import { pointOf } from './anchors.ts'
-import { Composer } from './Composer.tsx'
+import { pinPositionOf } from './anchors.ts'
+import { CommentField } from './Composer.tsx'
 import { useComments, useCommentsView, usePins } from './hooks.ts'
 import { MessageText } from './Message.tsx'
 import { isPending } from './pending.ts'
 import {
-  clusterClickZoom,
-  clusterPeople,
   clusterPins,
-  PIN,
+  limitAvatars,
+  PIN_HEIGHT,
   type PinCluster,
-  pinAvatars,
-  pinTabOrder,
   pinWidth,
+  sortPinsForTabKey,
+  threadAuthors,
+  zoomToCluster,
 } from './pins.ts'
-import { commentsOf, layersOf } from './service.ts'
-import { Card, nameOf, ThreadCard } from './ThreadCard.tsx'
+import { commentsOf, layerPositionsOf } from './service.ts'
+import { displayNameOf, FloatingCard, ThreadCard } from './ThreadCard.tsx'
 import { PinMenu } from './thread-menu.tsx'
 import './comments.css'
 
@@ -50,7 +50,7 @@ function Pins() {
     [data, showResolved, open, alone],
   )
   const pins = usePins(threads)
-  const clusters = useMemo(() => pinTabOrder(clusterPins(pins, zoom, open)), [pins, zoom, open])
+  const clusters = useMemo(() => sortPinsForTabKey(clusterPins(pins, zoom, open)), [pins, zoom, open])
   // Panning only moves the element that contains all pins, because rendering them for each frame would be slow.
   useLayoutEffect(() => {
     const follow = () => {
@@ -82,11 +82,11 @@ function Pins() {
 const commentCountLabel = ({ threads }: PinCluster) => tp(threads.length, '{n} comment', '{n} comments')
 
 function PinAvatars({ cluster }: { cluster: PinCluster }) {
-  const { shown, more } = pinAvatars(clusterPeople(cluster.threads))
+  const { shown, more } = limitAvatars(threadAuthors(cluster.threads))
   return (
     <>
       {shown.map(({ user }) => (
-        <Avatar key={user.id} name={nameOf(user)} src={user.picture} size={24} />
+        <Avatar key={user.id} name={displayNameOf(user)} src={user.picture} size={24} />
       ))}
       {more > 0 && <b>+{more}</b>}
     </>
@@ -105,14 +105,14 @@ function ClusterPin({ cluster, zoom }: { cluster: PinCluster; zoom: number }) {
     const spread = Math.max(...points.map((point) => Math.hypot(point.x - x, point.y - y))) / zoom
     const view = document.querySelector('[data-canvas-view]') ?? ed.canvas
     const { width = 1000, height = 700 } = view?.getBoundingClientRect() ?? {}
-    ed.engine.centerOn(x / zoom, y / zoom, clusterClickZoom(spread, zoom, { width, height }))
+    ed.engine.centerOn(x / zoom, y / zoom, zoomToCluster(spread, zoom, { width, height }))
   }
   return (
     <button
       type="button"
       className={cx('comment-pin', threads.some(({ unread }) => unread) && 'is-unread')}
       aria-label={commentCountLabel(cluster)}
-      style={{ left: x, top: y - PIN, width: pinWidth(clusterPeople(threads).length) }}
+      style={{ left: x, top: y - PIN_HEIGHT, width: pinWidth(threadAuthors(threads).length) }}
       onPointerDown={(event) => event.stopPropagation()}
       onWheel={(event) => forwardWheelToCanvas(ed, event)}
       onKeyDown={(event) => event.key === 'Escape' && ed.focusCanvas()}
@@ -159,9 +159,9 @@ function Pin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
       className={cx('comment-pin', thread.unread && 'is-unread')}
       data-open={isOpen ? '' : undefined}
       data-resolved={thread.resolvedAt !== null ? '' : undefined}
-      aria-label={`${commentCountLabel(cluster)}: ${nameOf(first.user)}`}
+      aria-label={`${commentCountLabel(cluster)}: ${displayNameOf(first.user)}`}
       aria-expanded={isOpen}
-      style={{ left: cluster.x + (moved?.x ?? 0), top: cluster.y - PIN + (moved?.y ?? 0) }}
+      style={{ left: cluster.x + (moved?.x ?? 0), top: cluster.y - PIN_HEIGHT + (moved?.y ?? 0) }}
       onPointerDown={(event) => {
         event.stopPropagation()
         if (event.button !== 0) return
@@ -192,9 +192,9 @@ function Pin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
         comments.openThread(isOpen ? null : thread.id)
       }}
     >
-      <Avatar name={nameOf(first.user)} src={first.user.picture} size={24} />
+      <Avatar name={displayNameOf(first.user)} src={first.user.picture} size={24} />
       <span className="comment-peek">
-        <b>{nameOf(first.user)}</b>
+        <b>{displayNameOf(first.user)}</b>
         <span>
           <MessageText comment={first} people={people} />
         </span>
@@ -224,19 +224,21 @@ function useWindowPosition(x: number, y: number) {
 function OpenThread({ pin }: { pin: ReturnType<typeof usePins>[number] }) {
   const { data } = useCommentsView()
   const { left, top } = useWindowPosition(pin.x, pin.y)
-  return data && <ThreadCard thread={pin.thread} data={data} left={left + PIN + 8} top={top - PIN} />
+  return (
+    data && <ThreadCard thread={pin.thread} data={data} left={left + PIN_HEIGHT + 8} top={top - PIN_HEIGHT} />
+  )
 }
 
 function useDraftPosition() {
   const ed = useEditor()
   const { draft } = useCommentsView()
-  return draft ? pointOf(draft.anchor, layersOf(ed)) : { x: 0, y: 0, page: '' }
+  return draft ? pinPositionOf(draft.anchor, layerPositionsOf(ed)) : { x: 0, y: 0, page: '' }
 }
 
 function DraftPin() {
   const zoom = useTopic(useEditor().store, 'camera', ({ camera }) => camera.zoom)
   const { x, y } = useDraftPosition()
-  return <span className="comment-pin" data-draft style={{ left: x * zoom, top: y * zoom - PIN }} />
+  return <span className="comment-pin" data-draft style={{ left: x * zoom, top: y * zoom - PIN_HEIGHT }} />
 }
 
 function DraftCard() {
@@ -251,8 +253,14 @@ function DraftCard() {
     ed.focusCanvas()
   }
   return (
-    <Card left={left + PIN + 8} top={top - PIN} width={300} label={t('New comment')} onClose={close}>
-      <Composer
+    <FloatingCard
+      left={left + PIN_HEIGHT + 8}
+      top={top - PIN_HEIGHT}
+      width={300}
+      label={t('New comment')}
+      onClose={close}
+    >
+      <CommentField
         key={draft?.written?.message ?? ''}
         label={t('Add a comment')}
         people={people}
@@ -260,10 +268,10 @@ function DraftCard() {
         takesFiles={!data?.shared}
         autoFocus
         place={draft?.anchor}
-        onChange={comments.noteTyped}
+        onChange={comments.setDraftText}
         onSubmit={(written) => comments.post(written)}
         onCancel={close}
       />
-    </Card>
+    </FloatingCard>
   )
 }

@@ -22,17 +22,17 @@ import {
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { AttachmentThumb, AttachmentViewer } from './Attachments.tsx'
-import { Composer } from './Composer.tsx'
-import { changeOf } from './controller.ts'
+import { CommentField } from './Composer.tsx'
+import { unsentChangeKey } from './controller.ts'
 import { EmojiPicker } from './EmojiPicker.tsx'
-import { goToEnd } from './field.ts'
+import { focusAtEnd } from './field.ts'
 import { useComments, useCommentsView } from './hooks.ts'
 import { MessageText } from './Message.tsx'
 import { isPending } from './pending.ts'
-import { cardPlace } from './pins.ts'
+import { positionCard } from './pins.ts'
 import { useThreadMenu } from './thread-menu.tsx'
 
-export const nameOf = ({ name }: CommentUser): string => say(name || 'Anonymous')
+export const displayNameOf = ({ name }: CommentUser): string => say(name || 'Anonymous')
 
 interface CardProps {
   left: number
@@ -44,7 +44,7 @@ interface CardProps {
 }
 
 /** A floating card next to a comment's pin. It is moved if necessary to fit into the window. */
-export function Card({ left, top, width, label, onClose, children }: CardProps) {
+export function FloatingCard({ left, top, width, label, onClose, children }: CardProps) {
   const card = useRef<HTMLDivElement>(null)
   const [height, setHeight] = useState(0)
   useLayoutEffect(() => {
@@ -61,7 +61,7 @@ export function Card({ left, top, width, label, onClose, children }: CardProps) 
       className="comment-card"
       role="dialog"
       aria-label={label}
-      style={{ ...cardPlace({ left, top }, { width, height }, window), width }}
+      style={{ ...positionCard({ left, top }, { width, height }, window), width }}
       onPointerDown={(event) => event.stopPropagation()}
       onWheel={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
@@ -143,7 +143,7 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
   // layers.
   const answer = () => {
     const field = foot.current?.querySelector<HTMLElement>('[role=textbox]')
-    if (field) goToEnd(field)
+    if (field) focusAtEnd(field)
   }
   const count = thread.comments.length
   useLayoutEffect(() => {
@@ -165,7 +165,7 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
     ed.focusCanvas()
   }
   return (
-    <Card left={left} top={top} width={320} label={t('Comment thread')} onClose={close}>
+    <FloatingCard left={left} top={top} width={320} label={t('Comment thread')} onClose={close}>
       <header>
         <strong>{t('Comment')}</strong>
         {isSent && (
@@ -180,7 +180,7 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
             aria-pressed={isResolved}
             aria-label={isResolved ? t('Reopen') : t('Resolve')}
             {...tooltipProps(isResolved ? t('Reopen') : t('Resolve'))}
-            onClick={() => void comments.resolve(thread.id, !isResolved)}
+            onClick={() => void comments.resolveThread(thread.id, !isResolved)}
           >
             <ResolveIcon done={isResolved} />
           </button>
@@ -200,15 +200,15 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
       </div>
       {isSent && (
         <footer ref={foot}>
-          <Composer
+          <CommentField
             key={returned}
             label={t('Reply')}
             people={people}
-            written={comments.begun(thread.id)}
+            written={comments.unsentReply(thread.id)}
             takesFiles={!data.shared}
             autoFocus
-            lead={<Avatar name={nameOf(data.me)} src={data.me.picture} size={24} />}
-            onChange={(written) => comments.noteBegun(thread.id, written)}
+            lead={<Avatar name={displayNameOf(data.me)} src={data.me.picture} size={24} />}
+            onChange={(written) => comments.setUnsentReply(thread.id, written)}
             onSubmit={(written) => comments.reply(thread.id, written)}
             onCancel={close}
           />
@@ -223,7 +223,7 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
           if (foot.current?.parentElement === document.activeElement) answer()
         }}
       />
-    </Card>
+    </FloatingCard>
   )
 }
 
@@ -242,7 +242,7 @@ function CommentItem({ comment, data, onDelete, onEdited }: CommentItemProps) {
   const { images } = useEditor().source
   const now = useNow(comment.createdAt)
   const smile = useRef<HTMLSpanElement>(null)
-  const [edits, setEdits] = useState(() => comments.begun(changeOf(comment.id)) !== undefined)
+  const [edits, setEdits] = useState(() => comments.unsentReply(unsentChangeKey(comment.id)) !== undefined)
   const [reacts, setReacts] = useState(false)
   const [opened, setOpened] = useState<number | null>(null)
   const { user, attachments, reactions, createdAt, editedAt } = comment
@@ -255,18 +255,18 @@ function CommentItem({ comment, data, onDelete, onEdited }: CommentItemProps) {
     if (item.current?.contains(document.activeElement)) onEdited()
     setEdits(false)
   }
-  const react = (emoji: string) => void comments.react(comment.id, emoji, !hasReacted(emoji))
+  const react = (emoji: string) => void comments.setReaction(comment.id, emoji, !hasReacted(emoji))
   const menu = [
     ...(isMine ? [{ id: 'edit', label: t('Edit') }] : []),
     ...(isMine || data.canDeleteAny ? [{ id: 'delete', label: t('Delete…') }] : []),
   ]
   const time = timeAgo(createdAt, now)
   return (
-    <article ref={item} className={cx('comment', !isSent && 'is-pending')} aria-label={nameOf(user)}>
-      <Avatar name={nameOf(user)} src={user.picture} size={24} />
+    <article ref={item} className={cx('comment', !isSent && 'is-pending')} aria-label={displayNameOf(user)}>
+      <Avatar name={displayNameOf(user)} src={user.picture} size={24} />
       <div>
         <div className="comment-by">
-          <b>{nameOf(user)}</b>
+          <b>{displayNameOf(user)}</b>
           <time dateTime={new Date(createdAt).toISOString()}>
             {time}
             {editedAt !== null && ` · ${t('edited')}`}
@@ -290,20 +290,20 @@ function CommentItem({ comment, data, onDelete, onEdited }: CommentItemProps) {
           )}
         </div>
         {edits ? (
-          <Composer
+          <CommentField
             label={t('Edit comment')}
             people={people}
-            written={comments.begun(changeOf(comment.id)) ?? comment}
+            written={comments.unsentReply(unsentChangeKey(comment.id)) ?? comment}
             edits
             autoFocus
-            onChange={(written) => comments.noteBegun(changeOf(comment.id), written)}
+            onChange={(written) => comments.setUnsentReply(unsentChangeKey(comment.id), written)}
             onSubmit={async (written) => {
-              const saved = await comments.edit(comment.id, written)
+              const saved = await comments.editComment(comment.id, written)
               if (saved) endEdit()
               return saved
             }}
             onCancel={() => {
-              comments.noteBegun(changeOf(comment.id), null)
+              comments.setUnsentReply(unsentChangeKey(comment.id), null)
               endEdit()
             }}
           />
@@ -333,7 +333,7 @@ function CommentItem({ comment, data, onDelete, onEdited }: CommentItemProps) {
                 type="button"
                 aria-pressed={hasReacted(emoji)}
                 aria-label={`${emoji} ${tp(users.length, '{n} reaction', '{n} reactions')}`}
-                {...tooltipProps(users.map(nameOf).join(', '))}
+                {...tooltipProps(users.map(displayNameOf).join(', '))}
                 onClick={() => react(emoji)}
               >
                 {emoji} <span>{users.length}</span>

@@ -2,7 +2,7 @@ import type { CommentAnchor } from '../../../../shared/comments/records.ts'
 import type { Point } from '../../../../shared/geometry/matrix.ts'
 
 /** The information about layers that is needed to place comments. */
-export interface Layers {
+export interface LayerPositions {
   /** Returns null for pages and unknown ids. */
   parentOf(id: string): string | null
   /**
@@ -19,8 +19,8 @@ const ATTACHABLE_TYPES: ReadonlySet<string> = new Set(['FRAME', 'SYMBOL', 'INSTA
 const MAX_DEPTH = 256
 
 /** Returns the anchor of a comment at a point of the page. `topLayer` is the topmost layer at this point. */
-export function anchorAt(
-  layers: Layers,
+export function createAnchorAt(
+  layers: LayerPositions,
   page: string,
   point: Point,
   topLayer: string | undefined,
@@ -40,7 +40,7 @@ export function anchorAt(
  * Returns the layer to which a comment on the layer `from` is attached. A frame inside a section is preferred to the
  * section.
  */
-function findAttachableLayer(layers: Layers, page: string, from: string): string | null {
+function findAttachableLayer(layers: LayerPositions, page: string, from: string): string | null {
   let found: string | null = null
   let id = from
   for (let depth = 0; depth < MAX_DEPTH; depth++) {
@@ -58,7 +58,10 @@ function findAttachableLayer(layers: Layers, page: string, from: string): string
  * Returns the pin's current position. It moves with its layer. If the layer was deleted, the pin stays at its original
  * position.
  */
-export function pointOf(anchor: CommentAnchor, layers: Pick<Layers, 'placeOf'>): Point & { page: string } {
+export function pinPositionOf(
+  anchor: CommentAnchor,
+  layers: Pick<LayerPositions, 'placeOf'>,
+): Point & { page: string } {
   const { pageId, x, y, nodeId, offset } = anchor
   const place = nodeId && offset ? layers.placeOf(nodeId) : null
   return place && offset

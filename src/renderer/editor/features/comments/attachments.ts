@@ -17,12 +17,12 @@ interface Size {
 /** What attachments need from the browser and from the file's storage. Tests replace it. */
 export interface AttachmentHost {
   /** Stores data with the file and returns its hash. */
-  put(bytes: Uint8Array, mime: string): Promise<string>
+  store(bytes: Uint8Array, mime: string): Promise<string>
   imageSize(file: File): Promise<Size>
   /** Returns a still image of a video, as PNG. */
-  videoPicture(file: File): Promise<Size & { png: Uint8Array }>
+  videoThumbnail(file: File): Promise<Size & { png: Uint8Array }>
   /** Shows an error message. */
-  say(message: string): void
+  showError(message: string): void
 }
 
 function attachmentErrorText(error: AttachmentError | 'FAILED_TO_UPLOAD', names: string[]): string {
@@ -63,21 +63,21 @@ export async function addAttachments(
       failed.push(file.name)
     }
   }
-  for (const { error, names } of errors) host.say(attachmentErrorText(error, names))
-  if (failed.length > 0) host.say(attachmentErrorText('FAILED_TO_UPLOAD', failed))
+  for (const { error, names } of errors) host.showError(attachmentErrorText(error, names))
+  if (failed.length > 0) host.showError(attachmentErrorText('FAILED_TO_UPLOAD', failed))
   return added
 }
 
 async function uploadAttachment(host: AttachmentHost, file: File): Promise<CommentAttachment> {
   const { name, type: mime, size, lastModified } = file
-  const sha1 = await host.put(new Uint8Array(await file.arrayBuffer()), mime)
+  const sha1 = await host.store(new Uint8Array(await file.arrayBuffer()), mime)
   const record = { id: crypto.randomUUID(), name, mime, size, sha1, lastModified }
   if (!isAttachmentVideo(mime)) {
     const { width, height } = await host.imageSize(file)
     return { ...record, width, height }
   }
-  const { png, width, height } = await host.videoPicture(file)
-  return { ...record, width, height, thumb: await host.put(png, 'image/png') }
+  const { png, width, height } = await host.videoThumbnail(file)
+  return { ...record, width, height, thumb: await host.store(png, 'image/png') }
 }
 
 export const THUMB_FALLBACK: Size = { width: 640, height: 360 }
@@ -87,7 +87,7 @@ const VIEWER_MARGIN = 160
  * Returns the size at which the viewer shows an image or video. Large ones are scaled down to fit into the window with
  * a margin.
  */
-export function fittedSize(media: Partial<Size>, window: Size): Size {
+export function fitIntoWindow(media: Partial<Size>, window: Size): Size {
   const width = media.width || THUMB_FALLBACK.width
   const height = media.height || THUMB_FALLBACK.height
   const side = Math.max(1, Math.min(window.width, window.height) - VIEWER_MARGIN)

@@ -6,10 +6,15 @@ import type {
   CommentUser,
 } from '../../../../shared/comments/records.ts'
 import type { ToastOptions } from '../../../design/overlay/toasts.ts'
-import { anchorAt, type Layers, pointOf } from './anchors.ts'
-import { CommentsController, type CommentsHost, type CommentsRepository, type Unsent } from './controller.ts'
-import { cardPlace, clusterClickZoom, clusterPeople, clusterPins, pinTabOrder } from './pins.ts'
-import { type CommentsView, listedThreads, loadPrefs, timedThreads } from './view.ts'
+import { createAnchorAt, type LayerPositions, pinPositionOf } from './anchors.ts'
+import {
+  CommentsController,
+  type CommentsHost,
+  type CommentsRepository,
+  type UnsentComments,
+} from './controller.ts'
+import { clusterPins, positionCard, sortPinsForTabKey, threadAuthors, zoomToCluster } from './pins.ts'
+import { type CommentsView, filterThreads, loadPrefs, timelineMarksOf } from './view.ts'
 
 const user = (id: string): CommentUser => ({ id, name: id, email: `${id}@x.y`, picture: null })
 
@@ -67,13 +72,13 @@ test("lists threads by the panel's filters and sort order", () => {
     ...loadPrefs(),
   }
   const listed = (patch: Partial<CommentsView>) =>
-    listedThreads({ ...view, ...patch }, '0:1').map(({ number }) => number)
+    filterThreads({ ...view, ...patch }, '0:1').map(({ number }) => number)
   expect(listed({})).toEqual([4, 2, 1])
   expect(listed({ showResolved: true, sort: 'unread' })).toEqual([1, 4, 3, 2])
   expect(listed({ onlyMine: true })).toEqual([2, 1])
   expect(listed({ onlyPage: true })).toEqual([4, 1])
   expect([listed({ search: ' button ' }), listed({ search: 'ANN' })]).toEqual([[4], [2]])
-  expect(timedThreads(view, '0:9')).toEqual([{ id: 't2', number: 2, timeMs: 4 }])
+  expect(timelineMarksOf(view, '0:9')).toEqual([{ id: 't2', number: 2, timeMs: 4 }])
 })
 
 test('moves a pin with the frame under it, on the page or in a section', () => {
@@ -94,11 +99,11 @@ test('moves a pin with the frame under it, on the page or in a section', () => {
     button: 'screen',
     arrow: 'section',
   }
-  const layers: Layers = {
+  const layers: LayerPositions = {
     parentOf: (id) => parents[id] ?? null,
     placeOf: (id) => places[id as keyof typeof places] ?? null,
   }
-  const anchor = anchorAt(layers, '0:1', { x: 120.4, y: 70 }, 'inner', 2000.4)
+  const anchor = createAnchorAt(layers, '0:1', { x: 120.4, y: 70 }, 'inner', 2000.4)
   expect(anchor).toEqual({
     pageId: '0:1',
     x: 120,
@@ -108,12 +113,12 @@ test('moves a pin with the frame under it, on the page or in a section', () => {
     timeMs: 2000,
   })
   places.frame.x = 500
-  expect(pointOf(anchor, layers)).toEqual({ page: '0:1', x: 520, y: 70 })
-  expect(pointOf(anchor, { placeOf: () => null })).toEqual({ page: '0:1', x: 120, y: 70 })
-  expect(anchorAt(layers, '0:1', { x: 1, y: 1 }, 'line').nodeId).toBeNull()
-  expect(anchorAt(layers, '0:1', { x: 1, y: 1 }, 'lost').nodeId).toBeNull()
-  expect(anchorAt(layers, '0:1', { x: 1, y: 1 }, 'button').nodeId).toBe('screen')
-  expect(anchorAt(layers, '0:1', { x: 1, y: 1 }, 'arrow').nodeId).toBe('section')
+  expect(pinPositionOf(anchor, layers)).toEqual({ page: '0:1', x: 520, y: 70 })
+  expect(pinPositionOf(anchor, { placeOf: () => null })).toEqual({ page: '0:1', x: 120, y: 70 })
+  expect(createAnchorAt(layers, '0:1', { x: 1, y: 1 }, 'line').nodeId).toBeNull()
+  expect(createAnchorAt(layers, '0:1', { x: 1, y: 1 }, 'lost').nodeId).toBeNull()
+  expect(createAnchorAt(layers, '0:1', { x: 1, y: 1 }, 'button').nodeId).toBe('screen')
+  expect(createAnchorAt(layers, '0:1', { x: 1, y: 1 }, 'arrow').nodeId).toBe('section')
 })
 
 test('combines pins that are close together until the user zooms in', () => {
@@ -127,19 +132,19 @@ test('combines pins that are close together until the user zooms in', () => {
   expect([sizes(1), sizes(2), sizes(0.1), sizes(1, 't2')]).toEqual([[2, 1], [1, 1, 1], [3], [1, 1, 1]])
   const [cluster] = clusterPins(pins, 1)
   expect(cluster!.x).toBe(10)
-  expect(clusterPeople(pins.map((pin) => pin.thread))).toMatchObject([{ unread: 1 }, { unread: 2 }])
-  const closer = clusterClickZoom(10, 1, { width: 1000, height: 700 })
+  expect(threadAuthors(pins.map((pin) => pin.thread))).toMatchObject([{ unread: 1 }, { unread: 2 }])
+  const closer = zoomToCluster(10, 1, { width: 1000, height: 700 })
   expect(sizes(closer)).toEqual([1, 1, 1])
-  expect(clusterClickZoom(0, 3, { width: 1000, height: 700 })).toBe(6)
+  expect(zoomToCluster(0, 3, { width: 1000, height: 700 })).toBe(6)
 })
 
 test('moves the focus to the nearest pin, and keeps cards inside the window', () => {
   const pins = [9, 1, 5, 2].map((x) => ({ x, y: 0 }))
-  expect(pinTabOrder(pins).map(({ x }) => x)).toEqual([1, 2, 5, 9])
+  expect(sortPinsForTabKey(pins).map(({ x }) => x)).toEqual([1, 2, 5, 9])
   const many = Array.from({ length: 101 }, (_, at) => ({ x: -at, y: 0 }))
-  expect(pinTabOrder(many)).toEqual(many)
+  expect(sortPinsForTabKey(many)).toEqual(many)
   const window = { width: 800, height: 600 }
-  expect(cardPlace({ left: 790, top: -5 }, { width: 300, height: 100 }, window)).toEqual({
+  expect(positionCard({ left: 790, top: -5 }, { width: 300, height: 100 }, window)).toEqual({
     left: 492,
     top: 8,
   })
@@ -168,9 +173,9 @@ function open(threads: CommentThread[] = []) {
   } as unknown as CommentsRepository
   const host: CommentsHost = {
     anchorAt: (x, y) => ({ pageId: '0:1', x, y, nodeId: null, offset: null, timeMs: 5000 }),
-    reveal: (anchor) => revealed.push(anchor),
-    selectTool() {},
-    say: (toast) => toasts.push(toast),
+    showAnchor: (anchor) => revealed.push(anchor),
+    selectCommentTool() {},
+    showToast: (toast) => toasts.push(toast),
     linkTo: async (id) => `https://x/f/F?comment=${id}`,
     copy: async () => {},
   }
@@ -220,16 +225,16 @@ test('keeps an unsent reply if its card is closed or saving fails', async () => 
   const { controller, settle } = open([thread(1, 'ann')])
   await controller.start()
   const written = { message: 'Yes', mentions: [] }
-  controller.noteBegun('t1', written)
+  controller.setUnsentReply('t1', written)
   controller.openThread('t1')
   controller.openThread(null)
-  expect(controller.begun('t1')).toBe(written)
+  expect(controller.unsentReply('t1')).toBe(written)
   const sending = controller.reply('t1', written)
-  expect(controller.begun('t1')).toBeUndefined()
-  controller.noteBegun('t1', { message: 'And no', mentions: [] })
+  expect(controller.unsentReply('t1')).toBeUndefined()
+  controller.setUnsentReply('t1', { message: 'And no', mentions: [] })
   settle().fail(new Error('No way'))
   expect(await sending).toBe(false)
-  expect(controller.begun('t1')?.message).toBe('Yes\nAnd no')
+  expect(controller.unsentReply('t1')?.message).toBe('Yes\nAnd no')
   expect(controller.get().returned).toBe(1)
 })
 
@@ -244,15 +249,19 @@ test('sends replies one after another, and restores them in order if one fails',
   settle().done(stateOf([thread(1, 'ann')]))
   expect(await first).toBe(true)
   await vi.waitFor(() => expect(said).toHaveLength(2))
-  controller.noteBegun('t1', { message: 'Four', mentions: [] })
+  controller.setUnsentReply('t1', { message: 'Four', mentions: [] })
   settle().fail(new Error('No way'))
   expect(await Promise.all(others)).toEqual([false, false])
-  expect([said.length, shown(), controller.begun('t1')!.message]).toEqual([2, ['Note 1'], 'Two\nThree\nFour'])
+  expect([said.length, shown(), controller.unsentReply('t1')!.message]).toEqual([
+    2,
+    ['Note 1'],
+    'Two\nThree\nFour',
+  ])
   // if the reply field is empty, the caret goes below the restored text
-  controller.noteBegun('t1', null)
+  controller.setUnsentReply('t1', null)
   const fifth = reply('Five')
   settle().fail(new Error('No way'))
-  expect([await fifth, controller.begun('t1')!.message]).toEqual([false, 'Five\n\n'])
+  expect([await fifth, controller.unsentReply('t1')!.message]).toEqual([false, 'Five\n\n'])
 })
 
 test('keeps an unsent reply if somebody else deletes the thread, but not if its author does', async () => {
@@ -264,7 +273,7 @@ test('keeps an unsent reply if somebody else deletes the thread, but not if its 
     { message: 'No', mentions: [] },
   ]
   controller.openThread('t1')
-  controller.noteBegun('t1', first)
+  controller.setUnsentReply('t1', first)
   const sending = controller.reply('t3', second)
   threads.splice(0)
   await controller.reload()
@@ -280,7 +289,7 @@ test('keeps an unsent reply if somebody else deletes the thread, but not if its 
   threads.push(thread(2, 'me'))
   await controller.reload()
   controller.openThread('t2')
-  controller.noteBegun('t2', first)
+  controller.setUnsentReply('t2', first)
   const removing = controller.remove('t2')
   settle().done(stateOf([]))
   await removing
@@ -298,7 +307,7 @@ test('shows a linked thread, marks it as read, resolves it and opens it again', 
   expect([revealed, said]).toEqual([[timed], [['setRead', ['t1'], true]]])
   void controller.move('t1', 3, 4)
   expect(said.at(-1)).toMatchObject(['move', 't1', { x: 3, timeMs: 2000 }])
-  const resolving = controller.resolve('t1', true)
+  const resolving = controller.resolveThread('t1', true)
   settle().done(stateOf(threads))
   await resolving
   expect(controller.get().open).toBeNull()
@@ -312,17 +321,17 @@ test('restores unsent comments when the page is opened again', async () => {
   // without unsent text, nothing is stored that could replace the text of another page
   expect(before.kept).toEqual([])
   before.controller.startDraft(4, 5)
-  before.controller.noteTyped({ message: 'A little larger?', mentions: [] })
-  before.controller.noteBegun('t1', { message: 'Yes, and', mentions: [] })
+  before.controller.setDraftText({ message: 'A little larger?', mentions: [] })
+  before.controller.setUnsentReply('t1', { message: 'Yes, and', mentions: [] })
   after.controller.takeBack(JSON.parse(before.kept.at(-1)!))
   expect(after.controller.get().draft).toMatchObject({
     anchor: { x: 4 },
     written: { message: 'A little larger?' },
   })
   expect(after.revealed).toMatchObject([{ x: 4 }])
-  expect(after.controller.begun('t1')).toMatchObject({ message: 'Yes, and' })
+  expect(after.controller.unsentReply('t1')).toMatchObject({ message: 'Yes, and' })
   after.controller.closeDraft()
-  after.controller.noteBegun('t1', null)
+  after.controller.setUnsentReply('t1', null)
   expect(after.kept.at(-1)).toBeNull()
 })
 
@@ -332,12 +341,12 @@ test('restores comments that were being sent when the page was closed, unless th
   before.controller.startDraft(4, 5)
   void before.controller.post({ message: 'Too small ', mentions: [] })
   void before.controller.reply('t1', { message: 'Yes', mentions: [] })
-  const kept = JSON.parse(before.kept.at(-1)!) as Unsent
+  const kept = JSON.parse(before.kept.at(-1)!) as UnsentComments
   const anchor = kept.sent![0]!.anchor!
 
   const lost = open([thread(1, 'ann')])
   await lost.controller.start()
-  expect(lost.controller.withLost(kept)).toEqual({
+  expect(lost.controller.recoverInterrupted(kept)).toEqual({
     drafts: [{ anchor, written: { message: 'Too small ', mentions: [] } }],
     answers: [['t1', { message: 'Yes', mentions: [] }]],
     open: 't1',
@@ -347,7 +356,7 @@ test('restores comments that were being sent when the page was closed, unless th
   answered.comments.push({ ...answered.comments[0]!, id: 'c9', user: user('me'), message: 'Yes' })
   const arrived = open([answered, thread(2, 'me', { anchor }, { message: 'Too small' })])
   await arrived.controller.start()
-  const none = arrived.controller.withLost(kept)
+  const none = arrived.controller.recoverInterrupted(kept)
   expect(none).toEqual({ drafts: [], answers: [], open: null })
   arrived.controller.takeBack(none, true)
   expect(arrived.kept).toEqual([null])
@@ -358,14 +367,14 @@ test('restoring unsent comments late neither replaces newer text nor moves the v
   const words = (message: string) => ({ message, mentions: [] })
   await controller.start()
   controller.startDraft(8, 9)
-  controller.noteTyped(words('Newer'))
-  controller.noteBegun('t1', words('and then'))
+  controller.setDraftText(words('Newer'))
+  controller.setUnsentReply('t1', words('and then'))
   const { anchor } = controller.get().draft!
   const older = { anchor: { ...anchor, x: 4 }, written: words('Older') }
   controller.takeBack({ drafts: [older], answers: [['t1', words('First')]], open: 't1' })
-  const { drafts } = JSON.parse(kept.at(-1)!) as Unsent
+  const { drafts } = JSON.parse(kept.at(-1)!) as UnsentComments
   expect(drafts.map(({ written }) => written?.message)).toEqual(['Newer', 'Older'])
-  expect(controller.begun('t1')?.message).toBe('First\nand then')
+  expect(controller.unsentReply('t1')?.message).toBe('First\nand then')
   expect([controller.get().open, revealed]).toEqual([null, []])
   controller.closeDraft()
   expect(controller.get().draft).toEqual(older)
@@ -374,6 +383,6 @@ test('restoring unsent comments late neither replaces newer text nor moves the v
   controller.closeDraft()
   controller.takeBack({ drafts: [older], answers: [], open: null }, true)
   expect([controller.get().draft, revealed]).toEqual([null, []])
-  controller.showWaiting()
+  controller.showHiddenDraft()
   expect([controller.get().draft, revealed]).toEqual([older, [older.anchor]])
 })

@@ -1,25 +1,25 @@
 import { expect, test, vi } from 'vitest'
 import type { MessageSegment } from '../../../../shared/comments/records.ts'
-import { type AttachmentHost, addAttachments, fittedSize } from './attachments.ts'
+import { type AttachmentHost, addAttachments, fitIntoWindow } from './attachments.ts'
 import {
-  formatKey,
-  linkAddress,
-  matchPeople,
-  mentionQuery,
-  messageParts,
-  withNames,
-  writtenFrom,
+  completeLink,
+  formatCommandForKey,
+  messageFromSegments,
+  restoreMentions,
+  splitAtMentions,
+  suggestPeople,
+  typedMention,
 } from './composing.ts'
 import {
   type FieldNode,
+  formatAsTypedAt,
   type Line,
-  type Place,
   readLines,
-  toggleItems,
-  typedAt,
-  writeLines,
+  replaceWithLines,
+  type TextPosition,
+  toggleListItems,
 } from './lines.ts'
-import { isRich, type Markup, markupOf, readSegments } from './segments.ts'
+import { hasFormatting, type Markup, readSegments, segmentsToMarkup } from './segments.ts'
 
 /** Converts markup to the nodes that a browser would create from it. */
 function nodeOf(markup: Markup): FieldNode {
@@ -73,22 +73,27 @@ test('a message is unchanged after it was put into the field and read again', ()
     },
     { t: 'end' },
   ]
-  const back = readSegments(nodeOf({ tag: 'div', children: markupOf(text) }))
+  const back = readSegments(nodeOf({ tag: 'div', children: segmentsToMarkup(text) }))
   expect(back).toEqual(text)
-  expect(markupOf([{ t: 'x', link: 'javascript:x' }])).toEqual(['x'])
-  expect(writtenFrom(text.slice(0, 3), true)).toEqual({ message: 'Hi @Ann@Bo', mentions: ['u1', 'u2'] })
-  expect([isRich(text), writtenFrom(text, true).messageMeta, writtenFrom(text, false).messageMeta]).toEqual([
-    true,
-    text,
-    undefined,
-  ])
+  expect(segmentsToMarkup([{ t: 'x', link: 'javascript:x' }])).toEqual(['x'])
+  expect(messageFromSegments(text.slice(0, 3), true)).toEqual({
+    message: 'Hi @Ann@Bo',
+    mentions: ['u1', 'u2'],
+  })
+  expect([
+    hasFormatting(text),
+    messageFromSegments(text, true).messageMeta,
+    messageFromSegments(text, false).messageMeta,
+  ]).toEqual([true, text, undefined])
   // pressing Enter at the end of a list adds an empty item, which isn't sent
   const list = (...items: string[]): MessageSegment => ({
     styles: ['ul'],
     children: items.map((t) => ({ children: t ? [{ t }] : [] })),
   })
-  expect(writtenFrom([list('one', '', 'two', '')], true).messageMeta).toEqual([list('one', '', 'two')])
-  expect(writtenFrom([{ t: 'end' }, list('')], true)).toEqual({ message: 'end', mentions: [] })
+  expect(messageFromSegments([list('one', '', 'two', '')], true).messageMeta).toEqual([
+    list('one', '', 'two'),
+  ])
+  expect(messageFromSegments([{ t: 'end' }, list('')], true)).toEqual({ message: 'end', mentions: [] })
 })
 
 test('turns lines into list items and back, and inserts lines at the caret', () => {
@@ -100,11 +105,11 @@ test('turns lines into list items and back, and inserts lines at the caret', () 
       [list && (isWithin ? '  ' : `${list} `), ...children.map(({ t }) => t)].join(''),
     )
   expect(shown(lines)).toEqual(['a', 'b', 'ol c', '  d', 'ol ', 'e', ''])
-  expect(shown(toggleItems(lines, 1, 1, 'ol'))).toEqual(['a', 'ol b', 'ol c', '  d', 'ol ', 'e', ''])
-  expect(shown(toggleItems(lines, 3, 3, 'ol'))).toEqual(['a', 'b', 'c', 'd', 'ol ', 'e', ''])
-  expect(shown(toggleItems(lines, 1, 2, 'ul'))).toEqual(['a', 'ul b', 'ul c', '  d', 'ol ', 'e', ''])
-  const written = (from: Place, to: Place, text: string) => {
-    const made = writeLines(lines, from, to, typedAt(lines, from, text))
+  expect(shown(toggleListItems(lines, 1, 1, 'ol'))).toEqual(['a', 'ol b', 'ol c', '  d', 'ol ', 'e', ''])
+  expect(shown(toggleListItems(lines, 3, 3, 'ol'))).toEqual(['a', 'b', 'c', 'd', 'ol ', 'e', ''])
+  expect(shown(toggleListItems(lines, 1, 2, 'ul'))).toEqual(['a', 'ul b', 'ul c', '  d', 'ol ', 'e', ''])
+  const written = (from: TextPosition, to: TextPosition, text: string) => {
+    const made = replaceWithLines(lines, from, to, formatAsTypedAt(lines, from, text))
     return [...shown(made.lines), `${made.caret.line}:${made.caret.letter}`].join('|')
   }
   const place = (line: number, letter: number) => ({ line, letter })
@@ -113,22 +118,22 @@ test('turns lines into list items and back, and inserts lines at the caret', () 
 })
 
 test('suggests people after an "@", and finds their names in messages', () => {
-  expect(['hi @an', '@', 'a@b', 'hi @a b', 'x @a@b'].map(mentionQuery)).toEqual(['an', '', null, null, null])
-  expect(['请@同', 'ดู@', '请a@同'].map(mentionQuery)).toEqual(['同', '', null])
+  expect(['hi @an', '@', 'a@b', 'hi @a b', 'x @a@b'].map(typedMention)).toEqual(['an', '', null, null, null])
+  expect(['请@同', 'ดู@', '请a@同'].map(typedMention)).toEqual(['同', '', null])
   const people = ['Joan', 'Lee Ann', 'Ann (UX)', 'Bo'].map((name) => ({ id: name, name, email: null }))
-  expect(matchPeople('an', people).map(({ name }) => name)).toEqual(['Ann (UX)', 'Lee Ann', 'Joan'])
-  expect(['', 'an'].map((query) => matchPeople(query, people, 'Ann (UX)')[0]?.name)).toEqual([
+  expect(suggestPeople('an', people).map(({ name }) => name)).toEqual(['Ann (UX)', 'Lee Ann', 'Joan'])
+  expect(['', 'an'].map((query) => suggestPeople(query, people, 'Ann (UX)')[0]?.name)).toEqual([
     'Bo',
     'Ann (UX)',
   ])
   const turkish = ['İlker', 'Işıl'].map((name) => ({ id: name, name, email: null }))
-  expect(['ilk', 'ışı'].map((query) => matchPeople(query, turkish)[0]?.name)).toEqual(['İlker', 'Işıl'])
-  expect(messageParts('Hi @Ann (UX), @Bo', people, ['Ann (UX)'])).toEqual([
+  expect(['ilk', 'ışı'].map((query) => suggestPeople(query, turkish)[0]?.name)).toEqual(['İlker', 'Işıl'])
+  expect(splitAtMentions('Hi @Ann (UX), @Bo', people, ['Ann (UX)'])).toEqual([
     { text: 'Hi ', person: null },
     { text: '@Ann (UX)', person: 'Ann (UX)' },
     { text: ', @Bo', person: null },
   ])
-  expect(withNames([{ t: 'Hi @Ann (UX), @Bo' }, { t: '@Bo', styles: ['b'] }], people, ['Bo'])).toEqual([
+  expect(restoreMentions([{ t: 'Hi @Ann (UX), @Bo' }, { t: '@Bo', styles: ['b'] }], people, ['Bo'])).toEqual([
     { t: 'Hi @Ann (UX), ' },
     { t: '@Bo', user_id: 'Bo' },
     { t: '@Bo', styles: ['b'] },
@@ -137,25 +142,25 @@ test('suggests people after an "@", and finds their names in messages', () => {
 
 test('recognises formatting shortcuts, and accepts only supported links', () => {
   const key = { metaKey: false, ctrlKey: true, altKey: false, shiftKey: false }
-  expect(formatKey({ ...key, code: 'KeyB' }, false)).toBe('bold')
-  expect(formatKey({ ...key, code: 'KeyB' }, true)).toBeNull()
-  expect(formatKey({ ...key, code: 'Digit7', shiftKey: true }, false)).toBe('insertOrderedList')
-  expect(formatKey({ ...key, code: 'KeyX' }, false)).toBeNull()
+  expect(formatCommandForKey({ ...key, code: 'KeyB' }, false)).toBe('bold')
+  expect(formatCommandForKey({ ...key, code: 'KeyB' }, true)).toBeNull()
+  expect(formatCommandForKey({ ...key, code: 'Digit7', shiftKey: true }, false)).toBe('insertOrderedList')
+  expect(formatCommandForKey({ ...key, code: 'KeyX' }, false)).toBeNull()
   const typed = [' a.b/c ', 'mailto:x@y', 'javascript:x', '']
-  expect(typed.map(linkAddress)).toEqual(['https://a.b/c', 'mailto:x@y', null, null])
+  expect(typed.map(completeLink)).toEqual(['https://a.b/c', 'mailto:x@y', null, null])
 })
 
 test('names the files that cannot be added, and adds the others', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const said: string[] = []
   const host: AttachmentHost = {
-    put: async (bytes, mime) => `${mime} ${bytes.length}`,
+    store: async (bytes, mime) => `${mime} ${bytes.length}`,
     async imageSize({ name }) {
       if (name === 'broken.png') throw new Error('no picture')
       return { width: 3, height: 4 }
     },
-    videoPicture: async () => ({ width: 5, height: 6, png: new Uint8Array(7) }),
-    say: (message) => said.push(message),
+    videoThumbnail: async () => ({ width: 5, height: 6, png: new Uint8Array(7) }),
+    showError: (message) => said.push(message),
   }
   const file = (name: string, type: string) => new File(['ab'], name, { type, lastModified: 1 })
   const files = [
@@ -170,7 +175,7 @@ test('names the files that cannot be added, and adds the others', async () => {
     { name: 'b.mp4', thumb: 'image/png 7', height: 6 },
   ])
   expect(said).toEqual(['Only images, GIFs and videos can be added: a.txt', "Couldn't upload broken.png"])
-  expect(fittedSize({ width: 2000, height: 1000 }, { width: 900, height: 660 })).toEqual({
+  expect(fitIntoWindow({ width: 2000, height: 1000 }, { width: 900, height: 660 })).toEqual({
     width: 500,
     height: 250,
   })

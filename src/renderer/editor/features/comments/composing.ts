@@ -8,8 +8,8 @@ import { isCommentLink, plainTextOfSegments } from '../../../../shared/comments/
 import { searchKey } from '../../../../shared/store/browse.ts'
 import { UNSPACED_SCRIPTS } from '../../../../shared/text/unspaced.ts'
 import type { ListCommand } from '../../../design/index.ts'
-import { isRich } from './segments.ts'
-import type { Written } from './view.ts'
+import { hasFormatting } from './segments.ts'
+import type { CommentContent } from './view.ts'
 
 // Rules of the comment field for mentions, shortcuts and links. They don't access the field itself.
 
@@ -20,7 +20,7 @@ import type { Written } from './view.ts'
 const MENTION_BEFORE_CARET = new RegExp(`(?:^|[\\s${UNSPACED_SCRIPTS}])@([^\\s@]*)$`, 'u')
 
 /** Returns what was typed after an "@" before the caret, or null if no mention is being typed. */
-export const mentionQuery = (textBeforeCaret: string): string | null =>
+export const typedMention = (textBeforeCaret: string): string | null =>
   MENTION_BEFORE_CARET.exec(textBeforeCaret)?.[1] ?? null
 
 const MAX_SUGGESTIONS = 6
@@ -29,7 +29,7 @@ const MAX_SUGGESTIONS = 6
  * Suggests people for a typed name. Names that start with it come first, then those in which another word does. People
  * rarely mention themselves, so `me` comes last among equal matches.
  */
-export function matchPeople(query: string, people: readonly Mentionable[], me?: string): Mentionable[] {
+export function suggestPeople(query: string, people: readonly Mentionable[], me?: string): Mentionable[] {
   const wanted = searchKey(query)
   const rank = ({ name, email }: Mentionable) => {
     const text = searchKey(name)
@@ -61,7 +61,7 @@ const FORMAT_KEYS: Record<string, FormatCommand> = {
   'Shift Digit8': 'insertUnorderedList',
 }
 
-export function formatKey(
+export function formatCommandForKey(
   event: Pick<KeyboardEvent, 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>,
   mac: boolean,
 ): FormatCommand | null {
@@ -86,7 +86,7 @@ const MAC_LINE_MOVES: Record<string, LineMove> = {
 }
 
 /** Returns where a key moves the caret: to another line, or to the start or end of its own. Null for other keys. */
-export function lineMove(
+export function lineMoveForKey(
   { key, metaKey, ctrlKey, altKey }: Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey'>,
   mac: boolean,
 ): LineMove | null {
@@ -95,7 +95,7 @@ export function lineMove(
 }
 
 /** Returns the URL of a typed link, adding "https://" if necessary. Null if comments don't support such a link. */
-export function linkAddress(typed: string): string | null {
+export function completeLink(typed: string): string | null {
   const address = typed.trim()
   if (!address) return null
   const whole = /^[a-z][a-z\d+.-]*:/i.test(address) ? address : `https://${address}`
@@ -115,7 +115,10 @@ function withoutEmptyLastItems(segments: MessageSegment[]): MessageSegment[] {
  * Converts the field's content to a message that can be sent. Formatting is included only if there is some and `allowFormatting`
  * is true.
  */
-export function writtenFrom(fieldSegments: MessageSegment[], allowFormatting: boolean): Written {
+export function messageFromSegments(
+  fieldSegments: MessageSegment[],
+  allowFormatting: boolean,
+): CommentContent {
   const segments = withoutEmptyLastItems(fieldSegments)
   const mentions = segments.flatMap((segment) =>
     'user_id' in segment && isMentionSegment(segment) ? [segment.user_id] : [],
@@ -123,12 +126,12 @@ export function writtenFrom(fieldSegments: MessageSegment[], allowFormatting: bo
   return {
     message: plainTextOfSegments(segments).trim(),
     mentions: [...new Set(mentions)],
-    ...(allowFormatting && isRich(segments) && { messageMeta: segments }),
+    ...(allowFormatting && hasFormatting(segments) && { messageMeta: segments }),
   }
 }
 
 /** Splits a plain-text message at the names of mentioned people. `person` is the id of the person whom a part names. */
-export function messageParts(
+export function splitAtMentions(
   message: string,
   people: readonly Mentionable[],
   mentions: readonly string[],
@@ -152,7 +155,7 @@ export function messageParts(
 /**
  * Restores mentions in plain text, where only the people's names are stored, so that the field shows them as mentions.
  */
-export const withNames = (
+export const restoreMentions = (
   segments: readonly MessageSegment[],
   people: readonly Mentionable[],
   mentions: readonly string[],
@@ -160,7 +163,7 @@ export const withNames = (
   segments.flatMap((segment): MessageSegment[] => {
     if (isListSegment(segment) || isMentionSegment(segment) || segment.styles || segment.link)
       return [segment]
-    return messageParts(segment.t, people, mentions).map(({ text, person }) =>
+    return splitAtMentions(segment.t, people, mentions).map(({ text, person }) =>
       person ? { t: text, user_id: person } : { t: text },
     )
   })

@@ -7,8 +7,16 @@ import type {
 import { t } from '../../../../shared/i18n/index.ts'
 import type { ToastOptions } from '../../../design/overlay/toasts.ts'
 import { Store } from '../../controller/store.ts'
-import { hasArrived, mentionsOf, type Pending, pendingComment, withPending, writtenIn } from './pending.ts'
 import {
+  addPendingComments,
+  contentOf,
+  createPendingComment,
+  hasArrived,
+  mentionsOf,
+  type PendingComment,
+} from './pending.ts'
+import {
+  type CommentContent,
   type CommentFilter,
   type CommentNotifications,
   type CommentSort,
@@ -17,7 +25,6 @@ import {
   loadPrefs,
   savePrefs,
   segmentsOf,
-  type Written,
 } from './view.ts'
 
 type CommentsResult = Promise<CommentsState>
@@ -26,7 +33,12 @@ type CommentsResult = Promise<CommentsState>
 export interface CommentsRepository {
   list(): CommentsResult
   add(input: NewComment): CommentsResult
-  edit(id: string, message: string, mentions: string[], messageMeta?: Written['messageMeta']): CommentsResult
+  edit(
+    id: string,
+    message: string,
+    mentions: string[],
+    messageMeta?: CommentContent['messageMeta'],
+  ): CommentsResult
   remove(id: string): CommentsResult
   setResolved(id: string, resolved: boolean): CommentsResult
   setRead(ids: string[], read: boolean): CommentsResult
@@ -41,9 +53,9 @@ export interface CommentsHost {
   /** Returns the anchor for a point of the canvas, given in CSS pixels. */
   anchorAt(x: number, y: number): CommentAnchor
   /** Opens the anchor's page, if it still exists, and moves the anchor to the middle of the view. */
-  reveal(anchor: CommentAnchor): void
-  selectTool(): void
-  say(toast: ToastOptions): void
+  showAnchor(anchor: CommentAnchor): void
+  selectCommentTool(): void
+  showToast(toast: ToastOptions): void
   /** Called when a request succeeds, to hide the message about an earlier failure. */
   works?(): void
   /** Returns a URL that opens the file and this thread. */
@@ -53,7 +65,7 @@ export interface CommentsHost {
    * Stores what isn't sent yet after each change, because the page may crash or be closed before that. Null if there is
    * nothing to store.
    */
-  keep?(unsent: Unsent | null): void
+  keep?(unsent: UnsentComments | null): void
 }
 
 const PREF_KEYS = ['sort', 'showResolved', 'onlyMine', 'onlyPage', 'notifications'] as const
@@ -63,17 +75,17 @@ const LONG_TOAST_MS = 15_000
  * Returns the key under which an unsent change of a comment is kept. Unsent replies are kept under the id of their
  * thread.
  */
-export const changeOf = (commentId: string) => `change:${commentId}`
+export const unsentChangeKey = (commentId: string) => `change:${commentId}`
 
 /** Combines two texts, with the second one below the first. */
-const joinTexts = (first: Written, second: Written): Written => ({
+const joinTexts = (first: CommentContent, second: CommentContent): CommentContent => ({
   message: `${first.message}\n${second.message}`,
   mentions: [...new Set([...first.mentions, ...second.mentions])],
   messageMeta: [...segmentsOf(first), { t: '\n' }, ...segmentsOf(second)],
   attachments: [...(first.attachments ?? []), ...(second.attachments ?? [])],
 })
 
-const NEXT_LINE: Written = { message: '\n', mentions: [] }
+const NEXT_LINE: CommentContent = { message: '\n', mentions: [] }
 
 /** A reply that is being sent to the store. */
 interface ReplyInFlight {
@@ -85,13 +97,13 @@ interface ReplyInFlight {
   next?: Promise<boolean>
 }
 
-const isEmptyComment = ({ message, attachments }: Written) => !message.trim() && !attachments?.length
+const isEmptyComment = ({ message, attachments }: CommentContent) => !message.trim() && !attachments?.length
 
-export interface Unsent {
+export interface UnsentComments {
   drafts: NonNullable<CommentsView['draft']>[]
-  answers: [id: string, written: Written][]
+  answers: [id: string, written: CommentContent][]
   /** Comments that were sent, but not confirmed by the store. */
-  sent?: readonly Pending[]
+  sent?: readonly PendingComment[]
   /** The id of the thread that was open. */
   open: string | null
 }
@@ -108,14 +120,14 @@ export class CommentsController {
   })
   /** The latest comments from the store, without those that are still being sent. */
   #answer: CommentsState | null = null
-  #pending: readonly Pending[] = []
+  #pending: readonly PendingComment[] = []
   /** The content of the new comment's field. */
-  #draftText: Written | null = null
+  #draftText: CommentContent | null = null
   /**
    * Unsent replies and changes, by thread id or `changeOf()` key. They are kept here because the card with their field
    * may close at any time.
    */
-  readonly #unsentReplies = new Map<string, Written>()
+  readonly #unsentReplies = new Map<string, CommentContent>()
   /** The latest reply to each thread, unless it failed. The next reply waits for it. */
   readonly #lastReplies = new Map<string, ReplyInFlight>()
   /** New comments that aren't sent and are hidden now, because another comment is being written or a thread is open. */
@@ -210,18 +222,18 @@ export class CommentsController {
       this.#hiddenDrafts.unshift({ anchor, written })
       if (id !== open || this.get().draft) continue
       this.closeDraft()
-      this.host.say({ message: t('This comment was deleted. Your answer is a new comment now.') })
+      this.host.showToast({ message: t('This comment was deleted. Your answer is a new comment now.') })
     }
   }
 
   #show(): void {
     const { open } = this.get()
-    const data = this.#answer && withPending(this.#answer, this.#pending)
+    const data = this.#answer && addPendingComments(this.#answer, this.#pending)
     this.set({ data, open: data?.threads.some(({ id }) => id === open) ? open : null })
   }
 
   /** Shows the result of a change once the store has saved it. If that fails, shows the error and returns null. */
-  async apply(
+  async showResultOf(
     write: CommentsResult,
     onError = t("Couldn't save the comment"),
   ): Promise<CommentsState | null> {
@@ -231,7 +243,7 @@ export class CommentsController {
       this.host.works?.()
       return data
     } catch (error) {
-      this.host.say({ kind: 'error', message: (error instanceof Error && error.message) || onError })
+      this.host.showToast({ kind: 'error', message: (error instanceof Error && error.message) || onError })
       return null
     }
   }
@@ -241,12 +253,12 @@ export class CommentsController {
    * Returns false if either isn't saved.
    */
   async #sendComment(
-    written: Written,
+    written: CommentContent,
     place: { threadId: string } | { anchor: CommentAnchor },
     after?: Promise<boolean>,
   ): Promise<boolean> {
     const sent = { ...written, mentions: mentionsOf(written, this.get().people) }
-    const pending = this.#answer && pendingComment(this.#answer, sent, place)
+    const pending = this.#answer && createPendingComment(this.#answer, sent, place)
     if (pending) {
       this.#pending = [...this.#pending, pending]
       this.#show()
@@ -263,13 +275,13 @@ export class CommentsController {
     }
     const isNext = !after || (await after)
     if (!isNext) end()
-    const saved = isNext && (await this.apply(this.comments.add(input).finally(end)))
+    const saved = isNext && (await this.showResultOf(this.comments.add(input).finally(end)))
     if (!saved) this.#show()
     return !!saved
   }
 
   /** Starts a thread at the position of the draft. If saving fails, the draft reappears with its text. */
-  async post(written: Written): Promise<boolean> {
+  async post(written: CommentContent): Promise<boolean> {
     const { draft } = this.get()
     if (!draft || isEmptyComment(written)) return false
     const { anchor } = draft
@@ -282,7 +294,7 @@ export class CommentsController {
       else this.set({ draft: lost })
       return false
     }
-    if (!this.#told) this.host.say({ message: t('You will be notified about replies') })
+    if (!this.#told) this.host.showToast({ message: t('You will be notified about replies') })
     this.#told = true
     return true
   }
@@ -299,7 +311,7 @@ export class CommentsController {
   }
 
   /** Remembers the content of the new comment's field, which calls this after each change. */
-  readonly noteTyped = (written: Written): void => {
+  readonly setDraftText = (written: CommentContent): void => {
     this.#draftText = written
     this.#storeUnsent()
   }
@@ -308,7 +320,7 @@ export class CommentsController {
    * Returns everything that is written but not saved, to restore it when the page is opened again. Null if there is
    * nothing.
    */
-  unsent(): Unsent | null {
+  unsent(): UnsentComments | null {
     const { draft, open } = this.get()
     const written = this.#draftText ?? draft?.written
     const begun = draft && written && !isEmptyComment(written) ? [{ anchor: draft.anchor, written }] : []
@@ -322,18 +334,18 @@ export class CommentsController {
    * Turns comments that were being sent when the page was closed into unsent ones, except those that the store has
    * received.
    */
-  withLost({ drafts, answers, sent = [], open }: Unsent): Unsent {
+  recoverInterrupted({ drafts, answers, sent = [], open }: UnsentComments): UnsentComments {
     const lost = sent.filter((each) => !hasArrived(each, this.#answer))
     // Make sure that the stored text is updated. Otherwise, comments that did arrive would stay stored, and reappear if
     // a user deletes them.
     this.#kept = ''
-    const found: Unsent = { drafts: [...drafts], answers: [...answers], open }
+    const found: UnsentComments = { drafts: [...drafts], answers: [...answers], open }
     for (const { comment, anchor } of lost)
-      if (anchor) found.drafts.push({ anchor, written: writtenIn(comment) })
+      if (anchor) found.drafts.push({ anchor, written: contentOf(comment) })
     // Start with the last reply, because each one is later placed above the previous one.
     for (const { comment, anchor } of lost.reverse()) {
       if (!anchor) {
-        found.answers.push([comment.threadId, writtenIn(comment)])
+        found.answers.push([comment.threadId, contentOf(comment)])
         // Open the thread, because the reply's author believes that it was sent.
         found.open ??= comment.threadId
       }
@@ -345,17 +357,17 @@ export class CommentsController {
    * Restores unsent comments. If `quietly` is true, the view doesn't change, and drafts appear the next time the user
    * comments.
    */
-  takeBack({ drafts, answers, open }: Unsent, quietly = false): void {
+  takeBack({ drafts, answers, open }: UnsentComments, quietly = false): void {
     this.#hiddenDrafts.push(...drafts)
     this.#restoreReplies(answers)
     // The user has opened another thread or is already writing. Drafts reappear when that is finished.
     if (quietly || this.get().open || this.get().draft) return
     if (open) this.openThread(open, true)
-    else this.showWaiting()
+    else this.showHiddenDraft()
   }
 
   /** Puts unsent replies back into the reply fields, above what the user has written there since. */
-  #restoreReplies(answers: Unsent['answers']): void {
+  #restoreReplies(answers: UnsentComments['answers']): void {
     for (const [id, written] of answers) {
       const since = this.#unsentReplies.get(id)
       this.#unsentReplies.set(id, since ? joinTexts(written, since) : written)
@@ -365,12 +377,12 @@ export class CommentsController {
   }
 
   /** Shows a hidden draft, if there is one and neither a thread nor another comment is open. */
-  showWaiting(): void {
+  showHiddenDraft(): void {
     const { open, draft: now } = this.get()
     if (open || now || this.#hiddenDrafts.length === 0) return
     this.closeDraft()
     const { draft } = this.get()
-    if (draft) this.host.reveal(draft.anchor)
+    if (draft) this.host.showAnchor(draft.anchor)
   }
 
   /** Starts a comment at a point of the canvas. If the user is already writing one, it moves there with its text. */
@@ -389,16 +401,16 @@ export class CommentsController {
   }
 
   /** Returns the unsent reply to a thread, or the unsent change of a comment (see `changeOf`). */
-  readonly begun = (id: string): Written | undefined => this.#unsentReplies.get(id)
+  readonly unsentReply = (id: string): CommentContent | undefined => this.#unsentReplies.get(id)
 
   /** Remembers an unsent reply or change. Null discards it. */
-  noteBegun(id: string, written: Written | null): void {
+  setUnsentReply(id: string, written: CommentContent | null): void {
     if (written && !isEmptyComment(written)) this.#unsentReplies.set(id, written)
     else this.#unsentReplies.delete(id)
     this.#storeUnsent()
   }
 
-  async reply(threadId: string, written: Written): Promise<boolean> {
+  async reply(threadId: string, written: CommentContent): Promise<boolean> {
     if (isEmptyComment(written)) return false
     this.#unsentReplies.delete(threadId)
     const before = this.#lastReplies.get(threadId)
@@ -409,7 +421,7 @@ export class CommentsController {
     return ending
   }
 
-  async #finishReply(threadId: string, written: Written, sent: ReplyInFlight): Promise<boolean> {
+  async #finishReply(threadId: string, written: CommentContent, sent: ReplyInFlight): Promise<boolean> {
     if (await sent.isSaved) return true
     // Later replies to this thread fail, too. Put them back first, so that this one is placed above them.
     this.#lastReplies.delete(threadId)
@@ -421,34 +433,34 @@ export class CommentsController {
     return false
   }
 
-  async edit(commentId: string, written: Written): Promise<boolean> {
+  async editComment(commentId: string, written: CommentContent): Promise<boolean> {
     const comments = this.#answer?.threads.flatMap((thread) => thread.comments) ?? []
     const { attachments } = comments.find(({ id }) => id === commentId) ?? {}
     if (isEmptyComment({ ...written, attachments })) return false
     const { message, messageMeta } = written
     const mentions = mentionsOf(written, this.get().people)
-    const saved = await this.apply(this.comments.edit(commentId, message, mentions, messageMeta))
-    if (saved) this.noteBegun(changeOf(commentId), null)
+    const saved = await this.showResultOf(this.comments.edit(commentId, message, mentions, messageMeta))
+    if (saved) this.setUnsentReply(unsentChangeKey(commentId), null)
     return saved !== null
   }
 
   async remove(commentId: string): Promise<void> {
     // An unsent reply to this thread is deleted with it.
-    const begun = this.begun(commentId)
+    const begun = this.unsentReply(commentId)
     this.#unsentReplies.delete(commentId)
-    const isRemoved = await this.apply(this.comments.remove(commentId))
-    if (begun && !isRemoved) this.noteBegun(commentId, begun)
+    const isRemoved = await this.showResultOf(this.comments.remove(commentId))
+    if (begun && !isRemoved) this.setUnsentReply(commentId, begun)
   }
 
-  async react(commentId: string, emoji: string, on: boolean): Promise<void> {
-    await this.apply(this.comments.react(commentId, emoji, on))
+  async setReaction(commentId: string, emoji: string, on: boolean): Promise<void> {
+    await this.showResultOf(this.comments.react(commentId, emoji, on))
   }
 
-  async resolve(threadId: string, resolved: boolean): Promise<void> {
-    if (!(await this.apply(this.comments.setResolved(threadId, resolved))) || !resolved) return
+  async resolveThread(threadId: string, resolved: boolean): Promise<void> {
+    if (!(await this.showResultOf(this.comments.setResolved(threadId, resolved))) || !resolved) return
     if (this.get().open === threadId) this.openThread(null)
-    const undo = { label: t('Undo'), onAction: () => void this.resolve(threadId, false) }
-    this.host.say({ message: t('Comment resolved'), action: undo })
+    const undo = { label: t('Undo'), onAction: () => void this.resolveThread(threadId, false) }
+    this.host.showToast({ message: t('Comment resolved'), action: undo })
   }
 
   /**
@@ -459,7 +471,7 @@ export class CommentsController {
     const old = this.#answer?.threads.find(({ id }) => id === threadId)?.anchor
     const { timeMs: _, ...anchor } = this.host.anchorAt(x, y)
     const time = old?.timeMs === undefined ? {} : { timeMs: old.timeMs }
-    await this.apply(this.comments.move(threadId, { ...anchor, ...time }))
+    await this.showResultOf(this.comments.move(threadId, { ...anchor, ...time }))
   }
 
   /** Opens a thread, or closes the open one if the id is null. If `reveal` is true, also moves the view to it. */
@@ -472,20 +484,20 @@ export class CommentsController {
     if (thread.unread) void this.markRead([thread.id], true)
     if (!reveal) return
     if (thread.resolvedAt !== null && !this.get().showResolved) this.set({ showResolved: true })
-    this.host.reveal(thread.anchor)
+    this.host.showAnchor(thread.anchor)
   }
 
   async copyLink(threadId: string): Promise<void> {
     try {
       await this.host.copy(await this.host.linkTo(threadId))
-      this.host.say({ message: t('Copied link to clipboard') })
+      this.host.showToast({ message: t('Copied link to clipboard') })
     } catch {
-      this.host.say({ kind: 'error', message: t('Couldn’t copy the link') })
+      this.host.showToast({ kind: 'error', message: t('Couldn’t copy the link') })
     }
   }
 
   async markRead(ids: string[], read: boolean): Promise<void> {
-    await this.apply(this.comments.setRead(ids, read))
+    await this.showResultOf(this.comments.setRead(ids, read))
   }
 
   async markAllRead(): Promise<void> {
@@ -505,7 +517,7 @@ export class CommentsController {
     this.set({ sort })
   }
 
-  toggle(filter: CommentFilter): void {
+  toggleFilter(filter: CommentFilter): void {
     this.set({ [filter]: !this.get()[filter] })
   }
 
@@ -516,7 +528,7 @@ export class CommentsController {
       notifications === 'everything'
         ? t('You will be notified about all comments in this file')
         : t('You will be notified about replies and @mentions')
-    const manage = { label: t('Manage'), onAction: () => this.host.selectTool() }
-    this.host.say({ message, action: manage, duration: LONG_TOAST_MS })
+    const manage = { label: t('Manage'), onAction: () => this.host.selectCommentTool() }
+    this.host.showToast({ message, action: manage, duration: LONG_TOAST_MS })
   }
 }

@@ -1,7 +1,7 @@
 import type { MessageSegment } from '../../../../shared/comments/records.ts'
 import type { LineMove } from './composing.ts'
-import { MENTION } from './lines.ts'
-import { AROUND, type Markup, markupOf } from './segments.ts'
+import { MENTION_ATTRIBUTE } from './lines.ts'
+import { type Markup, MENTION_WRAPPER_ATTRIBUTE, segmentsToMarkup } from './segments.ts'
 
 // Caret, selection and formatting in the comment field, for cases that browsers handle wrongly.
 
@@ -13,17 +13,17 @@ function createNode(markup: Markup): Node {
   return element
 }
 
-export function goToEnd(field: HTMLElement): void {
+export function focusAtEnd(field: HTMLElement): void {
   field.focus({ preventScroll: true })
   getSelection()?.selectAllChildren(field)
   getSelection()?.collapseToEnd()
 }
 
 export const fillField = (field: Element, segments: readonly MessageSegment[]): void =>
-  field.replaceChildren(...markupOf(segments).map(createNode))
+  field.replaceChildren(...segmentsToMarkup(segments).map(createNode))
 
 /** Returns the text before the caret in its text node. Null if text is selected or the caret is outside the field. */
-export function caretText(field: Element): string | null {
+export function textBeforeCaret(field: Element): string | null {
   const selection = getSelection()
   const node = selection?.anchorNode
   if (!selection?.isCollapsed || node?.nodeType !== Node.TEXT_NODE || !field.contains(node)) return null
@@ -34,7 +34,7 @@ export function caretText(field: Element): string | null {
  * Collapses the selection before the caret moves by a word. If no word follows, the browser would keep the selection,
  * and the next character would replace it.
  */
-export function leaveSelected(): void {
+export function collapseSelection(): void {
   const selection = getSelection()
   selection?.collapse(selection.focusNode, selection.focusOffset)
 }
@@ -43,9 +43,12 @@ export function leaveSelected(): void {
  * Extends the selection by a word, but only up to an adjacent mention, which browsers would include. Returns false if
  * there is no mention next to the word: the browser can then handle the key.
  */
-export function selectToName(field: Element, direction: 'backward' | 'forward' | 'left' | 'right'): boolean {
+export function selectWordUpToMention(
+  field: Element,
+  direction: 'backward' | 'forward' | 'left' | 'right',
+): boolean {
   const selection = getSelection()
-  const names = namesIn(field)
+  const names = mentionsInField(field)
   if (!selection?.anchorNode || !selection.focusNode || names.length === 0) return false
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
   selection.collapse(focusNode, focusOffset)
@@ -72,15 +75,17 @@ export function selectToName(field: Element, direction: 'backward' | 'forward' |
  */
 function mentionAtFocus({ focusNode, focusOffset }: Selection): Element | null {
   if (!(focusNode instanceof Element)) return null
-  const around = focusNode.matches(`[${AROUND}]`) ? focusNode : focusNode.childNodes[focusOffset]
-  return around instanceof Element && around.matches(`[${AROUND}]`) ? around : null
+  const around = focusNode.matches(`[${MENTION_WRAPPER_ATTRIBUTE}]`)
+    ? focusNode
+    : focusNode.childNodes[focusOffset]
+  return around instanceof Element && around.matches(`[${MENTION_WRAPPER_ATTRIBUTE}]`) ? around : null
 }
 
 /**
  * Moves the caret from a position next to a mention. If the mention starts a line, browsers assume that the caret is in
  * the line above. Returns false if the browser can handle the key itself.
  */
-export function moveFromName(move: LineMove, isExtending: boolean): boolean {
+export function moveFromMention(move: LineMove, isExtending: boolean): boolean {
   const selection = getSelection()
   const name = selection && mentionAtFocus(selection)
   if (!name) return false
@@ -116,7 +121,7 @@ const TEXT_FORMATS = ['bold', 'italic', 'strikeThrough']
  * Changes the selection with `select`, and keeps the formatting that the user has chosen for the next characters. It
  * would be reset otherwise.
  */
-export function keepLooks(select: () => void): void {
+export function keepFormattingWhile(select: () => void): void {
   const chosen = TEXT_FORMATS.map((look) => document.queryCommandState(look))
   select()
   TEXT_FORMATS.forEach((look, at) => {
@@ -124,4 +129,6 @@ export function keepLooks(select: () => void): void {
   })
 }
 
-export const namesIn = (field: Element): Element[] => [...field.querySelectorAll(`[${MENTION}]`)]
+export const mentionsInField = (field: Element): Element[] => [
+  ...field.querySelectorAll(`[${MENTION_ATTRIBUTE}]`),
+]

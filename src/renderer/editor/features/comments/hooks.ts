@@ -2,10 +2,10 @@ import { useMemo, useSyncExternalStore } from 'react'
 import type { CommentThread } from '../../../../shared/comments/records.ts'
 import { layerAndAncestors } from '../../controller/geometry.ts'
 import { topicsVersionSource, useEditor, useExternal } from '../../controller/hooks.ts'
-import { pointOf } from './anchors.ts'
+import { pinPositionOf } from './anchors.ts'
 import type { CommentsController } from './controller.ts'
 import type { Pin } from './pins.ts'
-import { commentsOf, layersOf } from './service.ts'
+import { commentsOf, layerPositionsOf } from './service.ts'
 import type { CommentsView } from './view.ts'
 
 /** Returns the file's comments. Use this only in components that aren't rendered for files without comments. */
@@ -27,7 +27,7 @@ export const useCommentsView = (): CommentsView => {
 export function usePins(threads: readonly CommentThread[]): Pin[] {
   const ed = useEditor()
   const { store } = ed
-  const layers = useMemo(() => layersOf(ed), [ed])
+  const layers = useMemo(() => layerPositionsOf(ed), [ed])
   const nodes = useMemo(() => [...new Set(threads.flatMap(({ anchor }) => anchor.nodeId ?? []))], [threads])
   const source = useMemo(() => {
     let version = 0
@@ -61,7 +61,7 @@ export function usePins(threads: readonly CommentThread[]): Pin[] {
   return useMemo(() => {
     void version
     return threads.flatMap((thread) => {
-      const { page, x, y } = pointOf(thread.anchor, layers)
+      const { page, x, y } = pinPositionOf(thread.anchor, layers)
       return page === store.page ? [{ thread, x, y }] : []
     })
   }, [threads, layers, store, version])

@@ -2,7 +2,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import type { Feature } from '../../registry.ts'
 import { CommentsPanel } from './CommentsPanel.tsx'
 import { CommentPins } from './Pins.tsx'
-import { commentsOf, keptUnsent } from './service.ts'
+import { commentsOf, loadUnsentComments } from './service.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -23,7 +23,7 @@ function attachComments(ed: EditorController): (() => void) | undefined {
   const comments = commentsOf(ed)
   if (!comments) return
   void comments.start()
-  const kept = keptUnsent(ed)
+  const kept = loadUnsentComments(ed)
   const end = new AbortController()
   const { signal } = end
   if (kept) {
@@ -37,7 +37,7 @@ function attachComments(ed: EditorController): (() => void) | undefined {
       window.addEventListener(type, begin, { capture: true, once: true, signal })
     void comments.start().then(() => {
       if (ed.engine.destroyed) return
-      const unsent = comments.withLost(kept)
+      const unsent = comments.recoverInterrupted(kept)
       const isShown = !isAtWork && (unsent.open !== null || unsent.drafts.length > 0)
       if (isShown) ed.setTool('COMMENT')
       comments.takeBack(unsent, !isShown)
@@ -47,7 +47,7 @@ function attachComments(ed: EditorController): (() => void) | undefined {
     const commenting = ed.store.tool === 'COMMENT'
     if (commenting === Boolean(ed.ui.get().commenting)) return
     ed.ui.set({ commenting, ...(commenting && { commentsHidden: false }) })
-    if (commenting) comments.showWaiting()
+    if (commenting) comments.showHiddenDraft()
   }
   followTool()
   const off = ed.store.subscribe('tool', followTool)

@@ -27,7 +27,7 @@ export interface Line {
 }
 
 /** A position between two characters of a line. */
-export interface Place {
+export interface TextPosition {
   line: number
   letter: number
 }
@@ -36,13 +36,13 @@ export interface Place {
  * A part of a line's text and the DOM node that contains it. If `length` is 0, this is a position between elements at
  * which the caret can be.
  */
-export interface Spot extends Place {
+export interface NodePosition extends TextPosition {
   node: FieldNode
   offset: number
   length: number
 }
 
-export const MENTION = 'data-mention'
+export const MENTION_ATTRIBUTE = 'data-mention'
 
 const STYLE_OF: Record<string, InlineStyle> = {
   B: 'b',
@@ -58,9 +58,9 @@ const LIST_TAGS: Record<string, ListKind> = { OL: 'ol', UL: 'ul' }
 
 type TextFormat = Omit<TextSegment, 't'>
 
-export function readLines(field: FieldNode): { lines: Line[]; spots: Spot[] } {
+export function readLines(field: FieldNode): { lines: Line[]; spots: NodePosition[] } {
   const lines: Line[] = []
-  const spots: Spot[] = []
+  const spots: NodePosition[] = []
   /** The line that is being read. Null if the next content starts a new one. */
   let line: Line | null = null
   let list: ListKind | null = null
@@ -117,7 +117,7 @@ export function readLines(field: FieldNode): { lines: Line[]; spots: Spot[] } {
       if (!(parent.nodeName in LIST_TAGS) || node.textContent?.trim()) readText(node, look)
       return
     }
-    const person = node.getAttribute?.(MENTION)
+    const person = node.getAttribute?.(MENTION_ATTRIBUTE)
     if (person != null) return void here().children.push({ t: node.textContent ?? '', user_id: person })
     if (nodeName === 'BR') {
       here()
@@ -191,11 +191,11 @@ export const segmentsOfLines = (
   })
 
 /** Adds a line break to a text that is empty or ends with one. Browsers wouldn't show the empty last line otherwise. */
-export const openText = (text: InlineSegment[]): InlineSegment[] =>
+export const keepLastLineOpen = (text: InlineSegment[]): InlineSegment[] =>
   text.length === 0 || text.at(-1)!.t.endsWith('\n') ? [...text, { t: '\n' }] : text
 
 /** Turns the lines `from` to `to` into list items. If they already are, turns them into normal lines. */
-export function toggleItems(lines: readonly Line[], from: number, to: number, list: ListKind): Line[] {
+export function toggleListItems(lines: readonly Line[], from: number, to: number, list: ListKind): Line[] {
   let [first, last] = [from, to]
   while (lines[first]?.isWithin) first--
   while (lines[last + 1]?.isWithin) last++
@@ -208,7 +208,7 @@ export function toggleItems(lines: readonly Line[], from: number, to: number, li
 }
 
 /** Splits the content of a line at a character. Mentions aren't split. */
-export function parted(
+export function splitLineAt(
   { children }: Line,
   letter: number,
 ): [before: InlineSegment[], behind: InlineSegment[]] {
@@ -228,36 +228,44 @@ export function parted(
 }
 
 /** Returns the content between two positions, line by line. */
-export const between = (lines: readonly Line[], from: Place, to: Place): InlineSegment[][] =>
+export const contentBetween = (
+  lines: readonly Line[],
+  from: TextPosition,
+  to: TextPosition,
+): InlineSegment[][] =>
   lines.slice(from.line, to.line + 1).map((line, at) => {
-    const till = at === to.line - from.line ? parted(line, to.letter)[0] : line.children
-    return at > 0 ? till : parted({ ...line, children: till }, from.letter)[1]
+    const till = at === to.line - from.line ? splitLineAt(line, to.letter)[0] : line.children
+    return at > 0 ? till : splitLineAt({ ...line, children: till }, from.letter)[1]
   })
 
 /** Returns the new position of `place` after the text between `from` and `to` was deleted. */
-export function placeWithout(place: Place, from: Place, to: Place): Place {
-  if (isBefore(place, to)) return isBefore(place, from) ? place : from
+export function positionAfterRemoval(
+  place: TextPosition,
+  from: TextPosition,
+  to: TextPosition,
+): TextPosition {
+  if (isPositionBefore(place, to)) return isPositionBefore(place, from) ? place : from
   const { line, letter } = place
   if (line > to.line) return { line: line - to.line + from.line, letter }
   return { line: from.line, letter: from.letter + letter - to.letter }
 }
 
-export const isBefore = (one: Place, other: Place): boolean =>
+export const isPositionBefore = (one: TextPosition, other: TextPosition): boolean =>
   (one.line - other.line || one.letter - other.letter) < 0
 
 /**
  * Replaces the content between two positions with the lines `texts`, and returns the position after them. In a list,
  * each new line becomes an item.
  */
-export function writeLines(
+export function replaceWithLines(
   lines: readonly Line[],
-  from: Place,
-  to: Place,
+  from: TextPosition,
+  to: TextPosition,
   texts: readonly (readonly InlineSegment[])[],
-): { lines: Line[]; caret: Place } {
+): { lines: Line[]; caret: TextPosition } {
   const first = lines[from.line]!
-  const [before] = parted(first, from.letter)
-  const [, behind] = parted(lines[to.line]!, to.letter)
+  const [before] = splitLineAt(first, from.letter)
+  const [, behind] = splitLineAt(lines[to.line]!, to.letter)
   const last = texts.length - 1
   const made = texts.map(
     (text, at): Line => ({
@@ -275,8 +283,12 @@ export function writeLines(
 export const LINE_BREAK = /\r\n?|\n/
 
 /** Splits a text into lines, and formats it as if it had been typed at the given position. */
-export function typedAt(lines: readonly Line[], { line, letter }: Place, text: string): InlineSegment[][] {
-  const [before] = parted(lines[line]!, letter)
+export function formatAsTypedAt(
+  lines: readonly Line[],
+  { line, letter }: TextPosition,
+  text: string,
+): InlineSegment[][] {
+  const [before] = splitLineAt(lines[line]!, letter)
   const last = before.findLast((each) => !isMentionSegment(each)) as TextSegment | undefined
   const look = last?.styles && { styles: last.styles }
   return text.split(LINE_BREAK).map((t) => (t ? [{ t, ...look }] : []))

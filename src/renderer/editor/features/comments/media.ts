@@ -47,9 +47,9 @@ async function createVideoThumbnail(file: File) {
   }
 }
 
-export const attachmentHost = (images: ImageStore): AttachmentHost => ({
-  put: (bytes, mime) => images.put(bytes, mime),
+export const createAttachmentHost = (images: ImageStore): AttachmentHost => ({
+  store: (bytes, mime) => images.put(bytes, mime),
   imageSize: readImageSize,
-  videoPicture: createVideoThumbnail,
-  say: (message) => void showToast({ kind: 'error', message }),
+  videoThumbnail: createVideoThumbnail,
+  showError: (message) => void showToast({ kind: 'error', message }),
 })

@@ -7,24 +7,24 @@ import {
   type Mentionable,
 } from '../../../../shared/comments/records.ts'
 import { findMentions } from '../../../../shared/comments/text.ts'
-import type { Written } from './view.ts'
+import type { CommentContent } from './view.ts'
 
 /** Prefix of temporary ids. The store's ids never contain a colon. */
 const PENDING_PREFIX = 'pending:'
 export const isPending = ({ id }: { id: string }): boolean => id.startsWith(PENDING_PREFIX)
 
 /** A comment that is being sent to the store. */
-export interface Pending {
+export interface PendingComment {
   comment: Comment
   /** The position, if the comment starts a new thread. */
   anchor?: CommentAnchor
 }
 
-export function pendingComment(
+export function createPendingComment(
   { me }: Pick<CommentsState, 'me'>,
-  written: Written,
+  written: CommentContent,
   place: { threadId: string } | { anchor: CommentAnchor },
-): Pending {
+): PendingComment {
   const id = PENDING_PREFIX + Math.random().toString(36).slice(2)
   const reply = 'threadId' in place
   return {
@@ -46,7 +46,7 @@ export function pendingComment(
  * Adds the comments that are still being sent to those from the store. Replies go to the end of their thread, and new
  * threads to the end of the list.
  */
-export function withPending(data: CommentsState, pending: readonly Pending[]): CommentsState {
+export function addPendingComments(data: CommentsState, pending: readonly PendingComment[]): CommentsState {
   if (pending.length === 0) return data
   const threads = data.threads.map((thread) => {
     const replies = pending.filter(({ comment }) => comment.parentId === thread.id)
@@ -76,7 +76,7 @@ export function withPending(data: CommentsState, pending: readonly Pending[]): C
  * Whether the store has received this comment. It is recognised by author, text and position, because the store has
  * given it another id.
  */
-export function hasArrived({ comment, anchor }: Pending, data: CommentsState | null): boolean {
+export function hasArrived({ comment, anchor }: PendingComment, data: CommentsState | null): boolean {
   const isIt = (each: Comment | undefined) =>
     each?.user.id === comment.user.id && each.message === comment.message.trim()
   return (data?.threads ?? []).some(({ id, comments, anchor: { pageId, x, y } }) =>
@@ -86,7 +86,7 @@ export function hasArrived({ comment, anchor }: Pending, data: CommentsState | n
   )
 }
 
-export const writtenIn = ({ message, mentions, messageMeta, attachments }: Comment): Written => ({
+export const contentOf = ({ message, mentions, messageMeta, attachments }: Comment): CommentContent => ({
   message,
   mentions,
   ...(messageMeta && { messageMeta }),
@@ -98,7 +98,7 @@ export const writtenIn = ({ message, mentions, messageMeta, attachments }: Comme
  * in full.
  */
 export function mentionsOf(
-  { message, mentions, messageMeta }: Written,
+  { message, mentions, messageMeta }: CommentContent,
   people: readonly Mentionable[],
 ): string[] {
   const inLists = (messageMeta ?? []).flatMap((segment) =>

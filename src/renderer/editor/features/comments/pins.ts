@@ -2,7 +2,7 @@ import type { CommentThread, CommentUser } from '../../../../shared/comments/rec
 import type { Point } from '../../../../shared/geometry/matrix.ts'
 
 /** Height of a pin in px. */
-export const PIN = 32
+export const PIN_HEIGHT = 32
 
 const CLUSTERING = {
   /** Pins that are closer together than this, in px, are combined into one. */
@@ -76,7 +76,7 @@ export function clusterPins(
 const distanceOf = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)
 
 /** Returns the people who started these threads, each with the number of their threads that are unread. */
-export function clusterPeople(threads: readonly CommentThread[]): { user: CommentUser; unread: number }[] {
+export function threadAuthors(threads: readonly CommentThread[]): { user: CommentUser; unread: number }[] {
   const people = new Map<string, { user: CommentUser; unread: number }>()
   for (const { comments, unread } of threads) {
     const user = comments[0]?.user
@@ -88,7 +88,7 @@ export function clusterPeople(threads: readonly CommentThread[]): { user: Commen
 }
 
 /** Returns the avatars to show on a pin, and how many more people there are. */
-export const pinAvatars = <T>(people: readonly T[]): { shown: readonly T[]; more: number } => ({
+export const limitAvatars = <T>(people: readonly T[]): { shown: readonly T[]; more: number } => ({
   shown: people.slice(0, CLUSTERING.faces),
   more: Math.max(0, people.length - CLUSTERING.faces),
 })
@@ -96,14 +96,14 @@ export const pinAvatars = <T>(people: readonly T[]): { shown: readonly T[]; more
 /** Returns the width of a pin in px. Avatars are 24 px wide and overlap by 1 px. */
 export function pinWidth(people: number): number {
   const places = Math.max(1, Math.min(people, CLUSTERING.faces)) + Number(people > CLUSTERING.faces)
-  return PIN + 23 * (places - 1)
+  return PIN_HEIGHT + 23 * (places - 1)
 }
 
 /**
  * Returns the zoom after a click on a combined pin, at which its comments fill the view. `spread` is the largest
  * distance of a comment from the pin, in page units.
  */
-export function clusterClickZoom(
+export function zoomToCluster(
   spread: number,
   zoom: number,
   bounds: { width: number; height: number },
@@ -117,7 +117,7 @@ export function clusterClickZoom(
 const MAX_SORTED_PINS = 100
 
 /** Sorts pins for keyboard navigation: from the top left, always on to the nearest pin. */
-export function pinTabOrder<T extends Point>(pins: readonly T[]): T[] {
+export function sortPinsForTabKey<T extends Point>(pins: readonly T[]): T[] {
   const left = [...pins]
   if (left.length < 2 || left.length > MAX_SORTED_PINS) return left
   const takeLeast = (cost: (pin: T) => number) => {
@@ -135,7 +135,7 @@ export function pinTabOrder<T extends Point>(pins: readonly T[]): T[] {
 const MARGIN = 8
 
 /** Returns the position of a thread's card: as close as possible to `wanted`, but inside the window. */
-export function cardPlace(
+export function positionCard(
   wanted: { left: number; top: number },
   card: { width: number; height: number },
   window: { width: number; height: number },

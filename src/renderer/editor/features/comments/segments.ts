@@ -5,12 +5,12 @@ import {
   type MessageSegment,
 } from '../../../../shared/comments/records.ts'
 import { isCommentLink } from '../../../../shared/comments/text.ts'
-import { type FieldNode, MENTION, readLines, segmentsOfLines } from './lines.ts'
+import { type FieldNode, MENTION_ATTRIBUTE, readLines, segmentsOfLines } from './lines.ts'
 
 // Converts the content of the comment field to the segments of a message, and back.
 
 /** Attribute of the element around a mention. */
-export const AROUND = 'data-around'
+export const MENTION_WRAPPER_ATTRIBUTE = 'data-around'
 
 export const readSegments = (field: FieldNode): MessageSegment[] =>
   segmentsOfLines(readLines(field).lines, withoutLastBreaks)
@@ -26,7 +26,7 @@ function withoutLastBreaks(run: readonly InlineSegment[]): InlineSegment[] {
 export type Markup = string | { tag: string; attributes?: Record<string, string>; children: Markup[] }
 
 /** Converts a message to the content of the comment field. Reading the field returns the same message. */
-export const markupOf = (segments: readonly MessageSegment[]): Markup[] =>
+export const segmentsToMarkup = (segments: readonly MessageSegment[]): Markup[] =>
   segments.flatMap((segment): Markup[] => {
     if (!isListSegment(segment)) return [inlineSegmentToMarkup(segment)].flat()
     const items = segment.children.map(({ children }) => ({
@@ -38,10 +38,10 @@ export const markupOf = (segments: readonly MessageSegment[]): Markup[] =>
 
 function inlineSegmentToMarkup(segment: InlineSegment): Markup[] {
   if (isMentionSegment(segment)) {
-    const name = { tag: 'data', attributes: { [MENTION]: segment.user_id }, children: [segment.t] }
+    const name = { tag: 'data', attributes: { [MENTION_ATTRIBUTE]: segment.user_id }, children: [segment.t] }
     // Without the outer element, the caret can't be placed before a mention that starts a line, and jumps to the line
     // above.
-    return [{ tag: 'span', attributes: { [AROUND]: '' }, children: [name] }]
+    return [{ tag: 'span', attributes: { [MENTION_WRAPPER_ATTRIBUTE]: '' }, children: [name] }]
   }
   let inside = segment.t
     .split('\n')
@@ -54,7 +54,7 @@ function inlineSegmentToMarkup(segment: InlineSegment): Markup[] {
 }
 
 /** Whether a message has formatting, links or lists, which plain text would lose. */
-export const isRich = (segments: readonly MessageSegment[]): boolean =>
+export const hasFormatting = (segments: readonly MessageSegment[]): boolean =>
   segments.some(
     (segment) =>
       isListSegment(segment) ||

@@ -9,11 +9,16 @@ import { createLinkToPlace } from '../../links/link-into.ts'
 import { perFileService } from '../../per-file.ts'
 import { socialOf } from '../../social/board.ts'
 import { postShownAlone, setSocialView, showPostAlone } from '../../social/camera.ts'
-import { anchorAt, type Layers, pointOf } from './anchors.ts'
-import { CommentsController, type CommentsHost, type CommentsRepository, type Unsent } from './controller.ts'
+import { createAnchorAt, type LayerPositions, pinPositionOf } from './anchors.ts'
+import {
+  CommentsController,
+  type CommentsHost,
+  type CommentsRepository,
+  type UnsentComments,
+} from './controller.ts'
 
 /** Returns the store's comments of one file. */
-export function repositoryFor(fileKey: string): CommentsRepository {
+export function commentsRepositoryFor(fileKey: string): CommentsRepository {
   const { comments } = getStoreClient()
   return {
     list: () => comments.list(fileKey),
@@ -29,7 +34,7 @@ export function repositoryFor(fileKey: string): CommentsRepository {
   }
 }
 
-export const layersOf = (ed: EditorController): Layers => ({
+export const layerPositionsOf = (ed: EditorController): LayerPositions => ({
   parentOf: (id) => ed.store.readNode(id)?.parentIndex?.guid ?? null,
   placeOf(id) {
     const node = ed.store.readNode(id)
@@ -49,28 +54,28 @@ const unsentStorageKey = (fileKey: string) => `quorix.comments.unsent.${fileKey}
 const visitorStorageKey = () => unsentStorageKey(new URLSearchParams(location.search).get('file') ?? '')
 
 /** Returns comments that weren't sent when the file was last closed or its page crashed. */
-export function keptUnsent({ source: { fileKey } }: EditorController): Unsent | null {
+export function loadUnsentComments({ source: { fileKey } }: EditorController): UnsentComments | null {
   // A visitor may have logged in to send a comment, so also look for what they wrote before that.
   const visitors = readDeviceObject(visitorStorageKey(), true)
   if (!isWebVisitor()) writeDeviceValue(visitorStorageKey(), null, true)
   const found = visitors.drafts ? visitors : readDeviceObject(unsentStorageKey(fileKey ?? ''))
-  const { drafts, answers, sent, open } = found as Partial<Unsent>
+  const { drafts, answers, sent, open } = found as Partial<UnsentComments>
   return drafts && answers ? { drafts, answers, sent, open: open ?? null } : null
 }
 
 function createCommentsHost(ed: EditorController, fileKey: string): CommentsHost {
   const { engine } = ed
-  const layers = layersOf(ed)
+  const layers = layerPositionsOf(ed)
   let failed: ReturnType<typeof showToast> | null = null
   const isVisitor = isWebVisitor()
   const keptBy = isVisitor ? visitorStorageKey() : unsentStorageKey(fileKey)
   return {
     anchorAt(x, y) {
       const time = modeOf(ed) === 'motion' ? (ed.ui.get().motion?.timeUs ?? 0) / 1000 : undefined
-      return anchorAt(layers, ed.store.page, engine.screenToWorld(x, y), engine.hitTest(x, y)[0], time)
+      return createAnchorAt(layers, ed.store.page, engine.screenToWorld(x, y), engine.hitTest(x, y)[0], time)
     },
-    reveal(anchor) {
-      const { page, x, y } = pointOf(anchor, layers)
+    showAnchor(anchor) {
+      const { page, x, y } = pinPositionOf(anchor, layers)
       if (page !== ed.store.page) {
         if (!engine.pages().some(({ guid }) => guid === page)) return
         engine.setCurrentPage(page)
@@ -83,8 +88,8 @@ function createCommentsHost(ed: EditorController, fileKey: string): CommentsHost
       }
       engine.centerOn(x, y, ed.store.camera.zoom)
     },
-    selectTool: () => ed.setTool('COMMENT'),
-    say(toast) {
+    selectCommentTool: () => ed.setTool('COMMENT'),
+    showToast(toast) {
       const id = showToast(toast)
       if (toast.kind === 'error') failed = id
     },
@@ -102,7 +107,7 @@ function createCommentsHost(ed: EditorController, fileKey: string): CommentsHost
 const commentsIn = perFileService((ed: EditorController) => {
   const { fileKey } = ed.source
   const controller = fileKey
-    ? new CommentsController(repositoryFor(fileKey), createCommentsHost(ed, fileKey))
+    ? new CommentsController(commentsRepositoryFor(fileKey), createCommentsHost(ed, fileKey))
     : null
   return { controller, dispose: () => controller?.dispose() }
 })
@@ -110,7 +115,7 @@ const commentsIn = perFileService((ed: EditorController) => {
 export const commentsOf = (ed: EditorController): CommentsController | null => commentsIn(ed).controller
 
 /** Opens a thread that a link or notification points to. */
-export async function showThread(ed: EditorController, threadId: string): Promise<void> {
+export async function openLinkedThread(ed: EditorController, threadId: string): Promise<void> {
   const comments = commentsOf(ed)
   if (!comments) return
   ed.setTool('COMMENT')

@@ -59,7 +59,7 @@ export function PinMenu({ thread, at, onClose }: PinMenuProps) {
           at={at}
           entries={[...resolve, ...entries]}
           onSelect={(id) => {
-            if (id === 'resolve') void comments.resolve(thread.id, !isResolved)
+            if (id === 'resolve') void comments.resolveThread(thread.id, !isResolved)
             else choose(id)
           }}
           onClose={onClose}

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Comment, CommentsState, CommentUser } from '../../../../shared/comments/records.ts'
 import { createTestAgent } from '../../agents/tools/fixture.ts'
 import { registerFeature } from '../../registry.ts'
-import { anchorOf, commentTools } from './tools.ts'
+import { anchorFromArgs, createCommentTools } from './tools.ts'
 
 const ME: CommentUser = { id: 'me', name: 'Ada', email: null, picture: null }
 const OTHER: CommentUser = { ...ME, id: 'other', name: 'Bo' }
@@ -74,7 +74,7 @@ function conversation() {
 test('agents comment, reply and edit as the user, and editing keeps the mentions', async () => {
   const { ed, json, text } = await createTestAgent()
   const { repository, find } = conversation()
-  const tools = commentTools(
+  const tools = createCommentTools(
     () => repository as never,
     async () => {},
   )
@@ -115,11 +115,11 @@ test('places a pin on its layer, even if that is rotated', async () => {
   })
   const nodeId = nodes.find(({ name }: { name: string }) => name === 'Inner').nodeId
   const { m02, m12 } = env.ed.engine.readNode(created[0].id)!.transform as { m02: number; m12: number }
-  const anchor = anchorOf(env, { nodeId, offset: { x: 5 } })
+  const anchor = anchorFromArgs(env, { nodeId, offset: { x: 5 } })
   // the frame is rotated to the left by 90°: its right is up on the page, and its bottom is right
   expect(anchor).toMatchObject({ nodeId: created[0].id, pageId: '0:1' })
   expect([Math.abs(anchor.x - m02), Math.abs(anchor.y - m12)]).toEqual([10, 35])
-  expect(() => anchorOf(env, { nodeId: '0:1' })).toThrow('0:1 is a page')
-  expect(() => anchorOf(env, { pageId: '0:1' })).toThrow('Where: nodeId')
-  expect(() => anchorOf(env, { pageId: '7:7' })).toThrow('has Page 1 (0:1), Page 2 (0:9)')
+  expect(() => anchorFromArgs(env, { nodeId: '0:1' })).toThrow('0:1 is a page')
+  expect(() => anchorFromArgs(env, { pageId: '0:1' })).toThrow('Where: nodeId')
+  expect(() => anchorFromArgs(env, { pageId: '7:7' })).toThrow('has Page 1 (0:1), Page 2 (0:9)')
 })

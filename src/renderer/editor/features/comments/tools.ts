@@ -12,9 +12,9 @@ import {
   type ToolEnv,
 } from '../../agents/calls/env.ts'
 import { layerToPageTransform } from '../../controller/geometry.ts'
-import { anchorAt } from './anchors.ts'
+import { createAnchorAt } from './anchors.ts'
 import type { CommentsRepository } from './controller.ts'
-import { commentsOf, layersOf, repositoryFor } from './service.ts'
+import { commentsOf, commentsRepositoryFor, layerPositionsOf } from './service.ts'
 
 type Args = Readonly<Record<string, unknown>>
 type Repository = Omit<CommentsRepository, 'watch'>
@@ -24,9 +24,9 @@ const MAX_MENTIONS = 50
 const toCoordinate = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 
 /** Returns the anchor for an agent's comment: on a layer, where `offset` rotates with it, or at a point of a page. */
-export function anchorOf(env: ToolEnv, { nodeId, offset, pageId, x, y }: Args): CommentAnchor {
+export function anchorFromArgs(env: ToolEnv, { nodeId, offset, pageId, x, y }: Args): CommentAnchor {
   const { ed } = env
-  const layers = layersOf(ed)
+  const layers = layerPositionsOf(ed)
   if (nodeId != null) {
     const { guid, type } = requireLayer(env, nodeId, [])
     if (type === 'CANVAS') rejectCall(`${guid} is a page: give pageId with x and y, or a layer on it.`)
@@ -35,7 +35,7 @@ export function anchorOf(env: ToolEnv, { nodeId, offset, pageId, x, y }: Args): 
     const { x: right, y: down }: Args = isObject(offset) ? offset : {}
     const [dx, dy] = [toCoordinate(right), toCoordinate(down)]
     const point = { x: m00 * dx + m01 * dy + m02, y: m10 * dx + m11 * dy + m12 }
-    return anchorAt(layers, place.page, point, guid)
+    return createAnchorAt(layers, place.page, point, guid)
   }
   const pages = ed.engine.pages()
   const asked = pageId == null ? agentPageOf(env) : normalizeLayerId(pageId)
@@ -46,7 +46,7 @@ export function anchorOf(env: ToolEnv, { nodeId, offset, pageId, x, y }: Args): 
     )
   if (!Number.isFinite(x) || !Number.isFinite(y))
     rejectCall('Where: nodeId (a layer, the pin at its top-left or at `offset`), or pageId with x and y.')
-  return anchorAt(layers, page.guid, { x: x as number, y: y as number }, undefined)
+  return createAnchorAt(layers, page.guid, { x: x as number, y: y as number }, undefined)
 }
 
 const mentionsFromArg = (value: unknown): string[] =>
@@ -112,7 +112,7 @@ async function getComments(comments: Repository, { pageId, includeResolved }: Ar
 }
 
 /** Creates the agents' tools for comments. `changed` updates what the user sees after a tool has changed comments. */
-export function commentTools(
+export function createCommentTools(
   repositoryOf: (fileKey: string) => Repository,
   changed: (env: ToolEnv) => Promise<void> | undefined,
 ): AgentToolFunctions {
@@ -142,7 +142,7 @@ export function commentTools(
         comments.add({
           message: requireText(args.message, 'message'),
           mentions: mentionsFromArg(args.mentions),
-          anchor: anchorOf(env, args),
+          anchor: anchorFromArgs(env, args),
         }),
       true,
     ),
@@ -178,4 +178,4 @@ export function commentTools(
   }
 }
 
-export const tools = commentTools(repositoryFor, ({ ed }) => commentsOf(ed)?.reload())
+export const tools = createCommentTools(commentsRepositoryFor, ({ ed }) => commentsOf(ed)?.reload())

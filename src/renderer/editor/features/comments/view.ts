@@ -19,16 +19,16 @@ export interface CommentPrefs extends Record<CommentFilter, boolean> {
 }
 
 /** The content of a comment, as written in the comment field. */
-export type Written = Pick<NewComment, 'message' | 'mentions' | 'messageMeta' | 'attachments'>
+export type CommentContent = Pick<NewComment, 'message' | 'mentions' | 'messageMeta' | 'attachments'>
 
-export const segmentsOf = ({ messageMeta, message }: Written): MessageSegment[] =>
+export const segmentsOf = ({ messageMeta, message }: CommentContent): MessageSegment[] =>
   messageMeta ?? [{ t: message }]
 
 /** A new comment that is being written. */
 export interface Draft {
   anchor: CommentAnchor
   /** The initial text, if this is a restored comment that couldn't be saved or wasn't sent. */
-  written?: Written
+  written?: CommentContent
 }
 
 export interface CommentsView extends CommentPrefs {
@@ -65,7 +65,7 @@ export function savePrefs({ sort, notifications, showResolved, onlyMine, onlyPag
 export const followPrefs = (changed: () => void): (() => void) => onDeviceValueChange(PREFS_KEY, changed)
 
 /** Returns the threads that the comments panel lists, filtered and sorted. */
-export function listedThreads(view: CommentsView, currentPage: string): CommentThread[] {
+export function filterThreads(view: CommentsView, currentPage: string): CommentThread[] {
   const { data, showResolved, onlyPage, onlyMine, sort } = view
   if (!data) return []
   const { id, email } = data.me
@@ -104,7 +104,7 @@ export interface TimeMark {
 }
 
 /** Returns the comments on a page's animation, to mark their times on the timeline. */
-export function timedThreads(
+export function timelineMarksOf(
   { data, showResolved }: Pick<CommentsView, 'data' | 'showResolved'>,
   page: string,
 ): TimeMark[] {

@@ -5,24 +5,24 @@ import {
   type MessageSegment,
 } from '../../../../shared/comments/records.ts'
 import type { ListCommand } from '../../../design/index.ts'
-import { fillField, keepLooks, namesIn } from './field.ts'
+import { fillField, keepFormattingWhile, mentionsInField } from './field.ts'
 import {
-  between,
-  isBefore,
+  contentBetween,
+  formatAsTypedAt,
+  isPositionBefore,
+  keepLastLineOpen,
   LINE_BREAK,
   type Line,
   lengthOf,
-  MENTION,
-  openText,
-  type Place,
-  parted,
-  placeWithout,
+  MENTION_ATTRIBUTE,
+  type NodePosition,
+  positionAfterRemoval,
   readLines,
-  type Spot,
+  replaceWithLines,
   segmentsOfLines,
-  toggleItems,
-  typedAt,
-  writeLines,
+  splitLineAt,
+  type TextPosition,
+  toggleListItems,
 } from './lines.ts'
 
 // Changes to the comment field other than typing, such as lists, mentions, and pasted or dropped text. All of them can
@@ -31,7 +31,7 @@ import {
 const textOfLines = (lines: readonly InlineSegment[][]) =>
   lines.map((line) => line.map(({ t }) => t).join('')).join('\n')
 
-type TextSelection = [anchor: Place, focus: Place]
+type TextSelection = [anchor: TextPosition, focus: TextPosition]
 
 /**
  * The selection before and after each change, by the field's HTML at that time. It is restored on undo and redo, when
@@ -42,8 +42,8 @@ const selectionHistory = new WeakMap<
   Record<'historyUndo' | 'historyRedo', Map<string, TextSelection>>
 >()
 
-function positionFromDom(spots: readonly Spot[], node: Node | null, offset: number): Place {
-  const name = (node instanceof Element ? node : node?.parentElement)?.closest(`[${MENTION}]`)
+function positionFromDom(spots: readonly NodePosition[], node: Node | null, offset: number): TextPosition {
+  const name = (node instanceof Element ? node : node?.parentElement)?.closest(`[${MENTION_ATTRIBUTE}]`)
   if (name) return positionFromDom(spots, name.parentNode, offset > 0 ? 1 : 0)
   const spot = spots.find(
     (each) => each.node === node && offset >= each.offset && offset <= each.offset + each.length,
@@ -55,7 +55,10 @@ function positionFromDom(spots: readonly Spot[], node: Node | null, offset: numb
  * Returns the DOM position of a place in the text. Prefers text nodes, so that the next characters get the formatting
  * of those before them.
  */
-function positionToDom(spots: readonly Spot[], { line, letter }: Place): [node: Node, offset: number] {
+function positionToDom(
+  spots: readonly NodePosition[],
+  { line, letter }: TextPosition,
+): [node: Node, offset: number] {
   const there = spots.filter(
     (each) => each.line === line && letter >= each.letter && letter <= each.letter + each.length,
   )
@@ -74,7 +77,7 @@ function readField(field: Element) {
   if (lines.length === 0) lines.push({ list: null, isWithin: false, children: [] })
   // A position after the last line break belongs to the last line.
   const last = { line: lines.length - 1, letter: lengthOf(lines.at(-1)!.children) }
-  const placeAt = (node: Node | null, offset: number): Place => {
+  const placeAt = (node: Node | null, offset: number): TextPosition => {
     const place = positionFromDom(spots, node, offset)
     return place.line > last.line ? last : place
   }
@@ -99,12 +102,12 @@ function runUndoable(field: Element, change: () => void): void {
 }
 
 /** Called before text is typed. When typing is undone, the browser itself restores the right selection. */
-export function forgetSelected(field: Element): void {
+export function forgetSelectionBeforeTyping(field: Element): void {
   selectionHistory.get(field)?.historyUndo.delete(field.innerHTML)
 }
 
 /** Restores the selection after the browser has undone or redone a change. */
-export function selectAsThen(field: Element, inputType: string): void {
+export function restoreSelectionAfterUndo(field: Element, inputType: string): void {
   if (inputType !== 'historyUndo' && inputType !== 'historyRedo') return
   const selected = selectionHistory.get(field)?.[inputType].get(field.innerHTML)
   if (selected) selectInField(field, selected)
@@ -116,8 +119,8 @@ function htmlOf(segments: readonly MessageSegment[]): string {
   return around.innerHTML
 }
 
-const orderSelection = ([anchor, focus]: TextSelection): [from: Place, to: Place] =>
-  isBefore(focus, anchor) ? [focus, anchor] : [anchor, focus]
+const orderSelection = ([anchor, focus]: TextSelection): [from: TextPosition, to: TextPosition] =>
+  isPositionBefore(focus, anchor) ? [focus, anchor] : [anchor, focus]
 
 /**
  * Replaces the field's whole content. Changing only a part isn't reliable, because how browsers edit lists and mentions
@@ -126,10 +129,10 @@ const orderSelection = ([anchor, focus]: TextSelection): [from: Place, to: Place
 function replaceFieldContent(field: HTMLElement, lines: readonly Line[], selected: TextSelection): void {
   const top = field.scrollTop
   runUndoable(field, () =>
-    keepLooks(() => {
+    keepFormattingWhile(() => {
       field.dataset.rewritten = ''
       getSelection()!.selectAllChildren(field)
-      document.execCommand('insertHTML', false, htmlOf(segmentsOfLines(lines, openText)))
+      document.execCommand('insertHTML', false, htmlOf(segmentsOfLines(lines, keepLastLineOpen)))
       delete field.dataset.rewritten
       field.scrollTop = top
       selectInField(field, selected)
@@ -150,28 +153,28 @@ function scrollToCaret(field: Element): void {
 }
 
 /** Turns the selected lines into a list, or back into normal lines. */
-export function listLines(field: HTMLElement, command: ListCommand): void {
+export function toggleList(field: HTMLElement, command: ListCommand): void {
   const { lines, selected } = readField(field)
   const [from, to] = orderSelection(selected)
   // If the selection ends at the start of a line, that line isn't included.
   const last = to.line > from.line && to.letter === 0 ? to.line - 1 : to.line
   const list = command === 'insertOrderedList' ? 'ol' : 'ul'
-  replaceFieldContent(field, toggleItems(lines, from.line, last, list), selected)
+  replaceFieldContent(field, toggleListItems(lines, from.line, last, list), selected)
 }
 
 /** Starts a new line. In a list, this adds an item or, if the current item is empty, ends the list. */
-export function breakLine(field: HTMLElement): void {
+export function insertNewLine(field: HTMLElement): void {
   const { lines, selected } = readField(field)
   const [{ line }, to] = orderSelection(selected)
   const isEmptyItem = lines[line]!.list && lines[line]!.children.length === 0
   if (isEmptyItem && to.line === line)
-    return replaceFieldContent(field, toggleItems(lines, line, line, lines[line]!.list!), selected)
+    return replaceFieldContent(field, toggleListItems(lines, line, line, lines[line]!.list!), selected)
   insertText(field, '\n')
 }
 
 /** Inserts text at the caret as if it had been typed. Line breaks are preserved. */
 export function insertText(field: HTMLElement, text: string): void {
-  if (!text || replaceItems(field, text)) return
+  if (!text || replaceSelectionIfNeeded(field, text)) return
   runUndoable(field, () =>
     document.execCommand(LINE_BREAK.test(text) ? 'insertLineBreak' : 'insertText', false, text),
   )
@@ -181,17 +184,17 @@ export function insertText(field: HTMLElement, text: string): void {
  * Replaces the selection with a text, in the cases that browsers handle wrongly: they don't join list items, and add
  * two line breaks instead of one before a mention. Returns false in all other cases.
  */
-export function replaceItems(field: HTMLElement, text: string): boolean {
+export function replaceSelectionIfNeeded(field: HTMLElement, text: string): boolean {
   const { lines, selected } = readField(field)
   const [from, to] = orderSelection(selected)
   const hasItem = lines.slice(from.line, to.line + 1).some(({ list }) => list)
-  const next = parted(lines[to.line]!, to.letter)[1][0]
+  const next = splitLineAt(lines[to.line]!, to.letter)[1][0]
   const isLeft = LINE_BREAK.test(text)
     ? // The browser would insert a long text line by line, which takes seconds.
       text.length > 1 || hasItem || (next && isMentionSegment(next))
     : hasItem && from.line < to.line
   if (!isLeft) return false
-  const made = writeLines(lines, from, to, typedAt(lines, from, text))
+  const made = replaceWithLines(lines, from, to, formatAsTypedAt(lines, from, text))
   replaceFieldContent(field, made.lines, [made.caret, made.caret])
   return true
 }
@@ -200,10 +203,11 @@ export function replaceItems(field: HTMLElement, text: string): boolean {
  * Deletes the selection before an input method starts. Input methods can't replace mentions, and mix up characters if
  * list items are selected.
  */
-export function makeRoom(field: HTMLElement): void {
+export function deleteSelectionForInputMethod(field: HTMLElement): void {
   const selection = getSelection()!
-  if (selection.isCollapsed || replaceItems(field, '')) return
-  if (namesIn(field).some((name) => selection.containsNode(name, true))) document.execCommand('delete')
+  if (selection.isCollapsed || replaceSelectionIfNeeded(field, '')) return
+  if (mentionsInField(field).some((name) => selection.containsNode(name, true)))
+    document.execCommand('delete')
 }
 
 /**
@@ -220,18 +224,18 @@ export function dropText(
   const { lines, selected, placeAt } = readField(field)
   const place = placeAt(point.startContainer, point.startOffset)
   const [from, to] = orderSelection(selected)
-  const drop = (now: readonly Line[], start: Place, texts: InlineSegment[][]) => {
-    const made = writeLines(now, start, start, texts)
+  const drop = (now: readonly Line[], start: TextPosition, texts: InlineSegment[][]) => {
+    const made = replaceWithLines(now, start, start, texts)
     field.focus({ preventScroll: true })
     replaceFieldContent(field, made.lines, [start, made.caret])
   }
-  if ('text' in given) return drop(lines, place, typedAt(lines, place, given.text))
-  const texts = between(lines, from, to)
+  if ('text' in given) return drop(lines, place, formatAsTypedAt(lines, place, given.text))
+  const texts = contentBetween(lines, from, to)
   if (given.isCopied) return drop(lines, place, texts)
   // Do nothing if the text was dropped where it came from, or right after the space that follows it.
-  if (!isBefore(place, from) && !isBefore(to, place)) return
-  if (isBefore(to, place) && /^[ \t]$/.test(textOfLines(between(lines, to, place)))) return
-  drop(writeLines(lines, from, to, [[]]).lines, placeWithout(place, from, to), texts)
+  if (!isPositionBefore(place, from) && !isPositionBefore(to, place)) return
+  if (isPositionBefore(to, place) && /^[ \t]$/.test(textOfLines(contentBetween(lines, to, place)))) return
+  drop(replaceWithLines(lines, from, to, [[]]).lines, positionAfterRemoval(place, from, to), texts)
 }
 
 /** Inserts text like `insertText`, but as an undo step of its own. */
@@ -246,11 +250,11 @@ function endUndoStep(): void {
   const selection = getSelection()
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection ?? {}
   if (!selection || !anchorNode || !focusNode) return
-  keepLooks(() => selection.setBaseAndExtent(anchorNode, anchorOffset!, focusNode, focusOffset!))
+  keepFormattingWhile(() => selection.setBaseAndExtent(anchorNode, anchorOffset!, focusNode, focusOffset!))
 }
 
 /** Replaces the last `typedLength` characters before the caret with a mention. */
-export function mentionChip(field: Element, { id, name }: Mentionable, typedLength: number): void {
+export function insertMention(field: Element, { id, name }: Mentionable, typedLength: number): void {
   const selection = getSelection()
   const node = selection?.anchorNode
   if (!selection || !(node instanceof Text)) return

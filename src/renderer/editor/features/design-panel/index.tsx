@@ -24,7 +24,7 @@ import { TransformSection } from '../../panel/vectors/TransformSection.tsx'
 import { VectorPointsSection } from '../../panel/vectors/VectorEditPanel.tsx'
 import type { Feature } from '../../registry.ts'
 import { RightPanel } from './RightPanel.tsx'
-import { attachRows } from './rows.ts'
+import { attachRowSelection } from './rows.ts'
 
 const componentSetOfSelection = (ed: EditorController) => componentContext(ed, ed.selectedNodes()).set
 
@@ -50,7 +50,7 @@ export const feature: Feature = {
     'instance-text': InstanceTextProperty,
   },
   attach(ed) {
-    const ends = [prerenderPanel(ed), attachRows(ed)]
+    const ends = [prerenderPanel(ed), attachRowSelection(ed)]
     return () => {
       for (const end of ends) end()
     }

@@ -13,13 +13,13 @@ import {
 } from '../../../../shared/schema/index.ts'
 import type { SelectableList } from '../../panel/selected-rows.ts'
 
-export const ROW_FIELD = { fill: 'fillPaints', stroke: 'strokePaints', effect: 'effects' } as const
+export const FIELD_OF_SECTION = { fill: 'fillPaints', stroke: 'strokePaints', effect: 'effects' } as const
 const ASSET_TYPE = { fill: 'FILL', stroke: 'STROKE', effect: 'EFFECT' } as const satisfies Record<
   SelectableList,
   PasteAssetType
 >
 
-export interface CopiedRows {
+export interface CopiedProperties {
   section: SelectableList
   items: readonly object[]
   /** The key of the file from which the paints or effects were copied. */
@@ -37,10 +37,16 @@ const CARRIER_LAYER = '1:1'
  * Creates the clipboard message for copied paints or effects. The format requires a layer that has them, so the message
  * contains a rectangle.
  */
-export function rowsMessage({ section, items }: CopiedRows, { layers, page, fileKey }: CopySource): Message {
+export function createPropertiesMessage(
+  { section, items }: CopiedProperties,
+  { layers, page, fileKey }: CopySource,
+): Message {
   const made: NodeChange = { phase: 'CREATED', visible: true, opacity: 1, transform: IDENTITY_MATRIX }
   const under = (guid: typeof DOCUMENT_GUID, position: string) => ({ parentIndex: { guid, position } })
-  const holder = nodeToStoredForm({ guid: CARRIER_LAYER, [ROW_FIELD[section]]: items } as EngineNodeChange)
+  const holder = nodeToStoredForm({
+    guid: CARRIER_LAYER,
+    [FIELD_OF_SECTION[section]]: items,
+  } as EngineNodeChange)
   const region = page && {
     parent: parseGuid(page as typeof CARRIER_LAYER),
     nodes: layers.map((ref) => parseGuid(ref as typeof CARRIER_LAYER)),
@@ -82,11 +88,11 @@ export function rowsMessage({ section, items }: CopiedRows, { layers, page, file
 }
 
 /** Returns the paints or effects in a copied message, or null if it contains layers. */
-export function rowsOfMessage({
+export function readCopiedProperties({
   pasteAssetType,
   pasteFileKey,
   nodeChanges = [],
-}: Message): CopiedRows | null {
+}: Message): CopiedProperties | null {
   const section = (Object.keys(ASSET_TYPE) as SelectableList[]).find(
     (each) => ASSET_TYPE[each] === pasteAssetType,
   )
@@ -94,6 +100,6 @@ export function rowsOfMessage({
   const holder = nodeChanges.find(
     ({ type, phase }) => type !== 'DOCUMENT' && type !== 'CANVAS' && phase !== 'REMOVED',
   )
-  const items = (holder && nodeToEngineForm(holder)[ROW_FIELD[section]]) ?? []
+  const items = (holder && nodeToEngineForm(holder)[FIELD_OF_SECTION[section]]) ?? []
   return { section, items, ...(pasteFileKey && { fileKey: pasteFileKey }) }
 }

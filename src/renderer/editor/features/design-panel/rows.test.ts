@@ -8,7 +8,7 @@ import { testEditor } from '../../controller/fixture.ts'
 import { type SelectedRows, selectRowByClick } from '../../panel/selected-rows.ts'
 import { editCommands } from '../basic-commands/edit.ts'
 import { pastePayload } from '../clipboard/payload.ts'
-import { attachRows, deleteRows, rowsClipboardFormats } from './rows.ts'
+import { attachRowSelection, deleteSelectedRows, encodeSelectedRows } from './rows.ts'
 
 const paint = (r: number) => ({ type: 'SOLID', color: { r, g: 0, b: 0, a: 1 } })
 
@@ -53,12 +53,12 @@ test('selects a range from the row that was clicked first, within one list', () 
 test('pastes rows into the layers of a group, above the selected row, but not if their lists differ', async () => {
   const { ed, engine, state, reds } = editor()
   engine.setSelection(['1:1'])
-  expect(rowsClipboardFormats(ed)).toBeNull()
+  expect(encodeSelectedRows(ed)).toBeNull()
   state.propertyRows = { section: 'fill', rows: [1, 2], anchor: 0 }
-  const formats = rowsClipboardFormats(ed)!
+  const formats = encodeSelectedRows(ed)!
   const payload = readClipboard((type) => formats[type])!
-  expect(deleteRows(ed)).toBe(true)
-  expect(deleteRows(ed)).toBe(false)
+  expect(deleteSelectedRows(ed)).toBe(true)
+  expect(deleteSelectedRows(ed)).toBe(false)
   expect(reds('1:1')).toEqual([0])
 
   engine.setSelection(['1:2'])
@@ -84,7 +84,7 @@ test('pastes rows from another file with their colours instead of its variables'
   engine.setSelection(['1:1'])
   state.propertyRows = { section: 'fill', rows: [0], anchor: 0 }
   source.fileKey = 'first'
-  const formats = rowsClipboardFormats(ed)!
+  const formats = encodeSelectedRows(ed)!
   const payload = readClipboard((type) => formats[type])!
   const pastedIn = async (fileKey: string) => {
     source.fileKey = fileKey
@@ -110,7 +110,7 @@ test.each([
     const fills = (...places: number[]) => places.map((place) => paint(reds[place]!))
     const shape = layer('1:1', '0:1', '!', { fillPaints: fills(0, 1, 2) } as never)
     const ed = await testEditor(documentOf(shape) as never)
-    const offs = [attachRows(ed), trackLastSelection(ed)]
+    const offs = [attachRowSelection(ed), trackLastSelection(ed)]
     ed.engine.setSelection(['1:1'])
     ed.ui.set({ propertyRows: { section: 'fill', rows: [1], anchor: 1 } })
     ed.engine.setProps(['1:1'], { fillPaints: fills(...now) } as never)

@@ -12,7 +12,7 @@ import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { originKeyOf } from '../../links/follow.ts'
 import type { SelectableList, SelectedRows } from '../../panel/selected-rows.ts'
-import { type CopiedRows, ROW_FIELD, rowsMessage } from './rows-message.ts'
+import { type CopiedProperties, createPropertiesMessage, FIELD_OF_SECTION } from './rows-message.ts'
 
 const MAX_DEPTH = 64
 const REMOVE_LABELS = { fill: 'Remove fill', stroke: 'Remove stroke', effect: 'Remove effect' } as const
@@ -32,7 +32,7 @@ function layersWithSelectedRows(ed: EditorController, section: SelectableList): 
 }
 
 function propertyListOf(ed: EditorController, node: NodeRecord, section: SelectableList): readonly object[] {
-  const own = node[ROW_FIELD[section]] ?? []
+  const own = node[FIELD_OF_SECTION[section]] ?? []
   // All characters of a text may have fills that differ from the layer's own.
   const { characters = '', styleOverrideTable = [] } = node.textData ?? {}
   if (section !== 'fill' || !styleOverrideTable.some(({ fillPaints }) => fillPaints)) return own
@@ -59,7 +59,7 @@ function commonPropertyList(
  */
 const selectedPropertyRows = (ed: EditorController) => (ed.engine.textEdit ? null : ed.ui.get().propertyRows)
 
-function copySelectedRows(ed: EditorController): CopiedRows | null {
+function copySelectedRows(ed: EditorController): CopiedProperties | null {
   const selected = selectedPropertyRows(ed)
   if (!selected) return null
   const list = commonPropertyList(ed, layersWithSelectedRows(ed, selected.section), selected.section)
@@ -68,11 +68,11 @@ function copySelectedRows(ed: EditorController): CopiedRows | null {
 }
 
 /** Encodes the selected paints or effects for the clipboard. Returns null if none are selected. */
-export function rowsClipboardFormats(ed: EditorController): ClipboardFormats | null {
+export function encodeSelectedRows(ed: EditorController): ClipboardFormats | null {
   const copied = copySelectedRows(ed)
   if (!copied) return null
   const fileKey = originKeyOf(ed)
-  const message = rowsMessage(copied, { layers: ed.selection, page: ed.store.page, fileKey })
+  const message = createPropertiesMessage(copied, { layers: ed.selection, page: ed.store.page, fileKey })
   return encodeClipboardMessage(encodeMessage(message), { fileKey, pasteID: message.pasteID, plain: '' })
 }
 
@@ -80,7 +80,7 @@ export function rowsClipboardFormats(ed: EditorController): ClipboardFormats | n
  * Deletes the paints or effects that are selected in the panel. Returns false if there are none: the shortcut is then
  * meant for layers.
  */
-export function deleteRows(ed: EditorController): boolean {
+export function deleteSelectedRows(ed: EditorController): boolean {
   const selected = selectedPropertyRows(ed)
   if (!selected) return false
   const { section, rows } = selected
@@ -90,7 +90,7 @@ export function deleteRows(ed: EditorController): boolean {
   if (!list) return true
   const left = list.filter((_, at) => !rows.includes(at))
   const refs = targets.map(({ guid }) => guid)
-  ed.batch(REMOVE_LABELS[section], () => ed.engine.setProps(refs, { [ROW_FIELD[section]]: left }))
+  ed.batch(REMOVE_LABELS[section], () => ed.engine.setProps(refs, { [FIELD_OF_SECTION[section]]: left }))
   return true
 }
 
@@ -131,11 +131,11 @@ function keepRowsSelected(ed: EditorController): () => void {
  * Makes "Delete" apply to the paints or effects that are selected in the panel, until the user clicks the canvas or
  * selects other layers.
  */
-export function attachRows(ed: EditorController): () => void {
+export function attachRowSelection(ed: EditorController): () => void {
   const rows: OtherSelection = {
     isSelected: () => selectedPropertyRows(ed) != null,
     canDelete: () => true,
-    delete: () => void deleteRows(ed),
+    delete: () => void deleteSelectedRows(ed),
     deselect: () => ed.ui.set({ propertyRows: null }),
   }
   otherSelectionsOf(ed).add(rows)
@@ -150,10 +150,12 @@ export function attachRows(ed: EditorController): () => void {
  * Returns copied paints or effects for this file. Those from another file get fixed values instead of its variables and
  * styles, whose ids mean something else here.
  */
-function adaptToFile(ed: EditorController, { section, items, fileKey }: CopiedRows): readonly object[] {
+function adaptToFile(ed: EditorController, { section, items, fileKey }: CopiedProperties): readonly object[] {
   if ((fileKey ?? null) === originKeyOf(ed)) return items
   return (
-    stripReferences({ [ROW_FIELD[section]]: items } as Partial<EngineNodeChange>)[ROW_FIELD[section]] ?? []
+    stripReferences({ [FIELD_OF_SECTION[section]]: items } as Partial<EngineNodeChange>)[
+      FIELD_OF_SECTION[section]
+    ] ?? []
   )
 }
 
@@ -161,7 +163,7 @@ function adaptToFile(ed: EditorController, { section, items, fileKey }: CopiedRo
  * Adds copied paints or effects to the selected layers, above the selected rows or at the top. Returns false if the
  * layers' lists differ.
  */
-export function pasteRows(ed: EditorController, copied: CopiedRows): boolean {
+export function pastePropertyRows(ed: EditorController, copied: CopiedProperties): boolean {
   const { section } = copied
   const items = adaptToFile(ed, copied)
   const targets = layersWithSelectedRows(ed, section)
@@ -175,7 +177,7 @@ export function pasteRows(ed: EditorController, copied: CopiedRows): boolean {
   ed.batch(PASTE_LABELS[section], () => {
     for (const node of targets) {
       const first = section === 'stroke' && list.length === 0 && { strokeWeight: node.strokeWeight || 1 }
-      ed.engine.setProps([node.guid], { [ROW_FIELD[section]]: next, ...first })
+      ed.engine.setProps([node.guid], { [FIELD_OF_SECTION[section]]: next, ...first })
     }
   })
   const rows = items.map((_, i) => at + i)

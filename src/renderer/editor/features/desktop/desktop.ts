@@ -1,7 +1,7 @@
 import type { EditorBridge } from '../../../../shared/bridge.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { editorBridge } from '../../route/adoption.ts'
-import { showPlace } from '../sharing/intent.ts'
+import { showLinkedPlace } from '../sharing/intent.ts'
 import { attachMenuBar } from './menu.ts'
 
 /**
@@ -32,7 +32,7 @@ async function leaveForFileList(ed: EditorController): Promise<void> {
  * Connects an open file to its tab in the desktop app or browser. The tab shows the file's name, and closes or leaves
  * the file when it is deleted.
  */
-export function attachDesktop(ed: EditorController): (() => void) | undefined {
+export function attachToTab(ed: EditorController): (() => void) | undefined {
   const bridge = editorBridge()
   let title = ed.ui.get().fileName
   const tell = () => (bridge ? bridge.tab.report({ title }) : void (document.title = title))
@@ -69,6 +69,6 @@ function attachToDesktopApp(ed: EditorController, { tab, menu }: EditorBridge, t
       return reason === 'copy' ? flushed.then(() => provideLocalCopy(ed)) : flushed
     }),
     attachMenuBar(ed, menu),
-    tab.onNavigate((place) => void showPlace(ed, place)),
+    tab.onNavigate((place) => void showLinkedPlace(ed, place)),
   ]
 }

@@ -1,4 +1,4 @@
 import type { Feature } from '../../registry.ts'
-import { attachDesktop } from './desktop.ts'
+import { attachToTab } from './desktop.ts'
 
-export const feature: Feature = { attach: attachDesktop }
+export const feature: Feature = { attach: attachToTab }

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { EditorBridge, MenuStatePatch } from '../../../../shared/bridge.ts'
 import { registerCommands } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { attachMenuBar, menuCommandInField, menuPatch } from './menu.ts'
+import { attachMenuBar, changedMenuState, handlerInTextField } from './menu.ts'
 
 test.each([
   ['edit.undo', 'accelerator', 'dom', false, 'native'],
@@ -16,15 +16,17 @@ test.each([
     { id: 'object.group', label: '', run: () => {}, keys: [{ code: 'KeyG', mod: true }] },
     { id: 'view.rulers', label: '', run: () => {}, keys: [{ code: 'KeyR', shift: true }] },
   ])
-  expect(menuCommandInField(id, source, field, blocked)).toBe(who)
+  expect(handlerInTextField(id, source, field, blocked)).toBe(who)
   forget()
 })
 
 test('sends only changed entries to the menu bar', () => {
   const first = { enabled: { a: true, b: false }, checked: { c: true } }
-  expect(menuPatch(null, first)).toEqual(first)
-  expect(menuPatch(first, { ...first })).toBeNull()
-  expect(menuPatch(first, { enabled: { a: false }, checked: { c: true } })).toEqual({ enabled: { a: false } })
+  expect(changedMenuState(null, first)).toEqual(first)
+  expect(changedMenuState(first, { ...first })).toBeNull()
+  expect(changedMenuState(first, { enabled: { a: false }, checked: { c: true } })).toEqual({
+    enabled: { a: false },
+  })
 })
 
 test('disables all menu entries when the editor closes, for example because the user lost access to the file', () => {

@@ -27,7 +27,7 @@ const TEXT_FIELD_COMMANDS: ReadonlyMap<string, string> = new Map([
  * Decides what a command from the menu bar does while a text has the focus. "native" leaves it to the text, "run" runs
  * it in the editor, and "drop" ignores it.
  */
-export function menuCommandInField(
+export function handlerInTextField(
   id: string,
   source: MenuCommand['source'],
   field: 'dom' | 'canvas-text' = 'dom',
@@ -68,7 +68,7 @@ function runMenuCommand(ed: EditorController, { id, source }: MenuCommand) {
   if (isEditable(target)) {
     const onCanvas = isCanvasTextField(target)
     const blocked = preferenceValue(ed.ui.get(), 'textInputShortcutBlocking')
-    const who = menuCommandInField(id, source, onCanvas ? 'canvas-text' : 'dom', blocked)
+    const who = handlerInTextField(id, source, onCanvas ? 'canvas-text' : 'dom', blocked)
     if (who === 'drop') return
     const action = TEXT_FIELD_COMMANDS.get(id)
     const isStep = hasNoTypedText(target) && isUndoOrRedo(id)
@@ -106,7 +106,7 @@ function readMenuState(ed: EditorController, ids: readonly string[]): MenuState 
 }
 
 /** Returns the entries that have changed since the last state, or null if there are none. */
-export function menuPatch(last: MenuState | null, next: MenuState): MenuStatePatch | null {
+export function changedMenuState(last: MenuState | null, next: MenuState): MenuStatePatch | null {
   const changed = (key: keyof MenuState) => {
     const entries = Object.entries(next[key]).filter(([id, value]) => last?.[key][id] !== value)
     return entries.length > 0 ? { [key]: Object.fromEntries(entries) } : {}
@@ -152,7 +152,7 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
     publishedAt = performance.now()
     const next = readMenuState(ed, whole ? MENU_COMMAND_IDS : UNDO_COMMANDS)
     whole = false
-    const patch = menuPatch(last, next)
+    const patch = changedMenuState(last, next)
     last = { enabled: { ...last?.enabled, ...next.enabled }, checked: { ...last?.checked, ...next.checked } }
     if (patch) menu.setState(patch)
   }

@@ -1,7 +1,7 @@
 import { formatShortNumber } from '../../../../shared/dev/numbers.ts'
 import { distanceLines, type Redline } from '../../../../shared/geometry/redlines.ts'
 import { useCamera, useEditor, useEngineSelection, useTopic } from '../../controller/hooks.ts'
-import { useDocument } from './document.ts'
+import { useViewerDoc } from './document.ts'
 import './dev-mode.css'
 
 /** Half the length of the short strokes at both ends of a measuring line, in px. */
@@ -21,7 +21,7 @@ export function Measurements() {
 }
 
 function DistanceLines({ selection, hovered }: { selection: readonly string[]; hovered: string }) {
-  const doc = useDocument()
+  const doc = useViewerDoc()
   const { x, y, zoom } = useCamera(useEditor().store)
   const [from, to] = [doc.unionBox(selection), doc.pageBox(hovered)]
   if (!from || !to) return null

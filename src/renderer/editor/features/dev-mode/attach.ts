@@ -5,8 +5,8 @@ import { modeOf, setMode } from '../../controller/modes.ts'
 import type { Place } from '../../controller/ui-state.ts'
 import { runCleanups } from '../../ends.ts'
 import { watchFile } from '../../presence/service.ts'
-import { reportViewed } from './review/viewed.ts'
-import { askStatus, closeFocus, mayMark } from './state.ts'
+import { reportViewedInDevMode } from './review/viewed.ts'
+import { canAnnotate, closeFocusView, openStatusMenu } from './state.ts'
 
 /** Keeps track of whether a user with view-only access has a seat for developers, which gives some more rights. */
 function followDeveloperSeat({ ui }: EditorController, fileKey: string): () => void {
@@ -52,7 +52,7 @@ export function attachDevMode(ed: EditorController): () => void {
   }
   const { fileKey, devMode } = ed.source
   const endKeeping = fileKey && isWebApp() ? restoreDevModeAfterReload(ed, fileKey) : () => {}
-  const looks = () => fileKey && devMode && reportViewed(fileKey, devMode)
+  const looks = () => fileKey && devMode && reportViewedInDevMode(fileKey, devMode)
   let mode = ui.get().mode
   if (mode === 'dev') looks()
   const offs = [
@@ -61,14 +61,14 @@ export function attachDevMode(ed: EditorController): () => void {
     engine.on('ANNOTATION_OPEN', ({ ref, index, dot, ...box }) => {
       // In Dev Mode, clicking an annotation's dot selects its layer, and the canvas then shows the annotation.
       if (dot && ui.get().mode === 'dev') return
-      if (mayMark(ed)) ui.set({ annotationEditor: { ref, index, ...onPage(box) } })
+      if (canAnnotate(ed)) ui.set({ annotationEditor: { ref, index, ...onPage(box) } })
     }),
     engine.on('MEASUREMENT_EDIT', ({ id, text, ...box }) =>
       ui.set({ measurementEditor: { id, text, ...onPage(box) } }),
     ),
     engine.on('DEV_STATUS', ({ ref, action, ...box }) => {
       if (action === 'changed') ui.set({ compare: { ref } })
-      else askStatus(ed, ref, onPage(box))
+      else openStatusMenu(ed, ref, onPage(box))
     }),
     ui.subscribe(() => {
       const before = mode
@@ -85,7 +85,7 @@ export function attachDevMode(ed: EditorController): () => void {
     // Close the focus view if its design was deleted.
     engine.on('STRUCTURE_CHANGED', () => {
       const { focus } = ui.get()
-      if (focus && !engine.readNode(focus, { fields: ['type'] })) closeFocus(ed)
+      if (focus && !engine.readNode(focus, { fields: ['type'] })) closeFocusView(ed)
     }),
   ]
   return () => runCleanups(offs)

@@ -13,7 +13,7 @@ interface CopyProps {
   children: ReactNode
 }
 
-export function Copy({ text, tip, className, label, children }: CopyProps) {
+export function CopyButton({ text, tip, className, label, children }: CopyProps) {
   const t = useT()
   return (
     <button
@@ -35,15 +35,15 @@ function ValueIcon({ swatch }: Pick<ValueRow, 'swatch'>) {
   return <Icon name={swatch === 'image' ? '16.image' : '16.ellipse'} />
 }
 
-export function Value({ label, value, detail, copy, swatch }: ValueRow) {
+export function CopyableValue({ label, value, detail, copy, swatch }: ValueRow) {
   return (
-    <Copy text={copy} className="dev-value">
+    <CopyButton text={copy} className="dev-value">
       <ValueIcon swatch={swatch} />
       {label && <span className="dev-value-label">{label}</span>}
       <span className="dev-value-text">
         {value}
         {detail && <small>{detail}</small>}
       </span>
-    </Copy>
+    </CopyButton>
   )
 }

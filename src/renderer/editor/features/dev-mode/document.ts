@@ -63,7 +63,7 @@ const documentReaderOf = perFileService(
  * Returns the document for reading. It is a new object after each change, so it can be used as a dependency of React
  * hooks.
  */
-export function useDocument(): ViewerDoc {
+export function useViewerDoc(): ViewerDoc {
   const reader = documentReaderOf(useEditor())
   return useSyncExternalStore(reader.subscribe, reader.get)
 }

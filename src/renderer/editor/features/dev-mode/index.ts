@@ -9,14 +9,14 @@ import { attachDevMode } from './attach.ts'
 import { DevRightPanel } from './inspect/DevRightPanel.tsx'
 import { DevLeftPanel } from './left/DevLeftPanel.tsx'
 import { Measurements } from './Measurements.tsx'
-import { CanvasNotes } from './notes/CanvasNotes.tsx'
+import { AnnotationEditors } from './notes/CanvasNotes.tsx'
 import { FocusBar } from './review/FocusBar.tsx'
-import { markDesigns, statusOfTargets } from './review/mark.ts'
+import { commonStatusOf, setDesignStatus } from './review/mark.ts'
 import { ReadyForDev } from './review/ReadyView.tsx'
 import { StatusButton } from './review/StatusButton.tsx'
-import { designStatus } from './review/StatusMenu.tsx'
-import { closeFocus, mayMark } from './state.ts'
-import { ComponentWindows, ReviewWindows } from './windows.tsx'
+import { designStatusOf } from './review/StatusMenu.tsx'
+import { canAnnotate, closeFocusView } from './state.ts'
+import { ConnectAndPlaygroundWindows, StatusWindows } from './windows.tsx'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -32,7 +32,7 @@ const areAnnotationsShown = (ed: EditorController) => {
   const { notesShown, mode } = ed.ui.get()
   return notesShown ?? mode === 'dev'
 }
-provideForModes({ closeFocus, annotationsShown: areAnnotationsShown })
+provideForModes({ closeFocus: closeFocusView, annotationsShown: areAnnotationsShown })
 
 /**
  * Creates the command for the annotation or measurement tool. It also makes annotations visible, so that users see what
@@ -41,7 +41,7 @@ provideForModes({ closeFocus, annotationsShown: areAnnotationsShown })
 const annotationToolCommand = (id: 'annotation' | 'measurement'): EditorCommand => ({
   id: `tool.${id}`,
   label: TOOLS[id].label,
-  enabled: mayMark,
+  enabled: canAnnotate,
   run(ed) {
     if (!areAnnotationsShown(ed)) showAnnotations(ed, true)
     ed.setTool(ENGINE_TOOL[id])
@@ -54,8 +54,8 @@ function showAnnotations(ed: EditorController, shown: boolean) {
   applyModeToEngine(ed)
 }
 
-const canMarkSelection = (ed: EditorController) => mayMark(ed) && layersForStatus(ed).length > 0
-const isSelectionReadyForDev = (ed: EditorController) => statusOfTargets(ed, layersForStatus(ed)) === 'BUILD'
+const canMarkSelection = (ed: EditorController) => canAnnotate(ed) && layersForStatus(ed).length > 0
+const isSelectionReadyForDev = (ed: EditorController) => commonStatusOf(ed, layersForStatus(ed)) === 'BUILD'
 
 const commands: readonly EditorCommand[] = [
   annotationToolCommand('annotation'),
@@ -71,13 +71,14 @@ const commands: readonly EditorCommand[] = [
     label: 'Mark as ready for dev',
     enabled: canMarkSelection,
     checked: (ed) => canMarkSelection(ed) && isSelectionReadyForDev(ed),
-    run: (ed) => markDesigns(ed, layersForStatus(ed), isSelectionReadyForDev(ed) ? null : 'BUILD'),
+    run: (ed) => setDesignStatus(ed, layersForStatus(ed), isSelectionReadyForDev(ed) ? null : 'BUILD'),
   },
   {
     id: 'object.remove-dev-status',
     label: 'Remove status',
-    enabled: (ed) => canMarkSelection(ed) && layersForStatus(ed).some((id) => designStatus(ed, id).workflow),
-    run: (ed) => markDesigns(ed, layersForStatus(ed), null),
+    enabled: (ed) =>
+      canMarkSelection(ed) && layersForStatus(ed).some((id) => designStatusOf(ed, id).workflow),
+    run: (ed) => setDesignStatus(ed, layersForStatus(ed), null),
   },
 ]
 
@@ -92,9 +93,9 @@ export const feature: Feature = {
     'canvas.dev-measurements': Measurements,
     'view.focus-bar': FocusBar,
     'view.ready-for-dev': ReadyForDev,
-    'over.dev-status': ReviewWindows,
-    'over.annotations': CanvasNotes,
-    'over.code-connect': ComponentWindows,
+    'over.dev-status': StatusWindows,
+    'over.annotations': AnnotationEditors,
+    'over.code-connect': ConnectAndPlaygroundWindows,
   },
   panel: { 'header.status': StatusButton },
   commands,

@@ -28,24 +28,25 @@ declare module '../../controller/ui-state.ts' {
  * Whether the user may add annotations and measurements, and set statuses. Everybody who can edit the file may, also in
  * Dev Mode.
  */
-export const mayMark = (ed: EditorController): boolean => !isViewOnly(ed)
+export const canAnnotate = (ed: EditorController): boolean => !isViewOnly(ed)
 
 /**
  * Whether the user may add links to layers and connect components to code. These aren't stored in the document, so
  * developers may do it without being able to edit the file.
  */
-export const mayHandOff = (ed: EditorController): boolean => mayMark(ed) || ed.ui.get().develops === true
+export const canEditDevResources = (ed: EditorController): boolean =>
+  canAnnotate(ed) || ed.ui.get().develops === true
 
-export const placeOf = (element: Element): Place => {
+export const boundsOfElement = (element: Element): Place => {
   const { left, top, width, height } = element.getBoundingClientRect()
   return { x: left, y: top, width, height }
 }
 
-export const askStatus = (ed: EditorController, ref: string, place: Place): void =>
+export const openStatusMenu = (ed: EditorController, ref: string, place: Place): void =>
   ed.ui.set({ statusMenu: { ref, ...place } })
 
 /** Whether a layer can have a status. This depends on its type, and on the types of its ancestors. */
-export function isMarkable({ engine }: Pick<EditorController, 'engine'>, id: string): boolean {
+export function canHaveStatus({ engine }: Pick<EditorController, 'engine'>, id: string): boolean {
   const layer = engine.readNode(id, { fields: ['type', 'resizeToFit', 'isStateGroup', 'parentIndex'] })
   if (!layer) return false
   const above: string[] = []
@@ -59,8 +60,8 @@ export function isMarkable({ engine }: Pick<EditorController, 'engine'>, id: str
 }
 
 /** Opens the focus view, which shows a single design. Switches to Dev Mode and to the design's page if necessary. */
-export function openFocus(ed: EditorController, design: string): void {
-  const page = pageAround(ed, design)
+export function openFocusView(ed: EditorController, design: string): void {
+  const page = pageIdOf(ed, design)
   if (!page) return
   if (ed.ui.get().mode !== 'dev') setMode(ed, 'dev')
   if (page !== ed.store.page) ed.engine.setCurrentPage(page)
@@ -71,7 +72,7 @@ export function openFocus(ed: EditorController, design: string): void {
   ed.focusCanvas()
 }
 
-export function closeFocus(ed: EditorController, { inspectOnPage = false } = {}): void {
+export function closeFocusView(ed: EditorController, { inspectOnPage = false } = {}): void {
   const { focus } = ed.ui.get()
   ed.ui.set({ focus: null })
   if (ed.engine.destroyed) return
@@ -82,7 +83,7 @@ export function closeFocus(ed: EditorController, { inspectOnPage = false } = {})
   ed.focusCanvas()
 }
 
-export function pageAround({ engine }: Pick<EditorController, 'engine'>, id: string): string | null {
+export function pageIdOf({ engine }: Pick<EditorController, 'engine'>, id: string): string | null {
   for (let at: string | undefined = id; at; ) {
     const node = engine.readNode(at, { fields: ['type', 'parentIndex'] })
     if (node?.type === 'CANVAS') return at

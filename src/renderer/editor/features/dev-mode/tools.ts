@@ -1,7 +1,7 @@
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { type AgentToolFunctions, layersToWrite, rejectCall, type ToolEnv } from '../../agents/calls/env.ts'
-import { markDesigns } from './review/mark.ts'
-import { isMarkable } from './state.ts'
+import { setDesignStatus } from './review/mark.ts'
+import { canHaveStatus } from './state.ts'
 
 const STATUSES: Readonly<Record<string, 'BUILD' | 'COMPLETED' | null>> = {
   NONE: null,
@@ -20,7 +20,7 @@ async function setDevStatus(env: ToolEnv, args: Readonly<Record<string, unknown>
     .replaceAll(/[\s-]+/g, '_')
   if (!Object.hasOwn(STATUSES, asked)) rejectCall('status: READY_FOR_DEV, COMPLETED or null (remove).')
   const status = STATUSES[asked]!
-  const wrong = nodes.find((id) => !isMarkable(env.ed, id))
+  const wrong = nodes.find((id) => !canHaveStatus(env.ed, id))
   if (wrong)
     rejectCall(`${wrong}: a status goes on a top-level frame, component or section (Dev Mode's rule).`)
   const { description } = args
@@ -29,7 +29,7 @@ async function setDevStatus(env: ToolEnv, args: Readonly<Record<string, unknown>
     await env.ed.whenFree()
     env.write('Set status', write, nodes)
   }
-  const mark = () => markDesigns(env.ed, nodes, status, more, env.isOneStep ? join : undefined)
+  const mark = () => setDesignStatus(env.ed, nodes, status, more, env.isOneStep ? join : undefined)
   // Wait until the version is saved, because an agent can't change the document any more after its response has ended.
   await env.write('Set status', () => ({ kept: mark() }), nodes).kept
   return {

@@ -3,14 +3,14 @@ import { ConnectWindow } from './connect/ConnectWindow.tsx'
 import { Playground } from './playground/Playground.tsx'
 import { StatusMenu } from './review/StatusMenu.tsx'
 
-export const ReviewWindows = () => (
+export const StatusWindows = () => (
   <>
     <StatusMenu />
     <CompareWindow />
   </>
 )
 
-export const ComponentWindows = () => (
+export const ConnectAndPlaygroundWindows = () => (
   <>
     <ConnectWindow />
     <Playground />

@@ -21,7 +21,7 @@ import { pageColors } from '../../panel/colors/gather.ts'
 import { exponentialSlider } from '../../panel/effects/model.ts'
 import { BrushPickerPopover, BrushPreview } from '../../panel/strokes/Brush.tsx'
 import { brushLabel } from '../../panel/strokes/brushes.ts'
-import { chooseBrush, drawToolsOf, type Ink, setBrush, setPencil } from './draw-tools.ts'
+import { chooseBrush, drawToolsOf, type Ink, setBrushSettings, setPencilSettings } from './draw-tools.ts'
 import './draw.css'
 
 /** The settings of the pencil or brush, in a bar above the toolbar. */
@@ -142,7 +142,7 @@ function PencilBar() {
   const [waves, setWaves] = useState<PopoverPosition | null>(null)
   return (
     <Toolbar secondary label={t('Pencil settings')} className="draw-bar">
-      <InkFields {...pencil} onChange={(ink) => setPencil(ed, ink)} />
+      <InkFields {...pencil} onChange={(ink) => setPencilSettings(ed, ink)} />
       <ToolbarDivider />
       <SegmentedControl
         label={t('Stroke style')}
@@ -152,7 +152,7 @@ function PencilBar() {
           { value: 'BASIC', label: t('Basic') },
           { value: 'DYNAMIC', label: t('Dynamic') },
         ]}
-        onChange={(kind) => setPencil(ed, { kind })}
+        onChange={(kind) => setPencilSettings(ed, { kind })}
       />
       {pencil.kind === 'DYNAMIC' && (
         <IconButton
@@ -177,7 +177,7 @@ function PencilBar() {
                 max,
                 step,
                 value: pencil.dynamic[id],
-                onChange: (next: number) => setPencil(ed, { dynamic: { [id]: next } }),
+                onChange: (next: number) => setPencilSettings(ed, { dynamic: { [id]: next } }),
               }
               return (
                 <div key={id}>
@@ -201,7 +201,7 @@ function BrushBar() {
   const [menu, setMenu] = useState<PopoverPosition | null>(null)
   return (
     <Toolbar secondary label={t('Brush settings')} className="draw-bar">
-      <InkFields {...settings.brush} onChange={(ink) => setBrush(ed, ink)} />
+      <InkFields {...settings.brush} onChange={(ink) => setBrushSettings(ed, ink)} />
       <ToolbarDivider />
       <button
         type="button"

@@ -3,17 +3,23 @@ import { testEditor } from '../../controller/fixture.ts'
 import { setMode } from '../../controller/modes.ts'
 import { findBrushEntry, listBrushSections } from '../../panel/strokes/brushes.ts'
 import { EMPTY_DOCUMENT, REFERENCE_DOCUMENT } from '../../samples/empty.ts'
-import { applySampled, attachDrawTools, chooseBrush, drawToolsOf, setPencil } from './draw-tools.ts'
+import {
+  applySampledStroke,
+  attachDrawTools,
+  chooseBrush,
+  drawToolsOf,
+  setPencilSettings,
+} from './draw-tools.ts'
 
 test('limits the settings, applies those of a sampled stroke, and installs a brush for the brush tool', async () => {
   const ed = await testEditor(EMPTY_DOCUMENT)
   const end = attachDrawTools(ed)
   const { get } = drawToolsOf(ed)
-  setPencil(ed, { weight: 5000, dynamic: { smoothen: 9 } })
+  setPencilSettings(ed, { weight: 5000, dynamic: { smoothen: 9 } })
   expect(get().settings.pencil).toMatchObject({ weight: 1000, dynamic: { frequency: 2, smoothen: 1 } })
 
   const red = { r: 1, g: 0, b: 0, a: 1 }
-  applySampled(ed, { tool: 'PENCIL', color: red, opacity: 0.5, weight: 3, kind: 'BASIC' })
+  applySampledStroke(ed, { tool: 'PENCIL', color: red, opacity: 0.5, weight: 3, kind: 'BASIC' })
   const { pencil } = get().settings
   expect(pencil).toMatchObject({
     color: red,
@@ -35,7 +41,7 @@ test('limits the settings, applies those of a sampled stroke, and installs a bru
 
   const spray = listBrushSections(ed).scatter[0]!
   chooseBrush(ed, spray)
-  applySampled(ed, { tool: 'BRUSH', color: red, weight: 40, brush: guid! })
+  applySampledStroke(ed, { tool: 'BRUSH', color: red, weight: 40, brush: guid! })
   expect(get()).toMatchObject({ brush: { name: 'Ink' }, settings: { brush: { weight: 40, brush: guid } } })
 
   setMode(ed, 'design')

@@ -59,7 +59,7 @@ function updateDrawTools(ed: EditorController, next: DrawToolState): void {
   sendSettingsToEngine(ed)
 }
 
-export function setPencil(
+export function setPencilSettings(
   ed: EditorController,
   patch: Partial<Omit<PencilSettings, 'dynamic'>> & { dynamic?: Partial<DynamicStroke> },
 ): void {
@@ -79,7 +79,7 @@ export function setPencil(
   updateDrawTools(ed, { ...state, settings: { ...state.settings, pencil } })
 }
 
-export function setBrush(ed: EditorController, patch: Partial<Ink>): void {
+export function setBrushSettings(ed: EditorController, patch: Partial<Ink>): void {
   const state = drawToolsOf(ed).get()
   const now = state.settings.brush
   const brush = { ...now, ...patch, weight: clamp(patch.weight ?? now.weight, DRAW_WEIGHT_RANGE) }
@@ -117,7 +117,7 @@ interface SampledStroke extends Partial<Ink> {
 }
 
 /** Takes over the settings of a stroke that the user has clicked to continue drawing in the same style. */
-export function applySampled(ed: EditorController, event: SampledStroke): void {
+export function applySampledStroke(ed: EditorController, event: SampledStroke): void {
   const state = drawToolsOf(ed).get()
   const { pencil, brush } = state.settings
   const ink = (now: Ink): Ink => ({
@@ -158,7 +158,7 @@ export function attachDrawTools(ed: EditorController): () => void {
     ed.store.subscribe('tool', ensure),
     ed.engine.on('DOCUMENT_CHANGED', ensure),
     ed.engine.on('PEER_CHANGED', ensure),
-    ed.engine.on('DRAW_TOOL_SAMPLED', (event) => applySampled(ed, event as unknown as SampledStroke)),
+    ed.engine.on('DRAW_TOOL_SAMPLED', (event) => applySampledStroke(ed, event as unknown as SampledStroke)),
   ]
   return () => ends.forEach((end) => void end())
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { createTestAgent } from '../../agents/tools/fixture.ts'
 import { registerFeature } from '../../registry.ts'
-import { shareTool } from '../sharing/tools.ts'
+import { createShareTool } from '../sharing/tools.ts'
 import { tools as versions } from '../versions/tools.ts'
 import { tools } from './tools.ts'
 
@@ -73,7 +73,7 @@ test('shares a file only with complete email addresses', async () => {
   const { env } = await createTestAgent()
   Object.assign(env.ed.source, { fileKey: 'file' })
   const done: unknown[] = []
-  const share = shareTool(() => ({
+  const share = createShareTool(() => ({
     invite: async (...given) => (done.push(given), []),
     setLinkAccess: async (...given) => (done.push(given), {}) as never,
     fileInfo: async () => ({ name: 'File' }) as never,

@@ -3,10 +3,10 @@ import { Banner, Button, Dialog, RadioGroup, showToast, useT } from '../../../de
 import { useEditor } from '../../controller/hooks.ts'
 import {
   changeColorProfile,
+  loadPreferredProfileChange,
   PROFILE_NAME,
   type Profile,
   type ProfileChange,
-  preferredChange,
 } from './color-profile.ts'
 import './file-dialogs.css'
 
@@ -17,7 +17,7 @@ export function ColorProfileForm() {
   const ed = useEditor()
   const [current] = useState(() => ed.engine.colorProfile)
   const [profile, setProfile] = useState<Profile>(current)
-  const [how, setHow] = useState<ProfileChange>(preferredChange)
+  const [how, setHow] = useState<ProfileChange>(loadPreferredProfileChange)
   const other = profile !== current
   const [from, to] = [PROFILE_NAME[current], PROFILE_NAME[profile]]
   const close = () => {

@@ -7,7 +7,7 @@ import { orgErrorMessage } from '../../../home/organizations/errors.ts'
 import { type DestinationSection, listDestinationsInOrgs } from '../../../home/organizations/pages.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { openFileOf } from '../sharing/open-file.ts'
+import { openFileToShare } from '../sharing/open-file.ts'
 import './file-dialogs.css'
 
 interface FolderOption {
@@ -33,7 +33,7 @@ function folderOptionsOf({ title, rows }: DestinationSection): FolderOption[] {
 /** Moves a file from this device to an organisation's folder, where its members can open it. */
 async function moveToOrganisationFolder(ed: EditorController, fileKey: string, folder: string) {
   try {
-    await getStoreClient().projects.moveLocalFile(fileKey, folder, await openFileOf(ed).content())
+    await getStoreClient().projects.moveLocalFile(fileKey, folder, await openFileToShare(ed).content())
   } catch (error) {
     throw new Error(orgErrorMessage(error))
   }

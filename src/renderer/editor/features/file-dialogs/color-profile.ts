@@ -14,7 +14,7 @@ export const PROFILE_NAME: Readonly<Record<Profile, string>> = { SRGB: 'sRGB', D
 
 const CHOICE_KEY = 'mirelo.colorProfileChange'
 
-export const preferredChange = (): ProfileChange =>
+export const loadPreferredProfileChange = (): ProfileChange =>
   readDeviceValue(CHOICE_KEY) === 'assign' ? 'assign' : 'convert'
 
 /** Changes the document's colour profile as one undo step. Does nothing if the document already has this profile. */
@@ -30,7 +30,7 @@ export function changeColorProfile(ed: EditorController, to: Profile, how: Profi
 }
 
 /** Redraws the document when its colour profile has changed, which can also happen through undo or by another user. */
-export function followColorProfile({ engine }: EditorController): () => void {
+export function redrawOnColorProfileChange({ engine }: EditorController): () => void {
   let known = engine.colorProfile
   if (known !== 'SRGB') engine.refreshColorProfile()
   const follow = () => {

@@ -2,7 +2,7 @@ import { useUi } from '../../controller/hooks.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import type { Feature } from '../../registry.ts'
 import { ColorProfileForm } from './ColorProfileForm.tsx'
-import { followColorProfile } from './color-profile.ts'
+import { redrawOnColorProfileChange } from './color-profile.ts'
 import { MoveFileDialog } from './MoveFileDialog.tsx'
 
 declare module '../../controller/ui-state.ts' {
@@ -40,5 +40,5 @@ export const feature: Feature = {
       run: (ed) => ed.ui.set({ colorProfileDialog: true }),
     },
   ],
-  attach: followColorProfile,
+  attach: redrawOnColorProfileChange,
 }

@@ -18,7 +18,7 @@ import type { FindFilter } from '../../controller/ui-state.ts'
 import './find.css'
 import { type Finder, finderOf } from './finder.ts'
 import { Results } from './Results.tsx'
-import type { Replaced } from './replace.ts'
+import type { ReplaceResult } from './replace.ts'
 
 /** Labels of the filters in English. They are translated when the menu opens. */
 const FILTER_LABELS: readonly [FindFilter, string][] = [
@@ -79,7 +79,7 @@ export function FindPanel() {
   const find = useUi((ui) => ui.find)
   const panel = useRef<HTMLElement>(null)
   // If the user chooses "Find" again while the panel is open, focus the field and select its text.
-  const asked = useSyncExternalStore(finder.subscribe, () => finder.asked)
+  const asked = useSyncExternalStore(finder.subscribe, () => finder.openCount)
   useLayoutEffect(() => panel.current?.querySelector<HTMLInputElement>('[type=search]')?.select(), [asked])
   if (!find) return null
   const { query, at } = find
@@ -98,7 +98,7 @@ export function FindPanel() {
     event.preventDefault()
     event.stopPropagation()
   }
-  const replace = (run: () => Replaced, told = false) => {
+  const replace = (run: () => ReplaceResult, told = false) => {
     try {
       const { changed: count, driven } = run()
       if (driven > 0)

@@ -9,7 +9,7 @@ const CONTEXT_LENGTH = 12
 const MAX_LENGTH = 300
 
 /** Shows the name or text of a result, with the matches highlighted. */
-export function Marked({ label, ranges, inText }: Pick<FindResult, 'label' | 'ranges' | 'inText'>) {
+export function HighlightedMatch({ label, ranges, inText }: Pick<FindResult, 'label' | 'ranges' | 'inText'>) {
   const first = ranges[0]?.[0] ?? 0
   const start = inText && first > MAX_MATCH_START ? first - CONTEXT_LENGTH : 0
   const end = start + MAX_LENGTH

@@ -4,7 +4,7 @@ import { LazyBlock } from '../../components/LazyBlock.tsx'
 import { useCurrentPage, useEditor, useEngineSelection, usePages } from '../../controller/hooks.ts'
 import { editorLayerIcon, layerTypeName } from '../../layers/kinds.ts'
 import type { Finder } from './finder.ts'
-import { Marked } from './Marked.tsx'
+import { HighlightedMatch } from './Marked.tsx'
 import type { FindResult } from './search.ts'
 
 const ROWS_PER_BLOCK = 50
@@ -41,14 +41,14 @@ export function Results({ finder, results, headed, at }: ResultsProps) {
       const from = event.shiftKey ? all.findIndex(({ id }) => id === anchor.current) : -1
       if (from >= 0) {
         finder.set({ at: index })
-        if (!finder.toPage(result.page)) return
+        if (!finder.openPage(result.page)) return
         const range = all.slice(Math.min(from, index), Math.max(from, index) + 1)
         return engine.setSelection(range.filter((each) => each.page === result.page).map(({ id }) => id))
       }
       anchor.current = result.id
       if (!event.metaKey && !event.ctrlKey) return finder.show(index)
       finder.set({ at: index })
-      if (!finder.toPage(result.page)) return
+      if (!finder.openPage(result.page)) return
       const { refs } = engine.getSelection()
       const others = refs.filter((ref) => ref !== result.id)
       engine.setSelection(others.length < refs.length ? others : [...refs, result.id])
@@ -135,7 +135,7 @@ const Result = memo(function Result({ result, index, current, selected, onPick }
         <Icon name={editorLayerIcon(result)} />
       </span>
       <span className="find-label">
-        <Marked {...result} />
+        <HighlightedMatch {...result} />
       </span>
       {result.parent && <small>{result.parent}</small>}
     </div>

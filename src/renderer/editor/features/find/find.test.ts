@@ -4,13 +4,13 @@ import { testEditor } from '../../controller/fixture.ts'
 import { bindVariable, createCollection, createVariable } from '../../variables/index.ts'
 import { finderOf } from './finder.ts'
 import { remapStyleIds, replaceInLayers, replaceText } from './replace.ts'
-import { type FindRow, pageParts, readPageForFind } from './rows.ts'
-import { findLayers, findPattern, matchRanges } from './search.ts'
+import { readPageForFind, readPageInParts, type SearchableLayer } from './rows.ts'
+import { createSearchPattern, findLayers, findMatches } from './search.ts'
 
 const PLAIN = { matchCase: false, wholeWords: false }
 const found = (text: string, query: string, options = {}) => {
-  const pattern = findPattern(query, { ...PLAIN, ...options })
-  return pattern ? matchRanges(text, pattern).map(([from, to]) => text.slice(from, to)) : null
+  const pattern = createSearchPattern(query, { ...PLAIN, ...options })
+  return pattern ? findMatches(text, pattern).map(([from, to]) => text.slice(from, to)) : null
 }
 
 test.each([
@@ -59,7 +59,7 @@ test.each([
 })
 
 test('finds each layer once, by its text rather than its name, and only layers of the chosen types', () => {
-  const row = (id: string, type: string, more: Partial<FindRow>): FindRow => ({
+  const row = (id: string, type: string, more: Partial<SearchableLayer>): SearchableLayer => ({
     id,
     page: 'p',
     type,
@@ -279,7 +279,7 @@ test('reads a large container in parts, with each layer once and in the right or
       ),
     ]),
   )
-  const parts = [...pageParts(ed, '0:1')]
+  const parts = [...readPageInParts(ed, '0:1')]
   const names = parts.flat().map(({ name }) => name)
   const screen = (at: number) => [`S${at}`, ...Array.from({ length: 700 }, (_, i) => `L${i * 3 + at}`)]
   expect(names).toEqual(['Before', 'Designs', ...screen(0), ...screen(1), ...screen(2), 'After'])

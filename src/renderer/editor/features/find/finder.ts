@@ -5,18 +5,18 @@ import type { FindState } from '../../controller/ui-state.ts'
 import { bringIntoView } from '../../controller/zoom.ts'
 import { perFileService } from '../../per-file.ts'
 import { pauseEvery } from '../../session/idle.ts'
-import { type Replaced, replaceInLayers } from './replace.ts'
-import { type FindRow, pageParts } from './rows.ts'
+import { type ReplaceResult, replaceInLayers } from './replace.ts'
+import { readPageInParts, type SearchableLayer } from './rows.ts'
 import { type FindResult, findLayers } from './search.ts'
 
-export interface Found {
+export interface SearchResults {
   results: readonly FindResult[]
   /** Whether all pages have been searched. */
   done: boolean
 }
 
-const NO_RESULTS: Found = { results: [], done: true }
-const NOTHING_REPLACED: Replaced = { changed: 0, driven: 0 }
+const NO_RESULTS: SearchResults = { results: [], done: true }
+const NOTHING_REPLACED: ReplaceResult = { changed: 0, driven: 0 }
 /** Number of layers to search before the page may handle user input again. */
 const LAYERS_PER_PART = 1000
 /** How often a long search shows its results so far, in ms. */
@@ -26,9 +26,9 @@ const SEARCH_DELAY_MS = 250
 
 /** The layers of a page, as they were read for searching. */
 interface PageRows {
-  rows: Promise<FindRow[]>
+  rows: Promise<SearchableLayer[]>
   /** The complete list, or undefined while it is being read. */
-  read?: FindRow[]
+  read?: SearchableLayer[]
 }
 
 const CLOSED: FindState = {
@@ -81,7 +81,7 @@ export class Finder {
     this.#listeners.add(listener)
     return () => void this.#listeners.delete(listener)
   }
-  readonly get = (): Found => this.#searchResults
+  readonly get = (): SearchResults => this.#searchResults
 
   get state(): FindState | null {
     return this.ed.ui.get().find ?? null
@@ -93,13 +93,13 @@ export class Finder {
   }
 
   /** Increases whenever the user chooses "Find", even if the panel is already open. */
-  asked = 0
+  openCount = 0
 
   /** Opens the panel with the last search. */
   open(): void {
     const find = { ...(this.state ?? this.#lastState), at: -1 }
     this.ed.ui.set({ railTab: 'file', variablesOpen: false, uiHidden: false, uiMinimized: false, find })
-    this.asked++
+    this.openCount++
     this.#notify()
   }
 
@@ -120,13 +120,13 @@ export class Finder {
     const result = this.#searchResults.results[at]
     if (!result) return
     this.set({ at })
-    if (this.toPage(result.page)) {
+    if (this.openPage(result.page)) {
       this.ed.engine.setSelection([result.id])
       bringIntoView(this.ed, result.id)
     }
   }
 
-  toPage(page: string): boolean {
+  openPage(page: string): boolean {
     return this.ed.store.page === page || this.ed.engine.setCurrentPage(page) === OK
   }
 
@@ -138,7 +138,7 @@ export class Finder {
    * Replaces the matches in the current result's text, and goes to the next one. If no result is current yet, only goes
    * to the first.
    */
-  replaceOne(): Replaced {
+  replaceOne(): ReplaceResult {
     const { state } = this
     if (!state) return NOTHING_REPLACED
     if (state.replaceWith !== this.#replaced.word)
@@ -171,18 +171,18 @@ export class Finder {
     return this.ed.engine.readNode(id, { fields: ['textData'] })?.textData?.characters ?? ''
   }
 
-  replaceAll(): Replaced {
+  replaceAll(): ReplaceResult {
     return this.state ? replaceInLayers(this.ed, this.state, this.#searchResults.results) : NOTHING_REPLACED
   }
 
   /** Returns the layers of a page for searching. They are read once, and again after some have changed. */
-  #readPage(page: string): Promise<FindRow[]> {
+  #readPage(page: string): Promise<SearchableLayer[]> {
     const known = this.#pages.get(page)
     if (known) return known.rows
     const read = async () => {
       const pause = pauseEvery()
-      const rows: FindRow[] = []
-      for (const part of pageParts(this.ed, page)) {
+      const rows: SearchableLayer[] = []
+      for (const part of readPageInParts(this.ed, page)) {
         for (const row of part) rows.push(row)
         await pause()
         if (this.ed.engine.destroyed) break
@@ -284,7 +284,7 @@ export class Finder {
     this.#setResults({ results, done: true })
   }
 
-  #setResults(found: Found): void {
+  #setResults(found: SearchResults): void {
     if (found === this.#searchResults) return
     const at = this.state?.at ?? -1
     const current = this.#searchResults.results[at]?.id

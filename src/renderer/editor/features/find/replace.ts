@@ -3,7 +3,7 @@ import { boundVariableIds } from '../../../../shared/variables/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { postsContaining } from '../../social/board.ts'
 import { writeAndRename } from '../../social/names.ts'
-import { type FindOptions, type FindResult, findPattern, matchRanges } from './search.ts'
+import { createSearchPattern, type FindOptions, type FindResult, findMatches } from './search.ts'
 
 /** A replacement in a text: the characters from `from` to `to` (exclusive) became `length` new ones. */
 export interface TextChange {
@@ -18,8 +18,8 @@ export function replaceText(
   replacement: string,
   options: FindOptions,
 ): { text: string; edits: TextChange[] } {
-  const pattern = findPattern(query, options)
-  const ranges = pattern ? matchRanges(text, pattern) : []
+  const pattern = createSearchPattern(query, options)
+  const ranges = pattern ? findMatches(text, pattern) : []
   let replaced = ''
   let at = 0
   for (const [from, to] of ranges) {
@@ -62,7 +62,7 @@ export interface ReplaceRequest extends FindOptions {
 /** Returns the level at which a layer is: 1 outside of instances, 2 inside an instance, 3 inside a nested one. */
 const instanceDepthOf = (id: string) => id.split(';').length
 
-export interface Replaced {
+export interface ReplaceResult {
   /** Number of layers whose text has changed. */
   changed: number
   /**
@@ -77,7 +77,7 @@ export function replaceInLayers(
   ed: EditorController,
   { query, replaceWith, ...options }: ReplaceRequest,
   results: readonly FindResult[],
-): Replaced {
+): ReplaceResult {
   const refs = results.filter(({ inText }) => inText).map(({ id }) => id)
   if (refs.length === 0 || !query) return { changed: 0, driven: 0 }
   const fields = ['textData', 'parameterConsumptionMap']

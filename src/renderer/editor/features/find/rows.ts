@@ -6,7 +6,7 @@ import type { FindFilter } from '../../controller/ui-state.ts'
 import type { LayerRowDetails } from '../../layers/kinds.ts'
 
 /** A layer with everything that is needed to search for it and list it. */
-export interface FindRow extends LayerRowDetails {
+export interface SearchableLayer extends LayerRowDetails {
   id: string
   page: string
   type: string
@@ -40,13 +40,16 @@ const MAX_LAYERS_PER_PART = 1000
  * Returns a page's layers in depth-first order, in several parts. Between these, the caller can let the page handle
  * user input.
  */
-export function* pageParts({ engine }: Pick<EditorController, 'engine'>, page: string): Generator<FindRow[]> {
+export function* readPageInParts(
+  { engine }: Pick<EditorController, 'engine'>,
+  page: string,
+): Generator<SearchableLayer[]> {
   const names = new Map<string, string>()
   const rows = (nodes: readonly NodeRecord[]) => {
     for (const { guid, name } of nodes) names.set(guid, name ?? '')
     return nodes.map((node) => searchableLayerOf(node, page, names))
   }
-  function* inside(container: string): Generator<FindRow[]> {
+  function* inside(container: string): Generator<SearchableLayer[]> {
     const ids = engine.readNodes([container], { fields: [], childIds: true, rough: true })[0]?.childIds ?? []
     for (let at = 0; at < ids.length; ) {
       const some = ids.slice(at, at + SIBLINGS_PER_PART)
@@ -78,10 +81,14 @@ export function* pageParts({ engine }: Pick<EditorController, 'engine'>, page: s
   yield* inside(page)
 }
 
-export const readPageForFind = (ed: Pick<EditorController, 'engine'>, page: string): FindRow[] =>
-  [...pageParts(ed, page)].flat()
+export const readPageForFind = (ed: Pick<EditorController, 'engine'>, page: string): SearchableLayer[] =>
+  [...readPageInParts(ed, page)].flat()
 
-function searchableLayerOf(node: NodeRecord, page: string, names: ReadonlyMap<string, string>): FindRow {
+function searchableLayerOf(
+  node: NodeRecord,
+  page: string,
+  names: ReadonlyMap<string, string>,
+): SearchableLayer {
   const around = node.parentIndex?.guid
   return {
     ...rowDetailsOf(node),
@@ -105,7 +112,7 @@ const FILTERS: Readonly<Record<string, FindFilter>> = {
 }
 
 /** Returns the filter to which a layer belongs. Layers with "other" are never found. */
-export function filterOf({ type, stateGroup, media }: LayerRowDetails): FindFilter | 'other' {
+export function findFilterOf({ type, stateGroup, media }: LayerRowDetails): FindFilter | 'other' {
   if (isText(type)) return 'text'
   if (stateGroup) return 'component'
   if (isShape(type)) return media ? 'image' : 'shape'

@@ -1,5 +1,5 @@
 import type { FindFilter } from '../../controller/ui-state.ts'
-import { type FindRow, filterOf } from './rows.ts'
+import { findFilterOf, type SearchableLayer } from './rows.ts'
 
 export interface FindOptions {
   matchCase: boolean
@@ -11,7 +11,7 @@ export interface FindOptions {
 /** Start and end of a match in a text. The end is exclusive. */
 export type Range = [from: number, to: number]
 
-export interface FindResult extends Omit<FindRow, 'text'> {
+export interface FindResult extends Omit<SearchableLayer, 'text'> {
   filter: FindFilter
   /** What to show for the result: the layer's text if it matches, otherwise its name. */
   label: string
@@ -54,7 +54,7 @@ function letterPattern(letter: string, matchCase: boolean): string {
 }
 
 /** Returns the regular expression for a query, or null if the query can't match anything. */
-export function findPattern(query: string, { matchCase, wholeWords }: FindOptions): RegExp | null {
+export function createSearchPattern(query: string, { matchCase, wholeWords }: FindOptions): RegExp | null {
   // Only normalise queries with separate accents. Normalising also changes other characters, for example some Chinese
   // ones.
   const composed = /\p{M}/u.test(query) ? query.normalize('NFC') : query
@@ -68,7 +68,7 @@ export function findPattern(query: string, { matchCase, wholeWords }: FindOption
   return new RegExp(`${before}${letters}\\ufe0f?${after}`, matchCase ? 'gu' : 'giu')
 }
 
-export function matchRanges(text: string, pattern: RegExp): Range[] {
+export function findMatches(text: string, pattern: RegExp): Range[] {
   const ranges: Range[] = []
   // Most texts have no match, and `test` finds that out many times faster than `matchAll`.
   pattern.lastIndex = 0
@@ -78,17 +78,21 @@ export function matchRanges(text: string, pattern: RegExp): Range[] {
   return ranges
 }
 
-export function findLayers(rows: readonly FindRow[], query: string, options: FindOptions): FindResult[] {
-  const pattern = findPattern(query, options)
+export function findLayers(
+  rows: readonly SearchableLayer[],
+  query: string,
+  options: FindOptions,
+): FindResult[] {
+  const pattern = createSearchPattern(query, options)
   if (!pattern) return []
   const types = options.types?.length ? new Set<string>(options.types) : null
   const results: FindResult[] = []
   for (const row of rows) {
-    const filter = filterOf(row)
+    const filter = findFilterOf(row)
     if (filter === 'other' || (types && !types.has(filter))) continue
-    const inside = row.text ? matchRanges(row.text, pattern) : []
+    const inside = row.text ? findMatches(row.text, pattern) : []
     const inText = inside.length > 0
-    const ranges = inText ? inside : matchRanges(row.name, pattern)
+    const ranges = inText ? inside : findMatches(row.name, pattern)
     if (ranges.length === 0) continue
     const { text, ...found } = row
     results.push({ ...found, filter, label: inText ? text! : row.name, ranges, inText })

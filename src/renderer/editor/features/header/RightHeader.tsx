@@ -7,7 +7,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { buildMenu } from '../../menus/index.ts'
 import { HEADER } from '../../places.ts'
 import { slotContent, useFilledSlots } from '../../shell/Frame.tsx'
-import { useIsGuest, useRoom } from '../presence/hooks.ts'
+import { useIsGuest, usePresenceValue } from '../presence/hooks.ts'
 import './header.css'
 import { SaveStatusIcon } from './SaveStatusIcon.tsx'
 
@@ -61,7 +61,7 @@ export function RightHeader({ compact = false, zoom }: RightHeaderProps) {
 function ShareButton() {
   const t = useT()
   const ed = useEditor()
-  const requests = useRoom((room) => room.requests) ?? 0
+  const requests = usePresenceValue((room) => room.requests) ?? 0
   const asked = tp(requests, '{n} person asks to edit', '{n} people ask to edit')
   return (
     <Button

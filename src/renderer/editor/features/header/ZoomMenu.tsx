@@ -18,7 +18,7 @@ import { applyModeToEngine } from '../../controller/modes.ts'
 import { zoomTo } from '../../controller/zoom.ts'
 import { removeCheckMark } from '../../menus/index.ts'
 import { setViewOption } from '../basic-commands/view-options.ts'
-import { readCategories } from '../dev-mode/notes/notes.ts'
+import { readAnnotationCategories } from '../dev-mode/notes/notes.ts'
 
 /** Menu entries for the pixel preview, in the order of its values: 0 (off), 1 and 2. */
 const PIXEL_PREVIEW = ['zoom.preview-off', 'zoom.preview-1x', 'zoom.preview-2x'] as const
@@ -82,7 +82,7 @@ function zoomEntries(ed: EditorController): MenuEntry[] {
 /** Returns the menu entries for annotations. In Dev Mode, users can choose to see only one category. */
 function annotationEntries(ed: EditorController, shown: MenuItem[]): MenuEntry[] {
   const { mode, annotationCategory: chosen = null } = ed.ui.get()
-  const categories = mode === 'dev' ? readCategories(ed).filter(({ id }) => id !== null) : []
+  const categories = mode === 'dev' ? readAnnotationCategories(ed).filter(({ id }) => id !== null) : []
   if (categories.length === 0) return shown
   return [
     {

@@ -11,7 +11,7 @@ const MIN_CANVAS_WIDTH = 360
  * Minimises the panels when the window becomes too narrow for them, for example in a split view, and restores them when
  * there is enough space again. In between, the user can still open or close them.
  */
-export function minimizeWhenCramped(ed: EditorController): () => void {
+export function minimizePanelsInNarrowWindow(ed: EditorController): () => void {
   let cramped = false
   let minimizedHere = false
   const follow = () => {

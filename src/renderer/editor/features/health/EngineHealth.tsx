@@ -6,7 +6,7 @@ import { useEditor, useUi } from '../../controller/hooks.ts'
 import { editorBridge } from '../../route/adoption.ts'
 import { unsavedChangesText } from '../../save-status/reminder.ts'
 import { whenIdle } from '../../session/idle.ts'
-import { dropParked } from '../presentation/source.ts'
+import { destroyParkedEngine } from '../presentation/source.ts'
 import './health.css'
 import { readDeviceValue, writeDeviceValue } from '../../../kept.ts'
 import {
@@ -53,7 +53,7 @@ export function EngineHealth() {
         used: () => (engine.destroyed ? undefined : engine.heapUsed()),
         purge: () => {
           engine.purgeMemory()
-          dropParked(ed)
+          destroyParkedEngine(ed)
           if (!ed.ui.get().preview) ed.ui.set({ previewKept: null })
         },
       },

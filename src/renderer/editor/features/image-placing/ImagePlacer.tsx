@@ -4,8 +4,8 @@ import { useEditor, useImageUrl, useUi } from '../../controller/hooks.ts'
 import { frameForDropAt, placeImages } from '../../controller/placing.ts'
 import type { ImportedImage } from '../../images/import.ts'
 import { replaceImageAt } from '../../social/templates/fill.ts'
-import { DRAG_THRESHOLD, type PlacingBox, placingBox } from './box.ts'
-import { useReturning } from './returning.ts'
+import { boxWithProportions, DRAG_THRESHOLD, type PlacingBox } from './box.ts'
+import { useRestoreUndoneImages } from './returning.ts'
 import './image-placing.css'
 
 interface Point {
@@ -34,7 +34,7 @@ function PlacingArea({ image, queue }: { image: ImportedImage; queue: readonly I
   const press = useRef<Point | null>(null)
   const [pointer, setPointer] = useState<Point | null>(null)
   const [box, setBox] = useState<PlacingBox | null>(null)
-  const putDown = useReturning(queue)
+  const putDown = useRestoreUndoneImages(queue)
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape') return
@@ -65,7 +65,7 @@ function PlacingArea({ image, queue }: { image: ImportedImage; queue: readonly I
     setPointer(at)
     const from = press.current
     if (!from || (!box && Math.hypot(at.x - from.x, at.y - from.y) < DRAG_THRESHOLD)) return
-    setBox(placingBox(from, at, image))
+    setBox(boxWithProportions(from, at, image))
   }
   const release = (event: React.PointerEvent) => {
     const from = press.current
@@ -75,7 +75,7 @@ function PlacingArea({ image, queue }: { image: ImportedImage; queue: readonly I
     const { zoom } = ed.engine.getCamera()
     // After a quick drag, `box` is outdated, so calculate it again.
     const isDrawn = box || Math.hypot(at.x - from.x, at.y - from.y) >= DRAG_THRESHOLD
-    const drawn = isDrawn && placingBox(from, at, image)
+    const drawn = isDrawn && boxWithProportions(from, at, image)
     let layer: string | null
     if (drawn && drawn.width >= MIN_BOX_WIDTH) {
       // If a drag starts next to the corner of a frame, the image goes into the frame towards which the user drags.

@@ -11,7 +11,11 @@ export interface PlacingBox extends Point {
 export const DRAG_THRESHOLD = 3
 
 /** Returns the box that a drag draws for an image. The box has the image's proportions. */
-export function placingBox(from: Point, to: Point, image: { width: number; height: number }): PlacingBox {
+export function boxWithProportions(
+  from: Point,
+  to: Point,
+  image: { width: number; height: number },
+): PlacingBox {
   const ratio = image.width / Math.max(1, image.height)
   const [dx, dy] = [to.x - from.x, to.y - from.y]
   const width = Math.max(Math.abs(dx), Math.abs(dy) * ratio)

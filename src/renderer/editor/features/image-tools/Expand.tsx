@@ -3,7 +3,7 @@ import { layerToPageTransform } from '../../controller/geometry.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import type { Insets } from '../../image-tools/pixels/picture.ts'
 import type { ImageTools } from '../../image-tools/tools.ts'
-import { cssPlace, useCameraVersion } from './place.ts'
+import { cssOverLayer, useLayerPositionVersion } from './place.ts'
 
 type Side = keyof Insets
 interface Handle {
@@ -27,9 +27,9 @@ const HANDLES: readonly Handle[] = [
 ]
 
 /** The frame with handles that determines how far an image is expanded. */
-export function Expand({ tools, target }: { tools: ImageTools; target: string }) {
+export function ExpandFrame({ tools, target }: { tools: ImageTools; target: string }) {
   const ed = useEditor()
-  useCameraVersion()
+  useLayerPositionVersion()
   const pad = useStoreSlice(tools.state, (state) => state.pad)
   const drag = useRef<{ x: number; y: number; pad: Insets; sides: readonly Side[] } | null>(null)
   const size = ed.store.readNode(target)?.size
@@ -60,7 +60,7 @@ export function Expand({ tools, target }: { tools: ImageTools; target: string })
   }
   return (
     <div className="image-tools-layer">
-      <div className="image-tools-expand" data-image-expand style={cssPlace(ed, target, size)}>
+      <div className="image-tools-expand" data-image-expand style={cssOverLayer(ed, target, size)}>
         <div
           className="image-tools-frame"
           style={{

@@ -3,7 +3,7 @@ import { Button, Select, TextInput, Toolbar, ToolbarDivider, useT } from '../../
 import { useStoreSlice } from '../../controller/hooks.ts'
 import { insetsForAspect } from '../../image-tools/pixels/expand.ts'
 import { type ImageTools, NO_MARGINS } from '../../image-tools/tools.ts'
-import { CloseButton, useToolKeys } from './ImageBar.tsx'
+import { CloseButton, useApplyAndCancelKeys } from './ImageBar.tsx'
 
 const ASPECTS = ['1:1', '4:3', '3:4', '16:9', '9:16'] as const
 const FREEFORM = 'freeform'
@@ -15,7 +15,7 @@ export function ExpandBar({ tools }: { tools: ImageTools }) {
   const [prompt, setPrompt] = useState('')
   const grows = pad.left + pad.top + pad.right + pad.bottom > 0
   const apply = () => grows && void tools.expandImage(prompt.trim())
-  useToolKeys(tools, apply)
+  useApplyAndCancelKeys(tools, apply)
   const choose = (next: string) => {
     const size = target ? tools.ed.store.readNode(target)?.size : null
     const [width, height] = next.split(':').map(Number) as [number, number]

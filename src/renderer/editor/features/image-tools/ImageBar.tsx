@@ -163,7 +163,7 @@ function AreaBar({ tools }: { tools: ImageTools }) {
   const t = useT()
   const { lasso, areaTool } = useStoreSlice(tools.state, (state) => state)
   const drawn = lasso.length >= 3
-  useToolKeys(tools, () => drawn && void tools[areaTool]())
+  useApplyAndCancelKeys(tools, () => drawn && void tools[areaTool]())
   return (
     <Toolbar secondary label={t('Select an area')} className="image-bar">
       <span className="image-bar-hint">{t('Draw around what you want to change')}</span>
@@ -204,7 +204,7 @@ export function CloseButton({ tools, children }: { tools: ImageTools; children?:
  * Makes Enter apply the open tool and Escape close it, wherever the focus is. Buttons and text fields still handle
  * Enter themselves.
  */
-export function useToolKeys(tools: ImageTools, apply: () => void, cancel = () => tools.close()) {
+export function useApplyAndCancelKeys(tools: ImageTools, apply: () => void, cancel = () => tools.close()) {
   const latest = useRef({ apply, cancel })
   latest.current = { apply, cancel }
   useEffect(() => {

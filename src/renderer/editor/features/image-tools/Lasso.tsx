@@ -3,7 +3,7 @@ import { type Point, transformPoint } from '../../../../shared/geometry/matrix.t
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import type { ImageTools } from '../../image-tools/tools.ts'
-import { toLayer, toScreen, useCameraVersion } from './place.ts'
+import { layerToScreenTransform, screenToLayer, useLayerPositionVersion } from './place.ts'
 
 /** Minimum distance between two points of the lasso, in px on the screen. */
 const MIN_POINT_DISTANCE = 2
@@ -11,11 +11,11 @@ const MIN_POINT_DISTANCE = 2
 /** Lets the user draw around the area to which "Erase", "Isolate" and "Blur" apply. */
 export function Lasso({ tools, target }: { tools: ImageTools; target: string }) {
   const ed = useEditor()
-  useCameraVersion()
+  useLayerPositionVersion()
   const lasso = useStoreSlice(tools.state, (state) => state.lasso)
   const [drawing, setDrawing] = useState<Point[] | null>(null)
   useEffect(() => attachLasso(ed, tools, target, setDrawing), [ed, tools, target])
-  const place = toScreen(ed, target)
+  const place = layerToScreenTransform(ed, target)
   const path = (drawing ?? lasso)
     .map((point, i) => {
       const { x, y } = transformPoint(place, point.x, point.y)
@@ -57,7 +57,7 @@ function attachLasso(
   }
   const pointOf = ({ clientX, clientY }: PointerEvent) => {
     const { left, top } = canvas.getBoundingClientRect()
-    return toLayer(ed, target, { x: clientX - left, y: clientY - top })
+    return screenToLayer(ed, target, { x: clientX - left, y: clientY - top })
   }
   const isHere = ({ target: hit }: Event) => hit === canvas
 

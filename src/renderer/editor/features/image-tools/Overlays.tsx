@@ -1,9 +1,9 @@
 import { pageOf } from '../../components/reads.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import { imageToolsOf } from '../../image-tools/tools.ts'
-import { Expand } from './Expand.tsx'
+import { ExpandFrame } from './Expand.tsx'
 import { Lasso } from './Lasso.tsx'
-import { cssPlace, useCameraVersion } from './place.ts'
+import { cssOverLayer, useLayerPositionVersion } from './place.ts'
 import './image-tools.css'
 
 /**
@@ -22,17 +22,17 @@ export function ImageCanvasOverlays() {
     )
   if (!target) return null
   if (mode === 'select-area') return <Lasso tools={tools} target={target} />
-  return mode === 'expand' ? <Expand tools={tools} target={target} /> : null
+  return mode === 'expand' ? <ExpandFrame tools={tools} target={target} /> : null
 }
 
 function ImageProgress({ id, progress }: { id: string; progress?: number }) {
   const ed = useEditor()
-  useCameraVersion()
+  useLayerPositionVersion()
   const size = ed.store.readNode(id)?.size
   // The user may have switched to another page in the meantime.
   if (!size || pageOf(ed, id)?.guid !== ed.store.page) return null
   return (
-    <div className="image-tools-sweep" data-image-tool-sweep={id} style={cssPlace(ed, id, size)}>
+    <div className="image-tools-sweep" data-image-tool-sweep={id} style={cssOverLayer(ed, id, size)}>
       {progress !== undefined && <div style={{ width: `${Math.round(progress * 100)}%` }} />}
     </div>
   )

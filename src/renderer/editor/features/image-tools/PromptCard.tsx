@@ -7,7 +7,7 @@ import { useDraft } from '../../../drafts.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import { chooseProvider } from '../../image-tools/provider-run.ts'
 import type { ImageTools } from '../../image-tools/tools.ts'
-import { routeOptions } from './routes.ts'
+import { imageProviderOptions } from './routes.ts'
 
 const REFERENCES = 'image/png,image/jpeg,image/webp,image/gif'
 
@@ -136,7 +136,7 @@ export function PromptCard({ tools, kind }: { tools: ImageTools; kind: 'make' | 
           variant="ghost"
           width="hug"
           value={route || null}
-          options={routeOptions(settings, routes)}
+          options={imageProviderOptions(settings, routes)}
           onChange={setRoute}
         />
         {busy && (

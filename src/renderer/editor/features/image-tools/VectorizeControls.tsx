@@ -12,13 +12,13 @@ import {
 import { useStoreSlice } from '../../controller/hooks.ts'
 import type { ImageTools } from '../../image-tools/tools.ts'
 import { VECTORIZE_MODES, type VectorizeSession } from '../../image-tools/vectorize.ts'
-import { useToolKeys } from './ImageBar.tsx'
+import { useApplyAndCancelKeys } from './ImageBar.tsx'
 
 /** Bar with the settings for converting an image to vector shapes. */
 export function VectorizeControls({ tools }: { tools: ImageTools }) {
   const t = useT()
   const session = useStoreSlice(tools.state, (state) => state.vectorize)
-  useToolKeys(
+  useApplyAndCancelKeys(
     tools,
     () => void tools.applyVectorize(),
     () => tools.cancelVectorize(),

@@ -11,27 +11,27 @@ import { layerToPageTransform } from '../../controller/geometry.ts'
 import { topicsVersionSource, useEditor } from '../../controller/hooks.ts'
 
 /** Returns the transform from a layer's own coordinates to those of the canvas, in CSS pixels. */
-export function toScreen(ed: Pick<EditorController, 'store'>, id: string): Matrix {
+export function layerToScreenTransform(ed: Pick<EditorController, 'store'>, id: string): Matrix {
   const { x, y, zoom } = ed.store.camera
   return multiply({ m00: zoom, m01: 0, m02: x, m10: 0, m11: zoom, m12: y }, layerToPageTransform(ed, id))
 }
 
-export const toLayer = (ed: Pick<EditorController, 'store'>, id: string, { x, y }: Point): Point =>
-  transformPoint(invert(toScreen(ed, id)), x, y)
+export const screenToLayer = (ed: Pick<EditorController, 'store'>, id: string, { x, y }: Point): Point =>
+  transformPoint(invert(layerToScreenTransform(ed, id)), x, y)
 
 /**
  * Returns the CSS properties that place an element over a layer, with the layer's rotation and skew. The element is as
  * large as the layer times the zoom.
  */
-export function cssPlace(ed: Pick<EditorController, 'store'>, id: string, size: Point) {
+export function cssOverLayer(ed: Pick<EditorController, 'store'>, id: string, size: Point) {
   const { zoom } = ed.store.camera
-  const { m00, m01, m02, m10, m11, m12 } = toScreen(ed, id)
+  const { m00, m01, m02, m10, m11, m12 } = layerToScreenTransform(ed, id)
   const matrix = [m00 / zoom, m10 / zoom, m01 / zoom, m11 / zoom, m02, m12]
   return { width: size.x * zoom, height: size.y * zoom, transform: `matrix(${matrix.join(', ')})` }
 }
 
 /** Renders the component again whenever layers may have moved on the screen. */
-export function useCameraVersion(): number {
+export function useLayerPositionVersion(): number {
   const { store } = useEditor()
   const { subscribe, get } = useMemo(
     () => topicsVersionSource(store, ['camera', 'page', 'selection', 'structure']),

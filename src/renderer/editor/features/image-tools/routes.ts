@@ -17,7 +17,7 @@ const ANTIGRAVITY: RouteOption = {
  * Returns the providers from which the user can choose to generate images. Until their list is loaded, includes those
  * for which there is an API key.
  */
-export function routeOptions(
+export function imageProviderOptions(
   settings: Pick<AiSettingsView, 'imageKeys'> | null,
   routes: readonly ImageRouteEntry[] | null,
 ): RouteOption[] {

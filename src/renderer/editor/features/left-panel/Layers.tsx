@@ -75,10 +75,10 @@ function Layers({ list }: { list: LayerList }) {
   useEffect(() => () => gestures.stop(), [gestures])
 
   const texts = useRenameAnimations()
-  useLayoutEffect(() => list.setTexts(texts), [list, texts])
+  useLayoutEffect(() => list.setAnimatedNames(texts), [list, texts])
   const rows = useSyncExternalStore(list.subscribe, () => list.rows)
   const width = useSyncExternalStore(list.subscribe, () => list.width)
-  const revealed = useSyncExternalStore(list.subscribe, () => list.revealed)
+  const revealed = useSyncExternalStore(list.subscribe, () => list.scrollTarget)
   useLayoutEffect(() => keepButtonsInView(holder.current), [width])
   useEffect(() => {
     const view = scrollViewportOf(holder.current)
@@ -116,7 +116,7 @@ function Layers({ list }: { list: LayerList }) {
         rowHeight={rowHeight}
         contentWidth={width}
         renderRow={renderRow}
-        stickyBlock={list.sticky}
+        stickyBlock={list.stickyBlockAt}
         overscan={4}
         rowId={(index) => rows[index].id}
         scrollToIndex={revealed ?? undefined}

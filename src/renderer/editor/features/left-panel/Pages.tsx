@@ -180,7 +180,7 @@ export function EditorPages() {
                     view: view.current,
                     pitch: PAGE_ROW_HEIGHT,
                     show: setDrop,
-                    dragged: () => {
+                    onDragged: () => {
                       dragged.current = true
                     },
                   })

@@ -21,7 +21,7 @@ export const DRAG_THRESHOLD = 4
 const HOVER_EXPAND_MS = 500
 const GLIDE_MS = 300
 
-export const open = (list: LayerList, id: string) => {
+export const openRow = (list: LayerList, id: string) => {
   const { ui } = list.ed
   if (!ui.get().expanded.has(id)) ui.set(({ expanded }) => ({ expanded: new Set([...expanded, id]) }))
 }
@@ -137,7 +137,7 @@ export class LayerGestures {
       toOpen = next
       if (next)
         timer = setTimeout(() => {
-          open(list, next)
+          openRow(list, next)
           show()
         }, HOVER_EXPAND_MS)
     }
@@ -173,7 +173,7 @@ export class LayerGestures {
         if (!target) return
         if (engine.moveNodes(moving, target.parent, target.index) <= 0)
           showToast({ message: t("The layers can't go there") })
-        else if (target.position === 'inside') list.unfoldTo(moving)
+        else if (target.position === 'inside') list.openParentsOf(moving)
       },
       cancel: finish,
     })
@@ -189,7 +189,7 @@ export class LayerGestures {
     const within = y - box.top
     const exact = (within + view.scrollTop) / height
     const index = Math.min(this.list.rows.length, Math.floor(exact))
-    const block = within < height ? this.list.sticky(index) : null
+    const block = within < height ? this.list.stickyBlockAt(index) : null
     if (block && view.scrollTop > block.start * height && block.end > block.start + 1)
       return { index: block.start, fraction: within / height, stuck: true }
     return { index, fraction: exact - Math.floor(exact), stuck: false }

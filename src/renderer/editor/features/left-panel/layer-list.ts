@@ -27,7 +27,7 @@ import { whenIdle } from '../../session/idle.ts'
 import { chosenThumbnailFrame } from '../../session/thumbnail.ts'
 
 /** Everything that a row shows. As long as nothing changes, this is the same object. */
-export interface RowLook {
+export interface RowData {
   depth: number
   name: string
   icon: IconName
@@ -63,11 +63,11 @@ const MEASURE_MS = 30
 export class LayerList {
   tree: LayerTree
   rows: readonly VisibleRow[] = []
-  sticky: ReturnType<typeof topLevelBlockFinder> = () => null
+  stickyBlockAt: ReturnType<typeof topLevelBlockFinder> = () => null
   /** Width of the widest row, in px. It can grow while names are being measured in idle time. */
   width = 0
   /** The row to which the list scrolls. */
-  revealed: { index: number } | null = null
+  scrollTarget: { index: number } | null = null
   drop: DropTarget | null = null
   /** Texts to show instead of layers' names, by layer id. */
   texts: ReadonlyMap<string, string> = new Map()
@@ -84,9 +84,9 @@ export class LayerList {
   readonly #openForSelection = new Set<string>()
   #frame = 0
   #stopMeasuring = () => {}
-  readonly #rowData = new Map<string, RowLook>()
+  readonly #rowData = new Map<string, RowData>()
   /** The data of each row since the last change. React requests it several times per update. */
-  readonly #currentRowData = new Map<string, RowLook | null>()
+  readonly #currentRowData = new Map<string, RowData | null>()
   /** The index of each row when it was last rendered. */
   readonly #indexes = new Map<string, number>()
   /** How far the row that was last searched for had moved in the list. */
@@ -128,7 +128,7 @@ export class LayerList {
         if (expanded !== before.expanded)
           for (const id of this.#openForSelection) if (!expanded.has(id)) this.#openForSelection.delete(id)
         // Do this immediately, because the next key is already meant for the name's text field.
-        if (renaming !== before.renaming && renaming?.kind === 'layer') this.reveal(renaming.id)
+        if (renaming !== before.renaming && renaming?.kind === 'layer') this.scrollToLayer(renaming.id)
         else if (expanded !== before.expanded || renaming !== before.renaming) this.update()
       }),
     ]
@@ -167,7 +167,7 @@ export class LayerList {
     this.#notifyListeners()
   }
 
-  setTexts(texts: ReadonlyMap<string, string>): void {
+  setAnimatedNames(texts: ReadonlyMap<string, string>): void {
     if (texts === this.texts) return
     this.texts = texts
     this.#notifyListeners()
@@ -177,7 +177,7 @@ export class LayerList {
    * Opens all rows that contain these layers. A layer that was dropped on a slot is inside the slot's content, which
    * has a row of its own.
    */
-  unfoldTo(ids: readonly string[]): void {
+  openParentsOf(ids: readonly string[]): void {
     const around = this.#ancestorsOfAll(ids)
     for (const id of around) this.#openForSelection.delete(id)
     const { expanded } = this.ed.ui.get()
@@ -186,11 +186,11 @@ export class LayerList {
   }
 
   /** Scrolls to a layer's row, after opening the rows that contain it. */
-  reveal(id: string): void {
-    this.unfoldTo([id])
+  scrollToLayer(id: string): void {
+    this.openParentsOf([id])
     const index = this.indexOf(id)
     if (index < 0) return
-    this.revealed = { index }
+    this.scrollTarget = { index }
     this.#notifyListeners()
   }
 
@@ -228,7 +228,7 @@ export class LayerList {
       this.rows =
         (before && updateToggledRows(tree, this.rows, before, expanded)) ??
         visibleRows(tree, expanded, this.root)
-      this.sticky = topLevelBlockFinder(this.rows)
+      this.stickyBlockAt = topLevelBlockFinder(this.rows)
       this.#thumbnail = chosenThumbnailFrame(ed)
       this.#measure()
     }
@@ -237,7 +237,7 @@ export class LayerList {
       const index = this.rows.findIndex(({ id }) => this.#selection.has(id))
       // A layer that was just drawn may not be in the tree yet. Then try again at the next update.
       if (index >= 0 || this.#selection.size === 0) this.#toReveal = false
-      if (index >= 0) this.revealed = { index }
+      if (index >= 0) this.scrollTarget = { index }
     }
     this.#notifyListeners()
   }
@@ -322,13 +322,13 @@ export class LayerList {
     return index
   }
 
-  look(id: string): RowLook | null {
+  look(id: string): RowData | null {
     let look = this.#currentRowData.get(id)
     if (look === undefined) this.#currentRowData.set(id, (look = this.#createRowData(this.indexOf(id))))
     return look
   }
 
-  #createRowData(index: number): RowLook | null {
+  #createRowData(index: number): RowData | null {
     const shown = this.rows[index]
     const row = shown && this.tree.nodes.get(shown.id)
     if (!shown || !row) return null
@@ -344,7 +344,7 @@ export class LayerList {
     const editing = renaming?.kind === 'layer' && renaming.id === id
     const selected = this.#selection.has(id)
     const inside = this.#isInsideSelected(id)
-    const next: RowLook = {
+    const next: RowData = {
       depth,
       name: editing ? details.name : (this.texts.get(id) ?? details.name),
       icon: cover ? '16.thumbnail' : editorLayerIcon(look, parent),
@@ -367,7 +367,7 @@ export class LayerList {
       drop: this.drop?.row === id ? this.drop.position : undefined,
     }
     const kept = this.#rowData.get(id)
-    if (kept && (Object.keys(next) as (keyof RowLook)[]).every((key) => kept[key] === next[key])) return kept
+    if (kept && (Object.keys(next) as (keyof RowData)[]).every((key) => kept[key] === next[key])) return kept
     if (kept && kept.name !== next.name) this.#widenFor(next)
     if (this.#rowData.size > 500) this.#rowData.clear()
     this.#rowData.set(id, next)
@@ -375,7 +375,7 @@ export class LayerList {
   }
 
   /** Makes the list wider if a layer's new name is longer than all others. */
-  #widenFor({ depth, name }: RowLook) {
+  #widenFor({ depth, name }: RowData) {
     const width = Math.ceil(layerRowWidth(depth, name))
     if (width <= this.width) return
     // This runs while rows are being rendered, when React doesn't allow updates.

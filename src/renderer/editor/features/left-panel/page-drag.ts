@@ -18,7 +18,7 @@ interface PageDrag {
   pitch: number
   show(drop: PageDrop | null): void
   /** Called after a drag. The click that follows must then be ignored. */
-  dragged(): void
+  onDragged(): void
 }
 
 /** Lets the user drag a page to another position in the list. Returns a function that cancels the drag. */
@@ -41,7 +41,7 @@ export function dragPage(press: ReactPointerEvent, page: string, drag: PageDrag)
   const finish = () => {
     scroll.stop()
     show(null)
-    if (index !== null) drag.dragged()
+    if (index !== null) drag.onDragged()
   }
   return trackPointer(press, {
     takesEscape: () => index !== null,

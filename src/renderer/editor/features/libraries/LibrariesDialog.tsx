@@ -20,17 +20,23 @@ import { librariesOf } from '../../libraries/library-index.ts'
 import { findMissingLibraries } from '../../libraries/swap.ts'
 import { withoutRemovals } from '../../libraries/updates.ts'
 import './libraries.css'
-import { hasFigures } from './EditorLibraryAnalytics.tsx'
-import { LibraryRow, LibraryToggle, SearchResults, TeamLibraries, useEntries } from './LibraryList.tsx'
+import { hasLibraryAnalytics } from './EditorLibraryAnalytics.tsx'
+import {
+  AvailableLibraries,
+  LibraryRow,
+  LibraryToggle,
+  SearchResults,
+  useLibraryEntries,
+} from './LibraryList.tsx'
 import { LibraryPreview } from './LibraryPreview.tsx'
-import { ReviewWindow } from './Review.tsx'
-import { MissingLibraries, SwapView } from './Swap.tsx'
-import { Updates } from './Updates.tsx'
+import { ReviewUpdateDialog } from './Review.tsx'
+import { MissingLibraries, SwapLibraryView } from './Swap.tsx'
+import { LibraryUpdatesTab } from './Updates.tsx'
 
 export function LibrariesDialog() {
   const open = useUi((ui) => ui.librariesDialog)
   if (!open) return null
-  return open.update ? <ReviewWindow id={open.update} /> : <LibrariesDialogContent tab={open.tab} />
+  return open.update ? <ReviewUpdateDialog id={open.update} /> : <LibrariesDialogContent tab={open.tab} />
 }
 
 type View = { name: 'list' } | { name: 'preview' | 'swap'; library: string } | { name: 'missing' }
@@ -57,7 +63,7 @@ function LibrariesDialogContent({ tab }: { tab: 'libraries' | 'updates' }) {
         onSwap={() => setView({ name: 'swap', library: view.library })}
       />
     )
-  else if (view.name === 'swap') body = <SwapView library={view.library} onBack={back} />
+  else if (view.name === 'swap') body = <SwapLibraryView library={view.library} onBack={back} />
   else if (view.name === 'missing')
     body = <MissingLibraries onBack={back} onSwap={(library) => setView({ name: 'swap', library })} />
   else
@@ -85,7 +91,7 @@ function LibrariesDialogContent({ tab }: { tab: 'libraries' | 'updates' }) {
           )}
         </div>
         {tab === 'updates' ? (
-          <Updates />
+          <LibraryUpdatesTab />
         ) : query.trim() ? (
           <SearchResults query={query.trim()} onOpen={preview} />
         ) : (
@@ -104,7 +110,7 @@ function AddedLibraries({ onOpen, onMissing }: { onOpen: (library: string) => vo
   const t = useT()
   const ed = useEditor()
   const state = useLibraries()
-  const { entries, enabled } = useEntries()
+  const { entries, enabled } = useLibraryEntries()
   const added = entries.filter(({ fileKey }) => enabled.includes(fileKey))
   const own = ed.source.libraries?.libraryKey ?? ''
   const missing = findMissingLibraries(state, librariesOf(ed).copies(), own).length
@@ -131,7 +137,7 @@ function AddedLibraries({ onOpen, onMissing }: { onOpen: (library: string) => vo
           </ul>
         </section>
       )}
-      <TeamLibraries onOpen={onOpen} />
+      <AvailableLibraries onOpen={onOpen} />
     </>
   )
 }
@@ -166,7 +172,7 @@ function ThisFileSection() {
           <strong>{name}</strong>
           <small>{status}</small>
         </span>
-        {hasFigures(ed) && (
+        {hasLibraryAnalytics(ed) && (
           <IconButton
             icon="24.chart"
             label={t('Library analytics')}

@@ -8,7 +8,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { LibraryThumb } from '../../libraries/LibraryThumb.tsx'
-import { toggleLibrary } from './run.ts'
+import { setLibraryEnabledWithToast } from './run.ts'
 
 /** Number of libraries that a section shows before the user clicks "See more". */
 const COLLAPSED_CARD_COUNT = 6
@@ -39,7 +39,7 @@ const putApprovedFirst = <Entry extends Pick<LibraryEntry, 'org'>>(entries: read
  * Groups libraries for the dialog: a section for each team that publishes some, then one for all others of the
  * organisation. Without an organisation there is a single section.
  */
-export function otherSections<Entry extends Pick<LibraryEntry, 'org'>>(
+export function groupLibrariesByTeam<Entry extends Pick<LibraryEntry, 'org'>>(
   entries: readonly Entry[],
   orgName: string | null,
 ): { title: string; entries: Entry[] }[] {
@@ -66,7 +66,7 @@ export function otherSections<Entry extends Pick<LibraryEntry, 'org'>>(
  * Returns a label that says who added an organisation's library to the file: an admin for all files, or an editor of
  * this file. Null if neither is known.
  */
-export function originText({ org }: Pick<LibraryEntry, 'org'>): string | null {
+export function addedByText({ org }: Pick<LibraryEntry, 'org'>): string | null {
   if (org?.via.includes('org') && org.approved)
     return t('Added by {group} admin', { group: org.teamName ?? t('organization') })
   return org?.via.includes('file') ? t('Added by a file editor') : null
@@ -93,7 +93,7 @@ function ApprovedMark({ org }: Pick<LibraryEntry, 'org'>) {
  * Returns all libraries that the dialog lists: those that can be added to the file, then those that were added but
  * can't be found any more.
  */
-export function useEntries(): { entries: LibraryEntry[]; enabled: readonly string[] } {
+export function useLibraryEntries(): { entries: LibraryEntry[]; enabled: readonly string[] } {
   const { available, enabled, names } = useLibraries()
   const known = available.map(({ fileKey, name, location, record, org }) => ({
     fileKey,
@@ -123,7 +123,7 @@ export function LibraryRow({ entry, onOpen, children }: LibraryRowProps) {
   const t = useT()
   const { fileKey, name, location, counts, org } = entry
   const { enabled } = useLibraries()
-  const origin = enabled.includes(fileKey) ? originText(entry) : null
+  const origin = enabled.includes(fileKey) ? addedByText(entry) : null
   const details = counts
     ? [location, assetCountsText(counts)].filter(Boolean).join(' · ')
     : t('Missing library · assets used here keep working')
@@ -159,7 +159,7 @@ export function LibraryToggle({ entry: { fileKey, name } }: { entry: LibraryEntr
   const [busy, setBusy] = useState(false)
   const toggle = async (on: boolean) => {
     setBusy(true)
-    await toggleLibrary(ed, fileKey, on, name)
+    await setLibraryEnabledWithToast(ed, fileKey, on, name)
     setBusy(false)
   }
   return (
@@ -174,7 +174,7 @@ export function LibraryToggle({ entry: { fileKey, name } }: { entry: LibraryEntr
 
 export function SearchResults({ query, onOpen }: { query: string; onOpen: (library: string) => void }) {
   const t = useT()
-  const { entries } = useEntries()
+  const { entries } = useLibraryEntries()
   const hits = putApprovedFirst(entries.filter(({ name }) => searchKey(name).includes(searchKey(query))))
   return (
     <section>
@@ -193,11 +193,11 @@ export function SearchResults({ query, onOpen }: { query: string; onOpen: (libra
 }
 
 /** Lists all available libraries, grouped by team. */
-export function TeamLibraries({ onOpen }: { onOpen: (library: string) => void }) {
+export function AvailableLibraries({ onOpen }: { onOpen: (library: string) => void }) {
   const t = useT()
-  const { entries } = useEntries()
+  const { entries } = useLibraryEntries()
   const { org } = useLibraries()
-  const sections = otherSections(
+  const sections = groupLibrariesByTeam(
     entries.filter(({ counts }) => counts),
     org?.orgName ?? null,
   ).filter((section) => section.entries.length > 0)

@@ -9,7 +9,7 @@ import { useLibraries } from '../../libraries/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
 import { openLibraryFile } from '../../libraries/open.ts'
 import { PublishedThumb } from '../../libraries/PublishedThumb.tsx'
-import { toggleLibrary } from './run.ts'
+import { setLibraryEnabledWithToast } from './run.ts'
 
 const ASSETS_PER_BLOCK = 20
 const BLOCK_HEIGHT = 480
@@ -40,7 +40,7 @@ export function LibraryPreview({ library, onBack, onSwap }: LibraryPreviewProps)
   const mayChange = !isViewOnly(ed)
   const toggle = async () => {
     setBusy(true)
-    await toggleLibrary(ed, library, !added, name)
+    await setLibraryEnabledWithToast(ed, library, !added, name)
     setBusy(false)
   }
   const open = () =>

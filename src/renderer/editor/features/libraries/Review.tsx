@@ -17,8 +17,8 @@ import { librariesOf } from '../../libraries/library-index.ts'
 import { PublishedThumb } from '../../libraries/PublishedThumb.tsx'
 import { publishedLongerSide } from '../../libraries/payloads.ts'
 import type { LibraryUpdate } from '../../libraries/updates.ts'
-import { updateAllWithBell } from './run.ts'
-import { kindText } from './Updates.tsx'
+import { acceptUpdatesWithToast } from './run.ts'
+import { updateKindText } from './Updates.tsx'
 
 /** Maximum number of instances that the dialog lists. */
 const MAX_LISTED_INSTANCES = 200
@@ -89,7 +89,7 @@ function showOnCanvas(ed: EditorController, ref: string, page: string) {
 }
 
 /** Shows a library update before and after. The user can choose which instances are updated. */
-export function ReviewWindow({ id }: { id: string }) {
+export function ReviewUpdateDialog({ id }: { id: string }) {
   const t = useT()
   const ed = useEditor()
   useLibraries()
@@ -148,7 +148,7 @@ export function ReviewWindow({ id }: { id: string }) {
           chosen.map((each) => each.id),
         )
         showToast({ kind: 'success', message: tp(n, 'Updated {n} instance', 'Updated {n} instances') })
-      } else await updateAllWithBell(ed, [update])
+      } else await acceptUpdatesWithToast(ed, [update])
       show(next)
     } catch (error) {
       console.error('editor: a library update', error)
@@ -187,7 +187,7 @@ export function ReviewWindow({ id }: { id: string }) {
           <IconButton icon="24.chevron.right" label={t('Next update')} onClick={() => step(1)} />
           <span className="libraries-space" />
           <small>
-            {libraryName} · {kindText(update)}
+            {libraryName} · {updateKindText(update)}
           </small>
         </div>
         <div className="review-pictures">

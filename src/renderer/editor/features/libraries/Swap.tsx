@@ -58,7 +58,7 @@ export function MissingLibraries({
 /**
  * Replaces the assets of one library by those of another. Assets are matched by name, and the user can leave some out.
  */
-export function SwapView({ library, onBack }: { library: string; onBack: () => void }) {
+export function SwapLibraryView({ library, onBack }: { library: string; onBack: () => void }) {
   const t = useT()
   const ed = useEditor()
   const { available } = useLibraries()

@@ -10,10 +10,10 @@ import { librariesOf } from '../../libraries/library-index.ts'
 import { PublishedThumb } from '../../libraries/PublishedThumb.tsx'
 import { restoreRemovedComponent } from '../../libraries/restore.ts'
 import { groupUpdates, type LibraryUpdate, withoutRemovals } from '../../libraries/updates.ts'
-import { updateAllWithBell } from './run.ts'
+import { acceptUpdatesWithToast } from './run.ts'
 
-export const usageOf = ({ copies }: LibraryUpdate) => copies.reduce((sum, { usage }) => sum + usage, 0)
-export const kindText = ({ kind }: LibraryUpdate) =>
+export const usageCountOf = ({ copies }: LibraryUpdate) => copies.reduce((sum, { usage }) => sum + usage, 0)
+export const updateKindText = ({ kind }: LibraryUpdate) =>
   ({ moved: t('Moved to another library'), modified: t('Changed'), removed: t('Removed') })[kind]
 
 /**
@@ -32,7 +32,7 @@ const UpdateThumb = ({
     <LocalAssetPreview node={copies[0]!.id} kind={copies[0]!.kind} size={size} />
   )
 
-export function Updates() {
+export function LibraryUpdatesTab() {
   const t = useT()
   const ed = useEditor()
   const now = useNow()
@@ -42,7 +42,7 @@ export function Updates() {
   const updates = scope === 'all' ? libraries.updates() : libraries.updatesOnPage()
   const update = async (some: readonly LibraryUpdate[]) => {
     setBusy(true)
-    await updateAllWithBell(ed, some)
+    await acceptUpdatesWithToast(ed, some)
     setBusy(false)
   }
   const restore = (copy: string) => {
@@ -95,7 +95,7 @@ export function Updates() {
           {publish?.description && <p className="library-description">{publish.description}</p>}
           <ul>
             {group.map((each) => {
-              const n = usageOf(each)
+              const n = usageCountOf(each)
               const { id, kind, copies, asset } = each
               const name = asset?.name ?? copies[0]!.name
               return (
@@ -110,7 +110,7 @@ export function Updates() {
                   >
                     <strong>{name}</strong>
                     <small>
-                      {kindText(each)} · {tp(n, 'Used {n} time', 'Used {n} times')}
+                      {updateKindText(each)} · {tp(n, 'Used {n} time', 'Used {n} times')}
                     </small>
                   </button>
                   {mayUpdate && kind !== 'removed' && (

@@ -6,7 +6,7 @@ import { setLibraryEnabled } from '../../libraries/enable.ts'
 import type { LibraryUpdate } from '../../libraries/updates.ts'
 
 /** Adds a library to the file or removes it, and shows the result in a toast. Returns whether it worked. */
-export async function toggleLibrary(
+export async function setLibraryEnabledWithToast(
   ed: EditorController,
   library: string,
   enabled: boolean,
@@ -28,7 +28,7 @@ export async function toggleLibrary(
 }
 
 /** Applies library updates, with a toast for the progress and the result. Returns how many assets were updated. */
-export async function updateAllWithBell(
+export async function acceptUpdatesWithToast(
   ed: EditorController,
   updates: readonly LibraryUpdate[],
 ): Promise<number> {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { OrgLibrary } from '../../../../shared/store/index.ts'
-import { originText, otherSections } from './LibraryList.tsx'
+import { addedByText, groupLibrariesByTeam } from './LibraryList.tsx'
 
 const entry = (name: string, org?: Partial<OrgLibrary>) => ({
   name,
@@ -9,7 +9,10 @@ const entry = (name: string, org?: Partial<OrgLibrary>) => ({
 
 test('groups libraries by team with approved ones first, and puts other libraries of the organisation last', () => {
   const titles = (entries: ReturnType<typeof entry>[], orgName: string | null) =>
-    otherSections(entries, orgName).map(({ title, entries }) => [title, ...entries.map(({ name }) => name)])
+    groupLibrariesByTeam(entries, orgName).map(({ title, entries }) => [
+      title,
+      ...entries.map(({ name }) => name),
+    ])
   expect(titles([entry('Kit')], null)).toEqual([['Libraries in this workspace', 'Kit']])
   const all = [
     entry('Local'),
@@ -23,5 +26,5 @@ test('groups libraries by team with approved ones first, and puts other librarie
     ['Brand', 'Colors', 'Icons'],
     ['Studio', 'Core', 'Local'],
   ])
-  expect(all.map(originText)).toEqual([null, null, 'Added by a file editor', null, 'Added by Web admin'])
+  expect(all.map(addedByText)).toEqual([null, null, 'Added by a file editor', null, 'Added by Web admin'])
 })

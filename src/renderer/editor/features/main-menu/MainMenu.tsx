@@ -43,7 +43,7 @@ function useMainMenu() {
 }
 
 /** The main menu's button in the vertical navigation strip. */
-export function MainMenu() {
+export function MainMenuRailItem() {
   const t = useT()
   const { button, open, toggle, menu } = useMainMenu()
   return (

@@ -1,4 +1,4 @@
 import type { Feature } from '../../registry.ts'
-import { MainMenu } from './MainMenu.tsx'
+import { MainMenuRailItem } from './MainMenu.tsx'
 
-export const feature: Feature = { places: { 'rail.menu': MainMenu } }
+export const feature: Feature = { places: { 'rail.menu': MainMenuRailItem } }

@@ -6,7 +6,7 @@ import { useEditor, useUi } from '../../controller/hooks.ts'
 import { type FontName, fonts } from '../../fonts/index.ts'
 import { useMissingFonts } from '../../session/session-fonts.ts'
 import './missing-fonts.css'
-import { type FontReplacement, replaceFonts } from './replace.ts'
+import { type FontReplacement, replaceFontsInFile } from './replace.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -63,7 +63,7 @@ function MissingFontsDialog({ missing, onClose }: { missing: readonly FontName[]
   })
   const replace = () => {
     try {
-      replaceFonts(ed, replacements)
+      replaceFontsInFile(ed, replacements)
       onClose()
     } catch (error) {
       if (!(error instanceof WriteRefused)) throw error

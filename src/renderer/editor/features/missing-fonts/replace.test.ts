@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from '../../social/fixture.ts'
 import { newPost } from '../../social/posts.ts'
 import { newStepWriter } from '../../social/records.ts'
-import { replaceFonts } from './replace.ts'
+import { replaceFontsInFile } from './replace.ts'
 
 let ed: TestBoard
 beforeEach(async () => {
@@ -39,7 +39,7 @@ test('replaces a font that comes from a text style, which stays applied, or from
   const texts = [bound, styled, `I${instance};${bound}`, `I${instance};${styled}`]
   const families = () => texts.map((id) => read(id).fontName!.family)
   expect(families()).toEqual(['Lora', 'Gone', 'Gone', 'Gone'])
-  replaceFonts(ed, [{ from: regular('Gone'), to: regular('Karla') }])
+  replaceFontsInFile(ed, [{ from: regular('Gone'), to: regular('Karla') }])
   expect(families()).toEqual(['Lora', 'Karla', 'Karla', 'Karla'])
   expect(engine.documentFonts().map(({ family }) => family)).not.toContain('Gone')
   expect(read(styled).styleIdForText).toEqual(style)

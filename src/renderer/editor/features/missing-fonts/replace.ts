@@ -8,7 +8,7 @@ export interface FontReplacement {
 }
 
 /** Replaces fonts in all texts of the file, as one undo step. */
-export function replaceFonts(ed: EditorController, fonts: readonly FontReplacement[]): void {
+export function replaceFontsInFile(ed: EditorController, fonts: readonly FontReplacement[]): void {
   const { engine } = ed
   const replacements = new Map(fonts.map(({ from, to }) => [fontKey(from), to]))
   ed.batch('Replace fonts', () => {

@@ -3,7 +3,7 @@ import { isTimelineEdited } from '../../controller/ui-state.ts'
 import { isCanvasCovered } from '../../places.ts'
 import { isAudioFile } from '../../timeline/audio/import.ts'
 import { motionHostOf } from '../../timeline/host.ts'
-import { addAudio } from './timeline/TimelinePanel.tsx'
+import { addAudioFiles } from './timeline/TimelinePanel.tsx'
 
 /**
  * Adds audio files that are dropped on the canvas to the timeline, if the timeline is open. Other drops are left to
@@ -20,7 +20,7 @@ export function attachAudioDrop(ed: EditorController, canvasArea: HTMLElement): 
     if (!root) return
     event.preventDefault()
     event.stopPropagation()
-    void addAudio(ed, files, root, host.playhead.get().timeUs)
+    void addAudioFiles(ed, files, root, host.playhead.get().timeUs)
   }
   canvasArea.addEventListener('drop', onDrop, { capture: true })
   return () => canvasArea.removeEventListener('drop', onDrop, { capture: true })

@@ -7,7 +7,7 @@ import { type CopiedLayer, copyKeyframes } from '../../timeline/drags.ts'
 import { type MotionHost, motionHostOf } from '../../timeline/host.ts'
 
 /** A patch of the UI state that deselects everything in the timeline. */
-export const NOTHING_CHOSEN: Partial<MotionUi> = {
+export const NO_TIMELINE_SELECTION: Partial<MotionUi> = {
   selectedKeyframes: [],
   selectedSegments: [],
   selectedClip: null,
@@ -30,7 +30,7 @@ function deleteTimelineSelection(host: MotionHost): void {
   else if (selectedClip) host.run('MOTION_REMOVE_ANIMATIONS', { ids: [selectedClip] })
   else if (selectedAudio)
     host.run('MOTION_REMOVE_AUDIO', { root: host.getModel()?.root, ids: [selectedAudio] })
-  host.set(NOTHING_CHOSEN)
+  host.set(NO_TIMELINE_SELECTION)
 }
 
 /**
@@ -49,14 +49,14 @@ function pasteKeyframes(ed: EditorController, host: MotionHost) {
       host.create('MOTION_PASTE_KEYFRAMES', { nodes, atUs, clipboard: { tracks } }),
     ),
   )
-  if (pasted.length) host.set({ ...NOTHING_CHOSEN, selectedKeyframes: pasted })
+  if (pasted.length) host.set({ ...NO_TIMELINE_SELECTION, selectedKeyframes: pasted })
 }
 
 /**
  * Makes "Delete", copy, cut and paste apply to what is selected in the timeline, even if the focus is on the canvas.
  * Returns a function that stops this.
  */
-export function attachChosen(ed: EditorController): () => void {
+export function attachTimelineSelection(ed: EditorController): () => void {
   const end = new AbortController()
   const options = { capture: true, signal: end.signal }
   const isForTimeline = ({ target }: Event) =>
@@ -78,7 +78,7 @@ export function attachChosen(ed: EditorController): () => void {
     },
     canDelete: () => mayEdit() && !ed.ui.get().motion?.selectedSegments?.length,
     delete: () => deleteTimelineSelection(motionHostOf(ed)),
-    deselect: () => motionHostOf(ed).set(NOTHING_CHOSEN),
+    deselect: () => motionHostOf(ed).set(NO_TIMELINE_SELECTION),
     // an animation stays selected with its layer: selecting one in the timeline also selects the layer
     goesWith: (refs) => isSelectionOnLayers(motionHostOf(ed), refs),
   }

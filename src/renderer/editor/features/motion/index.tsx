@@ -1,21 +1,21 @@
 import type { Feature } from '../../registry.ts'
 import { attachAudioDrop } from './audio-drop.ts'
-import { attachChosen } from './chosen.ts'
+import { attachTimelineSelection } from './chosen.ts'
 import { motionCommands } from './commands.ts'
 import { AnimationsSection } from './panel/AnimationsSection.tsx'
 import { AudioSection } from './panel/AudioSection.tsx'
-import { EasingTakeover } from './panel/EasingPage.tsx'
+import { EasingPageOrSections } from './panel/EasingPage.tsx'
 import { PathTrimSection } from './panel/PathTrimSection.tsx'
 import { TextStaggerSection } from './panel/TextStaggerSection.tsx'
 import { TransformSection } from './panel/TransformSection.tsx'
-import { attachSpace } from './space.ts'
+import { attachPlayShortcut } from './space.ts'
 import { TimelinePanel } from './timeline/TimelinePanel.tsx'
 
 /** Animations: the timeline at the bottom of the editor, and the sections for animations in the Design tab. */
 export const feature: Feature = {
   places: { 'over.motion': TimelinePanel },
   panel: {
-    easing: EasingTakeover,
+    easing: EasingPageOrSections,
     'motion.animations': AnimationsSection,
     'motion.text-stagger': TextStaggerSection,
     'motion.transform': TransformSection,
@@ -26,7 +26,7 @@ export const feature: Feature = {
   tools: async () => (await import('./tools/index.ts')).tools,
   attach(ed, parts) {
     const { area } = parts
-    const offs = [attachAudioDrop(ed, area), attachSpace(ed, area), attachChosen(ed)]
+    const offs = [attachAudioDrop(ed, area), attachPlayShortcut(ed, area), attachTimelineSelection(ed)]
     return () => {
       for (const off of offs) off()
     }

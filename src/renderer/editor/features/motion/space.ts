@@ -9,7 +9,7 @@ import { motionHostOf } from '../../timeline/host.ts'
  */
 const MAX_TAP_MS = 300
 
-export function attachSpace(ed: EditorController, area: HTMLElement): () => void {
+export function attachPlayShortcut(ed: EditorController, area: HTMLElement): () => void {
   let pressed = 0
   const forgetPress = () => {
     pressed = 0

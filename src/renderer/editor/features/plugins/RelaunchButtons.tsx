@@ -3,7 +3,7 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { Button } from '../../../design/index.ts'
 import { useEditor, useUndoState } from '../../controller/hooks.ts'
 import { editorPluginsOf } from './plugins.ts'
-import { relaunchesOf } from './relaunch.ts'
+import { relaunchButtonsFor } from './relaunch.ts'
 
 export function RelaunchButtons({ nodes }: { nodes: readonly Pick<NodeRecord, 'guid'>[] }) {
   const ed = useEditor()
@@ -13,12 +13,14 @@ export function RelaunchButtons({ nodes }: { nodes: readonly Pick<NodeRecord, 'g
   if (ed.engine.destroyed) return null
   const refs = nodes.map(({ guid }) => guid)
   const left = ed.engine.readNodes(refs, { fields: ['pluginRelaunchData'], rough: true })
-  return relaunchesOf(left, service.entries(), service.manifestOf).map(({ ref, command, name, message }) => (
-    <div key={`${ref.id} ${command}`} className="plugin-relaunch">
-      <Button onClick={() => void service.run(ref, command)}>{name}</Button>
-      <span>{message}</span>
-    </div>
-  ))
+  return relaunchButtonsFor(left, service.entries(), service.manifestOf).map(
+    ({ ref, command, name, message }) => (
+      <div key={`${ref.id} ${command}`} className="plugin-relaunch">
+        <Button onClick={() => void service.run(ref, command)}>{name}</Button>
+        <span>{message}</span>
+      </div>
+    ),
+  )
 }
 RelaunchButtons.shows = {}
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PluginReference } from '../../../../shared/plugins/ref.ts'
 import { StoreError } from '../../../../shared/store/index.ts'
-import { loadPublished } from './organisation.ts'
+import { loadPublishedPlugin } from './organisation.ts'
 
 const FIRST: PluginReference = {
   id: 'p',
@@ -27,7 +27,7 @@ const versionRun = async (listed: number | null, here: readonly number[], curren
       throw new StoreError('conflict', `no version ${version}`, current ? { current } : undefined)
     },
   }
-  const { ref } = await loadPublished(plugins as never, FIRST)
+  const { ref } = await loadPublishedPlugin(plugins as never, FIRST)
   return ref.source.type === 'private' && ref.source.version
 }
 
@@ -46,5 +46,5 @@ test('if no version can be loaded, reports the error for the current one', async
 
 test('refuses to load a plugin that the organisation has removed, although its files are still stored', async () => {
   const plugins = { listPrivate: async () => [], bundle: async () => ({}) }
-  await expect(loadPublished(plugins as never, FIRST)).rejects.toThrow('Your organization removed it')
+  await expect(loadPublishedPlugin(plugins as never, FIRST)).rejects.toThrow('Your organization removed it')
 })

@@ -17,22 +17,26 @@ import type { PluginEntry } from '../../plugins/service.ts'
 
 type Source = EditorController['source']
 
-export interface Organisation {
+export interface OrganisationPlugins {
   organization: readonly PluginEntry[]
   orgName: string | null
   /** What the cloud service stores about each published plugin, by the plugin's id. */
   published: ReadonlyMap<string, PrivatePlugin>
 }
-export const NO_ORGANISATION: Organisation = { organization: [], orgName: null, published: new Map() }
+export const NO_ORGANISATION_PLUGINS: OrganisationPlugins = {
+  organization: [],
+  orgName: null,
+  published: new Map(),
+}
 
 /** Reads the published plugins of the file's organisation, and adds their manifests to `manifests`. */
-export async function readOrganisation(
+export async function readOrganisationPlugins(
   source: Pick<Source, 'fileSpace' | 'plugins' | 'orgName'>,
   manifests: Map<string, PluginManifest>,
-): Promise<Organisation> {
+): Promise<OrganisationPlugins> {
   const { plugins } = source
   const orgId = source.fileSpace?.()?.orgId
-  if (!orgId || !plugins) return NO_ORGANISATION
+  if (!orgId || !plugins) return NO_ORGANISATION_PLUGINS
   const [all, orgName] = await Promise.all([
     plugins.listPrivate(orgId).catch(() => []),
     Promise.resolve(source.orgName?.(orgId) ?? null).catch(() => null),
@@ -60,7 +64,7 @@ export async function readOrganisation(
  * Checks whether a plugin may run in the file. If it may not, a toast says why. Where possible, the toast offers to try
  * again or to ask an admin for approval.
  */
-export async function mayRun(
+export async function checkMayRunPlugin(
   source: Pick<Source, 'fileKey' | 'fileSpace' | 'plugins'>,
   ref: PluginReference,
   manifest: PluginManifest | null,
@@ -86,7 +90,8 @@ export async function mayRun(
   const ask = async () => {
     const { id: pluginId, kind, name } = ref
     // the request includes the manifest, in which admins see what the plugin can access
-    const known = manifest ?? (await loadPublished(plugins, ref).catch(() => null))?.bundle.manifest ?? null
+    const known =
+      manifest ?? (await loadPublishedPlugin(plugins, ref).catch(() => null))?.bundle.manifest ?? null
     const wish = { pluginId, kind, name, manifest: known as never, reason: '' }
     if (await runOrShowError(async () => plugins?.request(orgId ?? '', wish)))
       showToast({ message: t('Asked your admins to approve {name}', { name }) })
@@ -105,7 +110,7 @@ export async function mayRun(
  * Loads the current version of a published plugin. `ref` may contain an older version, because the user's lists keep
  * the one that ran last.
  */
-export async function loadPublished(
+export async function loadPublishedPlugin(
   plugins: Source['plugins'],
   ref: PluginReference,
 ): Promise<{ ref: PluginReference; bundle: PluginBundle }> {

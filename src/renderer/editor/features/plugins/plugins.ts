@@ -29,11 +29,11 @@ import type { PluginRun, RunSpec } from '../../plugins/run/run.ts'
 import type { PluginEntry, PluginLists, PluginService } from '../../plugins/service.ts'
 import { PluginUiStore } from '../../plugins/windows/ui-store.ts'
 import {
-  loadPublished,
-  mayRun,
-  NO_ORGANISATION,
-  type Organisation,
-  readOrganisation,
+  checkMayRunPlugin,
+  loadPublishedPlugin,
+  NO_ORGANISATION_PLUGINS,
+  type OrganisationPlugins,
+  readOrganisationPlugins,
 } from './organisation.ts'
 
 export interface RunOptions {
@@ -41,7 +41,7 @@ export interface RunOptions {
   awaitParameters?: boolean
   mode?: RunSpec['mode']
 }
-interface PluginsState extends PluginLists, PluginPrefs, Organisation {
+interface PluginsState extends PluginLists, PluginPrefs, OrganisationPlugins {
   running: readonly { runId: string; ref: PluginReference }[]
   /** Whether the dialog "Create a plugin" is open. */
   creating: boolean
@@ -83,7 +83,7 @@ export class Plugins implements PluginService {
   constructor(ed: EditorController, desktop = desktopPluginCalls()) {
     this.#ed = ed
     this.#desktop = desktop
-    const lists = { development: [], ...NO_ORGANISATION, ...readPluginLists() }
+    const lists = { development: [], ...NO_ORGANISATION_PLUGINS, ...readPluginLists() }
     this.#state = {
       ...lists,
       ...readPluginPreferences(),
@@ -93,7 +93,7 @@ export class Plugins implements PluginService {
       documented: false,
     }
     if (desktop)
-      this.#off = desktop.onChanged(({ id }) => void (id === null ? this.refresh() : this.hotReload(id)))
+      this.#off = desktop.onChanged(({ id }) => void (id === null ? this.refresh() : this.onFilesChanged(id)))
     window.addEventListener('storage', this.#follow)
     const unwatch = ed.source.plugins?.watch(
       ({ what }) => void (what === 'org' ? this.refresh() : this.#readStoredLists()),
@@ -129,7 +129,7 @@ export class Plugins implements PluginService {
 
   async refresh(): Promise<void> {
     const turn = ++this.#refreshes
-    const organisation = readOrganisation(this.#ed.source, this.#manifests)
+    const organisation = readOrganisationPlugins(this.#ed.source, this.#manifests)
     const found = (await this.#desktop?.listDevelopment().catch(() => [])) ?? []
     const development = await Promise.all(found.map((each) => this.#developmentEntry(each)))
     // ignore this result if `refresh` has been called again in the meantime
@@ -171,7 +171,7 @@ export class Plugins implements PluginService {
   // ---------------------------------------------------------------- running
 
   async #load(ref: PluginReference): Promise<{ ref: PluginReference; bundle: PluginBundle }> {
-    if (ref.source.type !== 'development') return loadPublished(this.#ed.source.plugins, ref)
+    if (ref.source.type !== 'development') return loadPublishedPlugin(this.#ed.source.plugins, ref)
     if (!this.#desktop) throw new Error(NEEDS_DESKTOP)
     return { ref, bundle: await this.#desktop.read({ id: ref.id }) }
   }
@@ -179,7 +179,7 @@ export class Plugins implements PluginService {
   /** Runs a plugin. Returns null if it couldn't be started; a toast has then told the user why. */
   async run(wanted: PluginReference, command = '', options: RunOptions = {}): Promise<PluginRun | null> {
     const again = () => void this.run(wanted, command, options)
-    if (!(await mayRun(this.#ed.source, wanted, this.manifestOf(wanted.id), again))) return null
+    if (!(await checkMayRunPlugin(this.#ed.source, wanted, this.manifestOf(wanted.id), again))) return null
     let loaded: { ref: PluginReference; bundle: PluginBundle }
     try {
       loaded = await this.#load(wanted)
@@ -264,7 +264,7 @@ export class Plugins implements PluginService {
    * Called when the files of a plugin in development have changed. If the plugin is running, it is restarted, unless
    * the user has turned that off.
    */
-  async hotReload(id: string): Promise<void> {
+  async onFilesChanged(id: string): Promise<void> {
     this.#manifests.delete(id)
     void this.refresh()
     if (!this.#state.hotReload) return

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { PluginManifest } from '../../../../shared/plugins/manifest.ts'
 import { testPluginRef } from '../../plugins/fixture.ts'
-import { relaunchesOf } from './relaunch.ts'
+import { relaunchButtonsFor } from './relaunch.ts'
 
 const relaunchButtons = [
   { command: 'edit', name: 'Edit chart', multipleSelection: true },
@@ -24,7 +24,7 @@ const made = {
   source: { type: 'development', path: '/charts' } as const,
 }
 const names = (...layers: NodeRecord[]) =>
-  relaunchesOf(layers, [{ ref: made, disabled: null }], () => manifest).map(
+  relaunchButtonsFor(layers, [{ ref: made, disabled: null }], () => manifest).map(
     ({ name, message }) => `${name}: ${message}`,
   )
 

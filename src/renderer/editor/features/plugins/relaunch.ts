@@ -6,7 +6,7 @@ import type { PluginEntry } from '../../plugins/service.ts'
 /**
  * A button that a plugin has added to a layer. It runs a command of the plugin, for example to edit a generated chart.
  */
-export interface Relaunch {
+export interface RelaunchButton {
   ref: PluginReference
   command: string
   name: string
@@ -20,11 +20,11 @@ const relaunchDataOf = ({ pluginRelaunchData = [] }: NodeRecord) =>
  * Returns the plugins' buttons for the selected layers. If several layers are selected, all of them must have the
  * button, and the plugin's manifest must allow it for multiple layers.
  */
-export function relaunchesOf(
+export function relaunchButtonsFor(
   nodes: readonly NodeRecord[],
   entries: readonly PluginEntry[],
   manifestOf: (id: string) => PluginManifest | null,
-): Relaunch[] {
+): RelaunchButton[] {
   const [first, ...others] = nodes.map(relaunchDataOf)
   return (first ?? []).flatMap(({ pluginID, command, message = '' }) => {
     const entry = entries.find(

@@ -12,7 +12,7 @@ const menuCommandsIn = (items: readonly PluginMenuItem[]): { command: string; na
     return 'menu' in item ? menuCommandsIn(item.menu) : [{ command: item.command, name: item.name }]
   })
 
-export function pluginTools(serviceOf: (env: ToolEnv) => Service): AgentToolFunctions {
+export function createPluginTools(serviceOf: (env: ToolEnv) => Service): AgentToolFunctions {
   const listPlugins = (env: ToolEnv): ToolResult => {
     const service = serviceOf(env)
     const plugins = service.entries().map(({ ref: { id, name }, disabled }) => ({
@@ -42,4 +42,4 @@ export function pluginTools(serviceOf: (env: ToolEnv) => Service): AgentToolFunc
   return { list_plugins: listPlugins, run_plugin: runPlugin }
 }
 
-export const tools = pluginTools(({ ed }) => editorPluginsOf(ed))
+export const tools = createPluginTools(({ ed }) => editorPluginsOf(ed))

@@ -1,6 +1,6 @@
 import { useAccount } from '../../../account/use-account.ts'
 import { Avatar, Button, cx, IconButton, tooltipProps, useT } from '../../../design/index.ts'
-import { usePeerPictures, usePresence } from './hooks.ts'
+import { usePresence, useProfilePictures } from './hooks.ts'
 
 /** Shows who takes part in the file's audio conversation, with buttons for muting the microphone and for leaving. */
 export function AudioWidget() {
@@ -8,7 +8,7 @@ export function AudioWidget() {
   const [{ peers, audio }, presence] = usePresence()
   const { state } = useAccount()
   const inCall = peers.filter(({ presence: data }) => data?.audio)
-  const pictures = usePeerPictures(inCall.map(({ userId }) => userId))
+  const pictures = useProfilePictures(inCall.map(({ userId }) => userId))
   const me = state?.user
   const label = audio.noMic
     ? t('Check your microphone permissions to start chatting.')

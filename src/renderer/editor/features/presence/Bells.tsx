@@ -19,7 +19,7 @@ function Countdown({ until, of }: NonNullable<FollowNotice['countdown']>) {
  * Notices about following other users, and about spotlights, in which a user asks everyone else to follow. They contain
  * buttons to respond.
  */
-export function Bells() {
+export function FollowNotices() {
   const [state] = usePresence()
   const [now, setNow] = useState(Date.now)
   const { spotlightSince } = state

@@ -3,15 +3,15 @@ import { Avatar, cx, MenuButton, type MenuEntry, tooltipProps, useT } from '../.
 import { useCurrentPage, useEditor } from '../../controller/hooks.ts'
 import { sortAvatars } from '../../presence/people.ts'
 import { AccountMenu } from './AccountMenu.tsx'
-import { useIsGuest, usePeerPictures, usePresence, useRoom } from './hooks.ts'
+import { useIsGuest, usePresence, usePresenceValue, useProfilePictures } from './hooks.ts'
 import './presence.css'
 
 /** Number of users whose avatars are shown. The others are only listed in the menu. */
 const SHOWN_AVATARS = 2
 
 /** The avatars of the other users who have the file open. If there are none, this is the user's own account menu. */
-export function Faces() {
-  const isTogether = useRoom(({ shared, peers }) => shared && peers.length > 0)
+export function UserAvatars() {
+  const isTogether = usePresenceValue(({ shared, peers }) => shared && peers.length > 0)
   const isGuest = useIsGuest()
   if (isTogether) return <AvatarRow />
   return isGuest ? null : <AccountMenu />
@@ -23,7 +23,7 @@ function AvatarRow() {
   const page = useCurrentPage(useEditor().store)
   const [state, presence] = usePresence()
   const { peers, following, spotlightSince, audio } = state
-  const pictures = usePeerPictures(peers.map(({ userId }) => userId))
+  const pictures = useProfilePictures(peers.map(({ userId }) => userId))
   const { state: account } = useAccount()
   const people = sortAvatars(peers, {
     presenter: peers.find((person) => person.presence?.spotlight)?.id ?? null,

@@ -3,14 +3,14 @@ import { useEditor } from '../../controller/hooks.ts'
 import { presenceOf } from '../../presence/service.ts'
 import { AudioWidget } from './AudioWidget.tsx'
 import { ViewerBanner } from './Banner.tsx'
-import { Bells } from './Bells.tsx'
+import { FollowNotices } from './Bells.tsx'
 import { CursorChat } from './CursorChat.tsx'
 import { usePresence } from './hooks.ts'
-import { OwnCopy } from './OwnCopy.tsx'
+import { SeparatedCopyNotice } from './OwnCopy.tsx'
 import './presence.css'
 
 /** What the canvas shows about working together: the chat at the pointer, notices and the audio conversation. */
-export const Multiplayer = () => (
+export const PresenceOverlay = () => (
   <>
     <CursorChat />
     {presenceOf(useEditor()) && <PresenceNotices />}
@@ -30,8 +30,8 @@ function PresenceNotices() {
         </div>
       )}
       {shared && role === 'viewer' && !limited && <ViewerBanner />}
-      {(!shared || role === 'owner') && fileKey && <OwnCopy fileKey={fileKey} />}
-      <Bells />
+      {(!shared || role === 'owner') && fileKey && <SeparatedCopyNotice fileKey={fileKey} />}
+      <FollowNotices />
       {audio.inCall && <AudioWidget />}
     </div>
   )

@@ -10,7 +10,7 @@ import { sharedFileKeyForTab } from '../../../files/shared.ts'
  * A notice in files that were the user's local copy of a shared file. When the user lost the right to edit the shared
  * file, the copy became a separate file, so that changes made in it weren't lost.
  */
-export function OwnCopy({ fileKey }: { fileKey: string }) {
+export function SeparatedCopyNotice({ fileKey }: { fileKey: string }) {
   const t = useT()
   const [of, setOf] = useState<FileMeta['copyOf']>(null)
   const [busy, setBusy] = useState(false)

@@ -10,7 +10,7 @@ interface SeatRequestProps {
 }
 
 /** A dialog for asking an organisation's admins for a seat that allows editing. */
-export default function SeatRequest({ org, onSent, onClose }: SeatRequestProps) {
+export default function SeatRequestDialog({ org, onSent, onClose }: SeatRequestProps) {
   const t = useT()
   const { orgs } = getStoreClient()
   const { data } = useLoadedData(() => orgs.get(org.id), [org.id])

@@ -21,7 +21,7 @@ const subscribeToNothing = () => () => {}
  * Returns one value of the file's presence state, such as the number of other users. Undefined if the file can't be
  * shared.
  */
-export function useRoom<Value extends string | number | boolean>(
+export function usePresenceValue<Value extends string | number | boolean>(
   read: (room: PresenceState) => Value,
 ): Value | undefined {
   const presence = presenceOf(useEditor())
@@ -33,13 +33,13 @@ export function useRoom<Value extends string | number | boolean>(
 
 /** Whether the user has opened a shared file through its link, without being logged in. */
 export function useIsGuest(): boolean {
-  const isShared = useRoom(({ shared }) => shared)
+  const isShared = usePresenceValue(({ shared }) => shared)
   const { state } = useAccount()
   return isShared === true && state !== null && !state.user
 }
 
 /** Returns the profile pictures of users in the file, by user id. */
-export function usePeerPictures(userIds: readonly string[]): ReadonlyMap<string, string> {
+export function useProfilePictures(userIds: readonly string[]): ReadonlyMap<string, string> {
   const { fileKey } = useEditor().source
   const [pictures, setPictures] = useState<ReadonlyMap<string, string>>(new Map())
   const key = [...new Set(userIds)].sort().join(' ')

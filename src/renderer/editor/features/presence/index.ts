@@ -3,9 +3,9 @@ import { runCleanups } from '../../ends.ts'
 import { presenceOf } from '../../presence/service.ts'
 import type { EditorParts, Feature } from '../../registry.ts'
 import { attachPresence } from './attach.ts'
-import { Faces } from './Faces.tsx'
-import { Multiplayer } from './Multiplayer.tsx'
-import { attachNotices } from './notices.ts'
+import { UserAvatars } from './Faces.tsx'
+import { PresenceOverlay } from './Multiplayer.tsx'
+import { attachPresenceToasts } from './notices.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -18,7 +18,7 @@ let pointer = { x: 0, y: 0 }
 
 /** Working together in a file: avatars and pointers of other users, chat, spotlights and audio conversations. */
 export const feature: Feature = {
-  places: { 'view.multiplayer': Multiplayer, 'header.people': Faces },
+  places: { 'view.multiplayer': PresenceOverlay, 'header.people': UserAvatars },
   commands: [
     {
       id: 'canvas.cursor-chat',
@@ -51,7 +51,7 @@ export const feature: Feature = {
     // keep the page loaded during an audio conversation, even while the user looks at another file
     const talks = () => presenceOf(ed)?.get().audio.inCall === true
     ed.backgroundWork.add(talks)
-    const offs = [attachPresence(ed, parts), attachNotices(ed)].filter((off) => off !== undefined)
+    const offs = [attachPresence(ed, parts), attachPresenceToasts(ed)].filter((off) => off !== undefined)
     return () => {
       window.removeEventListener('pointermove', follow)
       ed.backgroundWork.delete(talks)

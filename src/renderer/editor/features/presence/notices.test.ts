@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { COUNTS } from '../../../../shared/cloud/limits.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { attachNotices } from './notices.ts'
+import { attachPresenceToasts } from './notices.ts'
 
 const room = vi.hoisted(() => ({
   state: {} as object,
@@ -34,7 +34,7 @@ vi.mock('../../../design/index.ts', () => {
 
 test('shows a single notice while the file has reached its limit of editors or pointers', async () => {
   room.state = { limited: 'editors', cursorHidden: true }
-  attachNotices({ source: { fileKey: 'file' } } as EditorController)
+  attachPresenceToasts({ source: { fileKey: 'file' } } as EditorController)
   await vi.waitFor(() => expect(room.toasts.size).toBe(1))
   room.hear({ state: room.state })
   expect([...room.toasts.values()]).toEqual([expect.stringContaining(`reached ${COUNTS.editors} editors`)])
@@ -49,7 +49,7 @@ test('shows a single notice while the file has reached its limit of editors or p
 test('removes the notice about a request to edit as soon as it has been answered', async () => {
   room.toasts.clear()
   room.state = {}
-  attachNotices({ source: { fileKey: 'file' } } as EditorController)
+  attachPresenceToasts({ source: { fileKey: 'file' } } as EditorController)
   for (const name of ['Ben', 'Eve'])
     room.hear({ state: {}, message: { t: 'notice', kind: 'access-request', name } })
   expect(room.toasts.size).toBe(2)
@@ -61,7 +61,7 @@ test('removes the notice about a request to edit as soon as it has been answered
 test('removes the notice about revoked access when the user can join again', () => {
   room.toasts.clear()
   room.state = { connection: 'offline' }
-  const open = () => attachNotices({ source: { fileKey: 'file' } } as EditorController)
+  const open = () => attachPresenceToasts({ source: { fileKey: 'file' } } as EditorController)
   const leave = open()
   const signal = { t: 'mp-signal', name: 'invalid-permissions' }
   room.hear({ state: { connection: 'live' }, message: signal })
@@ -77,7 +77,7 @@ test('removes the notice about revoked access when the user can join again', () 
 
 test('says only once that the app or the service is out of date, although joining is tried repeatedly', () => {
   room.toasts.clear()
-  attachNotices({ source: { fileKey: 'other' } } as EditorController)
+  attachPresenceToasts({ source: { fileKey: 'other' } } as EditorController)
   const turnAway = (name: string, state: object = {}) =>
     room.hear({ state, message: { t: 'mp-signal', name } })
   turnAway('client-too-old')

@@ -43,7 +43,7 @@ const OVERWRITE_NOTICE_MS = 60_000
  * Shows toasts about events in the file's live session, such as lost access, requests to edit and changed rules.
  * Returns a function that stops this.
  */
-export function attachNotices(ed: EditorController): (() => void) | undefined {
+export function attachPresenceToasts(ed: EditorController): (() => void) | undefined {
   const { fileKey } = ed.source
   const presence = presenceOf(ed)
   if (!fileKey || !presence) return

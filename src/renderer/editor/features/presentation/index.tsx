@@ -4,8 +4,8 @@ import { SharePrototypeDialog } from '../../../present/SharePrototypeDialog.tsx'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { fonts } from '../../fonts/index.ts'
 import type { Feature } from '../../registry.ts'
-import { editorPresentationSource, handOverPresentation } from './source.ts'
-import { present } from './start.ts'
+import { editorPresentationSource, handOverPlayerEngine } from './source.ts'
+import { presentPrototype } from './start.ts'
 
 function Presenting() {
   const presenting = useUi((ui) => ui.presenting)
@@ -18,7 +18,7 @@ function Presentation({ page, node }: { page: string; node?: string | null }) {
   const { fileKey } = ed.source
   const [shared, setShared] = useState<{ screen: string | null } | null>(null)
   const close = () => {
-    if (!ed.ui.get().previewKept) handOverPresentation(ed, page)
+    if (!ed.ui.get().previewKept) handOverPlayerEngine(ed, page)
     ed.ui.set({ presenting: null })
     ed.engine.canvas?.focus({ preventScroll: true })
   }
@@ -42,7 +42,11 @@ function Presentation({ page, node }: { page: string; node?: string | null }) {
 export const feature: Feature = {
   places: { 'over.presenting': Presenting },
   commands: [
-    { id: 'view.present', label: 'Present', run: (ed) => void present(ed) },
-    { id: 'view.present-here', label: 'Present in this tab', run: (ed) => void present(ed, { here: true }) },
+    { id: 'view.present', label: 'Present', run: (ed) => void presentPrototype(ed) },
+    {
+      id: 'view.present-here',
+      label: 'Present in this tab',
+      run: (ed) => void presentPrototype(ed, { here: true }),
+    },
   ],
 }

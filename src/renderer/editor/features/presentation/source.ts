@@ -16,23 +16,23 @@ interface ParkedEngine {
 class EngineHandover {
   parked: ParkedEngine | null = null
   /** The page whose player keeps its engine when it closes. Engines of other pages are destroyed. */
-  handing: string | null = null
+  pageToHandOver: string | null = null
 
-  drop() {
+  destroyParked() {
     const { parked } = this
     this.parked = null
     parked?.stop()
     if (parked && !parked.engine.destroyed) parked.engine.destroy()
   }
-  dispose = () => this.drop()
+  dispose = () => this.destroyParked()
 }
 const engineHandoverOf = perFileService((_: EditorController) => new EngineHandover())
 
 /** Lets the next player of a page continue its prototype. Call this before the current player closes. */
-export const handOverPresentation = (ed: EditorController, page: string) => {
-  engineHandoverOf(ed).handing = page
+export const handOverPlayerEngine = (ed: EditorController, page: string) => {
+  engineHandoverOf(ed).pageToHandOver = page
 }
-export const dropParked = (ed: EditorController) => engineHandoverOf(ed).drop()
+export const destroyParkedEngine = (ed: EditorController) => engineHandoverOf(ed).destroyParked()
 
 /**
  * Provides a player with a page of the open file. The player has an engine of its own, which copies the layers directly
@@ -67,9 +67,9 @@ export function editorPresentationSource(ed: EditorController, page: string): Pr
     },
     keepEngine(engine, back) {
       const handover = engineHandoverOf(ed)
-      if (!back && handover.handing !== page) return false
-      handover.handing = null
-      handover.drop()
+      if (!back && handover.pageToHandOver !== page) return false
+      handover.pageToHandOver = null
+      handover.destroyParked()
       handover.parked = { page, engine, stop: followSource(engine, source, page) }
       return true
     },

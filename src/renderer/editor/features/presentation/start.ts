@@ -3,7 +3,7 @@ import { showToast } from '../../../design/index.ts'
 import { openInNewTab, playerUrl } from '../../../present/link.ts'
 import { errorMessageOf } from '../../../reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { handOverPresentation } from './source.ts'
+import { handOverPlayerEngine } from './source.ts'
 
 const MOST_ANCESTORS = 256
 
@@ -29,18 +29,21 @@ function ancestorsOnPage(
  * Returns the screen that contains a layer. This is the layer's outermost ancestor, or the layer itself, ignoring
  * sections.
  */
-export const presentStart = (ed: EditorController, from = ed.selection[0]): string | undefined =>
+export const screenContaining = (ed: EditorController, from = ed.selection[0]): string | undefined =>
   ancestorsOnPage(ed, from)?.findLast(({ section }) => !section)?.id
 
 /**
  * Returns the layer with which a presentation starts: the screen that contains the selected layer, or else the
  * innermost section.
  */
-export const presentNode = (ed: EditorController, from = ed.selection[0]): string | undefined =>
-  presentStart(ed, from) ?? ancestorsOnPage(ed, from)?.find(({ section }) => section)?.id
+export const presentationStartNode = (ed: EditorController, from = ed.selection[0]): string | undefined =>
+  screenContaining(ed, from) ?? ancestorsOnPage(ed, from)?.find(({ section }) => section)?.id
 
 /** Plays the prototype of the current page in a new tab or window, or over the editor if `inEditor` is true. */
-export async function present(ed: EditorController, { node = presentNode(ed), here: inEditor = false } = {}) {
+export async function presentPrototype(
+  ed: EditorController,
+  { node = presentationStartNode(ed), here: inEditor = false } = {},
+) {
   const { page } = ed.store
   const { fileKey, fileName } = ed.source
   const bridge = window.quorix
@@ -64,6 +67,6 @@ export async function present(ed: EditorController, { node = presentNode(ed), he
   }
   const { preview, previewKept } = ed.ui.get()
   // continue the prototype from the preview window that the user has closed
-  if (!preview && previewKept?.page === page) handOverPresentation(ed, page)
+  if (!preview && previewKept?.page === page) handOverPlayerEngine(ed, page)
   ed.ui.set({ presenting: { page, node: node ?? null }, ...(!preview && { previewKept: null }) })
 }

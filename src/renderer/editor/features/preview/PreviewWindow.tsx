@@ -10,20 +10,20 @@ import { PresentationView } from '../../../present/PresentationView.tsx'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { fonts } from '../../fonts/index.ts'
-import { editorPresentationSource, handOverPresentation } from '../presentation/source.ts'
-import { presentStart } from '../presentation/start.ts'
-import { dragHeader } from './header-drag.ts'
+import { editorPresentationSource, handOverPlayerEngine } from '../presentation/source.ts'
+import { screenContaining } from '../presentation/start.ts'
+import { dragPreviewHeader } from './header-drag.ts'
 import { applyPreviewOption, type PreviewChoices, previewOptions } from './options.ts'
-import { openPopout } from './pop-out.ts'
+import { openPreviewWindow } from './pop-out.ts'
 import './preview.css'
 import {
+  boxWithViewerSize,
   type Edge,
-  HEADER,
+  HEADER_HEIGHT,
   MIN_VIEWER,
   type PreviewBox,
   resizeBox,
-  shrinkInto,
-  withViewer,
+  shrinkToFit,
 } from './sizing.ts'
 import { ThemeSwitch } from './theme.tsx'
 
@@ -55,11 +55,11 @@ function previewedScreenSize(ed: EditorController, node: string | null): Vector 
 }
 
 function initialPreviewBox(ed: EditorController, node: string | null): PreviewBox {
-  const room = { x: innerWidth / 3, y: innerHeight - HEADER - 4 * MARGIN }
-  const { x, y } = shrinkInto(previewedScreenSize(ed, node), room, MIN_VIEWER)
+  const room = { x: innerWidth / 3, y: innerHeight - HEADER_HEIGHT - 4 * MARGIN }
+  const { x, y } = shrinkToFit(previewedScreenSize(ed, node), room, MIN_VIEWER)
   // not higher than the screen at this width, because the background would show as a line below it
   const w = Math.round(x)
-  const h = Math.floor(Math.min((w * y) / x, room.y)) + HEADER
+  const h = Math.floor(Math.min((w * y) / x, room.y)) + HEADER_HEIGHT
   return { x: innerWidth - w - 240 - MARGIN, y: 2 * MARGIN + 32, w, h }
 }
 
@@ -86,21 +86,21 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
   useEffect(() => {
     if (!follow || !open) return
     return ed.store.subscribe('selection', () => {
-      const frame = presentStart(ed)
+      const frame = screenContaining(ed)
       if (frame && ed.store.page === page && frame !== ed.ui.get().preview?.node)
         ed.ui.set({ preview: { page, node: frame } })
     })
   }, [ed, follow, open, page])
 
   const popOut = async (from = box): Promise<Window | null> => {
-    const opened = await openPopout(from)
+    const opened = await openPreviewWindow(from)
     if (!opened) return null
     // continue the prototype in the other window, and back in the editor when that window closes
-    handOverPresentation(ed, page)
+    handOverPlayerEngine(ed, page)
     opened.win.addEventListener('pagehide', () => {
       setPopout((current) => {
         if (current !== opened) return current
-        handOverPresentation(ed, page)
+        handOverPlayerEngine(ed, page)
         close()
         return null
       })
@@ -129,7 +129,7 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
     return turned ? { x: art.h * unit, y: art.w * unit } : { x: art.w * unit, y: art.h * unit }
   }
   const resize = (viewer: Vector) => {
-    if (!popout) return setBox(withViewer(box, viewer, { x: innerWidth, y: innerHeight }))
+    if (!popout) return setBox(boxWithViewerSize(box, viewer, { x: innerWidth, y: innerHeight }))
     const { win } = popout
     win.resizeTo(viewer.x + win.outerWidth - win.innerWidth, viewer.y + win.outerHeight - win.innerHeight)
   }
@@ -210,7 +210,7 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
           className="preview-header"
           onPointerDown={(event) => {
             engine.current?.canvas?.focus({ preventScroll: true })
-            dragHeader(event, { box, surface: surface.current!, place: setBox, popOut })
+            dragPreviewHeader(event, { box, surface: surface.current!, place: setBox, popOut })
           }}
         >
           <h2>{t('Preview')}</h2>

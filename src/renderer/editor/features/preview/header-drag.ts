@@ -1,7 +1,7 @@
 import type { PointerEvent as ReactPointerEvent } from 'react'
 import { capture, release } from '../../../../shared/design/interaction.ts'
 import { isPressOnHeaderControl } from '../../../design/index.ts'
-import { HEADER, type PreviewBox } from './sizing.ts'
+import { HEADER_HEIGHT, type PreviewBox } from './sizing.ts'
 
 interface HeaderDrag {
   box: PreviewBox
@@ -22,14 +22,14 @@ const MIN_VISIBLE_HEADER_PX = 80
 const keepHeaderOnScreen = (box: PreviewBox, view: { innerWidth: number; innerHeight: number }) => ({
   ...box,
   x: Math.min(Math.max(box.x, MIN_VISIBLE_HEADER_PX - box.w), view.innerWidth - MIN_VISIBLE_HEADER_PX),
-  y: Math.min(Math.max(box.y, 0), view.innerHeight - HEADER),
+  y: Math.min(Math.max(box.y, 0), view.innerHeight - HEADER_HEIGHT),
 })
 
 /**
  * Moves the preview while the user drags its header. If the pointer leaves the editor, the preview continues in a
  * separate window, which follows the pointer.
  */
-export function dragHeader(
+export function dragPreviewHeader(
   event: ReactPointerEvent<HTMLElement>,
   { box, surface, place, popOut }: HeaderDrag,
 ) {

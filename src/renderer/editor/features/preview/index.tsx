@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import type { Feature } from '../../registry.ts'
-import { presentNode } from '../presentation/start.ts'
+import { presentationStartNode } from '../presentation/start.ts'
 import { type Preview, PreviewWindow } from './PreviewWindow.tsx'
 
 /**
@@ -34,7 +34,9 @@ export const feature: Feature = {
       label: 'Preview',
       checked: (ed) => ed.ui.get().preview !== null,
       run: (ed) =>
-        ed.ui.set({ preview: ed.ui.get().preview ? null : previewOfPage(ed, presentNode(ed) ?? null) }),
+        ed.ui.set({
+          preview: ed.ui.get().preview ? null : previewOfPage(ed, presentationStartNode(ed) ?? null),
+        }),
     },
   ],
 }

@@ -6,7 +6,7 @@ import type { PreviewBox } from './sizing.ts'
  * Opens a separate window for the preview. The editor draws its content into `root`. Null if the browser blocks the
  * window.
  */
-export async function openPopout({
+export async function openPreviewWindow({
   x,
   y,
   w,

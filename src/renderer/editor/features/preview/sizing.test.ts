@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
-import { growTo, resizeBox, shrinkInto } from './sizing.ts'
+import { growToFill, resizeBox, shrinkToFit } from './sizing.ts'
 
 test('scales sizes to a range, and gives the minimum priority', () => {
   const [max, min] = [
     { x: 300, y: 600 },
     { x: 320, y: 100 },
   ]
-  expect(shrinkInto({ x: 400, y: 1000 }, max, min)).toEqual({ x: 320, y: 800 })
-  expect(shrinkInto({ x: 200, y: 400 }, max, min)).toEqual({ x: 200, y: 400 })
-  expect(growTo({ x: 100, y: 50 }, { x: 1000, y: 300 }, { x: 200, y: 200 })).toEqual({ x: 400, y: 200 })
+  expect(shrinkToFit({ x: 400, y: 1000 }, max, min)).toEqual({ x: 320, y: 800 })
+  expect(shrinkToFit({ x: 200, y: 400 }, max, min)).toEqual({ x: 200, y: 400 })
+  expect(growToFill({ x: 100, y: 50 }, { x: 1000, y: 300 }, { x: 200, y: 200 })).toEqual({ x: 400, y: 200 })
 })
 
 test('dragging an edge or corner leaves the opposite one in place', () => {

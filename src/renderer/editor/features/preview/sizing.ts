@@ -11,14 +11,14 @@ export interface PreviewBox {
 export type Edge =
   'top' | 'bottom' | 'left' | 'right' | 'top-left' | 'top-right' | 'bottom-left' | 'bottom-right'
 
-export const HEADER = 40
+export const HEADER_HEIGHT = 40
 export const MIN_VIEWER: Vector = { x: 200, y: 160 }
 
 /**
  * Scales a size down to fit into `max`, keeping its proportions. If that would make a side shorter than in `min`, the
  * size is scaled to that minimum instead, and may then exceed `max`.
  */
-export function shrinkInto(size: Vector, max: Vector, min: Vector): Vector {
+export function shrinkToFit(size: Vector, max: Vector, min: Vector): Vector {
   const byHeight = max.y / size.y
   const by = Math.min(byHeight, max.x / size.x)
   if (by >= 1) return size
@@ -35,7 +35,7 @@ export function shrinkInto(size: Vector, max: Vector, min: Vector): Vector {
  * Scales a size up to be at least as large as `min`, keeping its proportions. If that would make a side longer than in
  * `max`, the size is scaled to that maximum instead, and may then be smaller than `min`.
  */
-export function growTo(size: Vector, max: Vector, min: Vector): Vector {
+export function growToFill(size: Vector, max: Vector, min: Vector): Vector {
   const byHeight = min.y / size.y
   const by = Math.max(byHeight, min.x / size.x)
   if (by <= 1) return size
@@ -77,7 +77,7 @@ export function resizeBox(
   dx: number,
   dy: number,
   keepRatio: boolean,
-  header = HEADER,
+  header = HEADER_HEIGHT,
   fixedRatio?: number,
 ): PreviewBox {
   const sideways = edge.includes('left') || edge.includes('right')
@@ -103,9 +103,9 @@ export function resizeBox(
 }
 
 /** Returns the box with a viewer of another size. It keeps its position as far as it fits into the editor's window. */
-export function withViewer(box: PreviewBox, viewer: Vector, view: Vector): PreviewBox {
-  const size = shrinkInto(viewer, { x: view.x, y: view.y - HEADER }, MIN_VIEWER)
+export function boxWithViewerSize(box: PreviewBox, viewer: Vector, view: Vector): PreviewBox {
+  const size = shrinkToFit(viewer, { x: view.x, y: view.y - HEADER_HEIGHT }, MIN_VIEWER)
   const w = Math.round(Math.max(size.x, MIN_VIEWER.x))
-  const h = Math.round(Math.min(Math.max(size.y, MIN_VIEWER.y), view.y - HEADER)) + HEADER
+  const h = Math.round(Math.min(Math.max(size.y, MIN_VIEWER.y), view.y - HEADER_HEIGHT)) + HEADER_HEIGHT
   return { x: Math.max(0, Math.min(box.x, view.x - w)), y: Math.max(0, Math.min(box.y, view.y - h)), w, h }
 }

@@ -18,7 +18,7 @@ const LIGHT = /light|day|açık|gündüz/i
 const DARK = /dark|night|koyu|gece/i
 
 /** Returns the first collection that has a light and a dark mode, judging by the modes' names in English or Turkish. */
-export function themeOf(
+export function findThemeCollection(
   collections: readonly Pick<EditorCollection, 'id' | 'modes'>[],
 ): ThemeCollection | null {
   for (const { id, modes } of collections) {
@@ -30,7 +30,7 @@ export function themeOf(
 }
 
 const themeCollectionIn = ({ collections, library }: LocalAssets): ThemeCollection | null =>
-  themeOf([...collections, ...library.collections])
+  findThemeCollection([...collections, ...library.collections])
 
 /** Returns the mode that a screen currently uses. If the screen no longer exists, this is the page's mode. */
 const currentThemeMode = (ed: EditorController, theme: ThemeCollection, node: string | null) =>

@@ -8,7 +8,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { EditorOnlyControls } from '../../panel/ForEditors.tsx'
 import { exitToCanvas } from '../../panel/handlers.ts'
 import type { PageFrame } from './layers.ts'
-import { Rows } from './Row.tsx'
+import { PanelRows } from './Row.tsx'
 
 /**
  * Settings for the starting point of a flow, which is a sequence of linked screens: its name, its first frame and a
@@ -73,7 +73,7 @@ export function FlowSection({ frame, frames }: { frame: NodeRecord; frames: read
         </>
       }
     >
-      <Rows>
+      <PanelRows>
         <div className="prototype-flow">
           <TextInput
             label={t('Edit flow title')}
@@ -113,7 +113,7 @@ export function FlowSection({ frame, frames }: { frame: NodeRecord; frames: read
             onExit={exitToCanvas(ed)}
           />
         )}
-      </Rows>
+      </PanelRows>
     </PanelSection>
   )
 }

@@ -15,7 +15,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { exitToCanvas, type Fields, readLayers } from '../../panel/handlers.ts'
 import { commonValue, idsOf } from '../../panel/mixed.ts'
 import { PROTOTYPE_CURSORS, TEXT_INPUT_TYPES } from './options.ts'
-import { Row, Rows } from './Row.tsx'
+import { PanelRows, Row } from './Row.tsx'
 
 interface Props {
   layers: readonly NodeRecord[]
@@ -45,7 +45,7 @@ export function VideoSection({ layers }: Props) {
   const muted = value('muted')
   return (
     <PanelSection title={t('Video')}>
-      <Rows>
+      <PanelRows>
         <div className="prototype-video">
           <Checkbox
             label={t('Autoplay')}
@@ -65,7 +65,7 @@ export function VideoSection({ layers }: Props) {
             onPressedChange={(sound) => write({ muted: !sound }, 'Video sound')}
           />
         </div>
-      </Rows>
+      </PanelRows>
     </PanelSection>
   )
 }
@@ -106,7 +106,7 @@ export function TextInputSection({ layers }: Props) {
       }
     >
       {any && (
-        <Rows>
+        <PanelRows>
           <Row label={t('Type')}>
             <Select
               label={t('Text input type')}
@@ -124,7 +124,7 @@ export function TextInputSection({ layers }: Props) {
               onExit={exitToCanvas(ed)}
             />
           </Row>
-        </Rows>
+        </PanelRows>
       )}
     </PanelSection>
   )
@@ -135,7 +135,7 @@ export function CursorSection({ layers }: Props) {
   const ed = useEditor()
   return (
     <PanelSection title={t('Cursor')}>
-      <Rows>
+      <PanelRows>
         <Select
           label={t('Cursor')}
           value={commonValue(layers, ({ prototypeCursor }) => prototypeCursor ?? 'AUTO')}
@@ -148,7 +148,7 @@ export function CursorSection({ layers }: Props) {
             )
           }
         />
-      </Rows>
+      </PanelRows>
     </PanelSection>
   )
 }

@@ -5,7 +5,7 @@ import { useEditor, useNodes } from '../../controller/hooks.ts'
 import { ColorField } from '../../panel/ColorField.tsx'
 import { useReorder } from '../../panel/reorder.ts'
 import type { PageFrame } from './layers.ts'
-import { Row, Rows } from './Row.tsx'
+import { PanelRows, Row } from './Row.tsx'
 
 /** The default colour behind a prototype. */
 const DEFAULT_BACKGROUND = { r: 0x1e / 255, g: 0x1e / 255, b: 0x1e / 255, a: 1 }
@@ -97,7 +97,7 @@ export function PageSettings({ page, frames }: { page: string; frames: readonly 
           )
         }
       >
-        <Rows>
+        <PanelRows>
           <Select
             label={t('Device')}
             value={type === 'PRESET' ? (found?.preset[0] ?? null) : type}
@@ -129,10 +129,10 @@ export function PageSettings({ page, frames }: { page: string; frames: readonly 
               {size('y')}
             </div>
           )}
-        </Rows>
+        </PanelRows>
       </PanelSection>
       <PanelSection title={t('Background')}>
-        <Rows>
+        <PanelRows>
           <ColorField
             label={t('Prototype background')}
             color={{ ...DEFAULT_BACKGROUND, ...node?.prototypeBackgroundColor }}
@@ -143,7 +143,7 @@ export function PageSettings({ page, frames }: { page: string; frames: readonly 
             }
             onCancel={() => ed.cancelEdit()}
           />
-        </Rows>
+        </PanelRows>
       </PanelSection>
       <PanelSection title={t('Flows')} empty={flows.length === 0}>
         {flows.length > 0 && (

@@ -9,7 +9,7 @@ import type { OpenInteraction } from './details/open.ts'
 import { FlowSection } from './FlowSection.tsx'
 import { InteractionsSection } from './InteractionsSection.tsx'
 import { CursorSection, TextInputSection, VideoSection } from './LayerSettings.tsx'
-import { hasVideoFill, isTopLevel, usePageFrames } from './layers.ts'
+import { hasVideoFill, isTopLevelLayer, usePageFrames } from './layers.ts'
 import { PageSettings } from './PageSettings.tsx'
 import { ScrollSection } from './ScrollSection.tsx'
 import { PrototypeTips } from './Tips.tsx'
@@ -35,7 +35,7 @@ export function PrototypePanel() {
       </EditorOnlyControls>
     )
   const only = layers.length === 1 ? layers[0]! : null
-  const topLevel = only !== null && isTopLevel(ed, only.guid)
+  const topLevel = only !== null && isTopLevelLayer(ed, only.guid)
   const areFrames = layers.every(isFrame)
   return (
     <>

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import './prototype.css'
 
 /** Contains the rows of a panel section. Each row has a label and its controls. */
-export const Rows = ({ children }: { children: ReactNode }) => (
+export const PanelRows = ({ children }: { children: ReactNode }) => (
   <div className="prototype-rows">{children}</div>
 )
 

@@ -13,8 +13,8 @@ import { useEditor } from '../../controller/hooks.ts'
 import { ColorField } from '../../panel/ColorField.tsx'
 import { finalChange, handlersForLayers } from '../../panel/handlers.ts'
 import { commonValue, idsOf, mixedNumber } from '../../panel/mixed.ts'
-import { AUTO_SCROLLBAR, OVERFLOWS, SCROLL_POSITIONS, SCROLLBAR_WIDTH } from './options.ts'
-import { Row, Rows } from './Row.tsx'
+import { DEFAULT_SCROLLBAR_COLOR, OVERFLOW_OPTIONS, SCROLL_POSITIONS, SCROLLBAR_WIDTH } from './options.ts'
+import { PanelRows, Row } from './Row.tsx'
 
 interface Props {
   layers: readonly NodeRecord[]
@@ -34,7 +34,7 @@ export function ScrollSection({ layers, topLevel, isFrame }: Props) {
   const scrollbar = layers.every(({ prototypeScrollbar }) => prototypeScrollbar === true)
   return (
     <PanelSection title={t('Scroll behavior')}>
-      <Rows>
+      <PanelRows>
         {!topLevel && (
           <Row label={t('Position')}>
             <Select
@@ -52,7 +52,7 @@ export function ScrollSection({ layers, topLevel, isFrame }: Props) {
             <Select
               label={t('Overflow')}
               value={overflow}
-              options={OVERFLOWS.map(({ value, label }) => ({ value, label: t(label) }))}
+              options={OVERFLOW_OPTIONS.map(({ value, label }) => ({ value, label: t(label) }))}
               onChange={(value) =>
                 ed.setProps(refs, { scrollDirection: value === 'NONE' ? null : value }, 'Overflow')
               }
@@ -69,7 +69,7 @@ export function ScrollSection({ layers, topLevel, isFrame }: Props) {
           </Row>
         )}
         {isFrame && overflow !== 'NONE' && scrollbar && <ScrollbarSettings layers={layers} />}
-      </Rows>
+      </PanelRows>
     </PanelSection>
   )
 }
@@ -86,7 +86,7 @@ function ScrollbarSettings({ layers }: Pick<Props, 'layers'>) {
     isSameEngineValue,
   )
   const own = isMixed(color) ? null : color
-  const shown = { ...AUTO_SCROLLBAR, ...own }
+  const shown = { ...DEFAULT_SCROLLBAR_COLOR, ...own }
   const width = (node: NodeRecord) => node.prototypeScrollbarWidth ?? SCROLLBAR_WIDTH.default
   return (
     <>

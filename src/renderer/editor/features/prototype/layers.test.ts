@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { scrollTargets } from './layers.ts'
+import { scrollDestinations } from './layers.ts'
 
 test('lists a screen’s last section as a scroll target, even if the instances before it contain many layers', () => {
   const dots = Array.from({ length: 50 }, (_, i) => layer(`1:${100 + i}`, '1:1', `!${i + 10}`))
@@ -17,6 +17,6 @@ test('lists a screen’s last section as a scroll target, even if the instances 
       layer('1:3', '1:2', '~', { name: 'Desserts' }),
     ),
   )
-  const targets = scrollTargets({ engine } as unknown as EditorController, '1:10')
+  const targets = scrollDestinations({ engine } as unknown as EditorController, '1:10')
   expect(targets.map(({ value }) => value)).toEqual([...dishes.map(({ guid }) => guid), '1:3'])
 })

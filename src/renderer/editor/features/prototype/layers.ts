@@ -37,7 +37,7 @@ const MAX_DESTINATIONS = 300
 const FRAME_FIELDS = ['name', 'type', 'prototypeStartingPoint', 'resizeToFit', 'isStateGroup']
 
 /** Returns the page's frames, components and instances, including those in sections, from back to front. */
-export function pageFrames({ engine }: Pick<EditorController, 'engine'>, page: string): PageFrame[] {
+export function findPageFrames({ engine }: Pick<EditorController, 'engine'>, page: string): PageFrame[] {
   if (engine.destroyed) return []
   const found: PageFrame[] = []
   const enter = (parent: string, depth: number) => {
@@ -62,7 +62,7 @@ export function pageFrames({ engine }: Pick<EditorController, 'engine'>, page: s
 export function usePageFrames(page: string): PageFrame[] {
   const ed = useEditor()
   const version = useDocumentVersion(ALL_BUT_GEOMETRY)
-  return useMemo(() => (version < 0 ? [] : pageFrames(ed, page)), [ed, page, version])
+  return useMemo(() => (version < 0 ? [] : findPageFrames(ed, page)), [ed, page, version])
 }
 
 const ANCESTOR_FIELDS = ['name', 'type', 'parentIndex', 'isStateGroup', 'resizeToFit', 'symbolData']
@@ -83,14 +83,14 @@ export function ancestorsOf({ engine }: Pick<EditorController, 'engine'>, layer:
 /**
  * Whether a layer is directly on the page or in a section. If such a layer is a frame, it's a screen of the prototype.
  */
-export const isTopLevel = (ed: EditorController, layer: string): boolean =>
+export const isTopLevelLayer = (ed: EditorController, layer: string): boolean =>
   ancestorsOf(ed, layer).every(({ type }) => type === 'SECTION')
 
 /**
  * Returns the variants of the component set that the layer belongs to. If the layer isn't part of any, its nearest
  * ancestor that is counts.
  */
-export function variantsFor(ed: EditorController, source: string): Destination[] {
+export function variantDestinations(ed: EditorController, source: string): Destination[] {
   const { engine } = ed
   const own = engine.readNode(source, { fields: ANCESTOR_FIELDS })
   for (const node of own ? [own, ...ancestorsOf(ed, source)] : []) {
@@ -119,7 +119,7 @@ function readScreenLayers(ed: EditorController, source: string, fields: string[]
 
 const toDestination = ({ guid, name = '' }: NodeRecord): Destination => ({ value: guid, label: name })
 
-export function videoLayersOf(ed: EditorController, source: string): Destination[] {
+export function videoDestinations(ed: EditorController, source: string): Destination[] {
   const { nodes } = readScreenLayers(ed, source, ['name', 'fillPaints'])
   return nodes.filter(hasVideoFill).slice(0, MAX_DESTINATIONS).map(toDestination)
 }
@@ -128,7 +128,7 @@ export function videoLayersOf(ed: EditorController, source: string): Destination
  * Returns the layers of the same screen that an action can scroll to. If there are too many to list, layers inside
  * instances are left out.
  */
-export function scrollTargets(ed: EditorController, source: string): Destination[] {
+export function scrollDestinations(ed: EditorController, source: string): Destination[] {
   const { top, nodes } = readScreenLayers(ed, source, ['name'])
   const layers = nodes.filter(({ guid }) => guid !== top)
   const own =
@@ -145,8 +145,8 @@ export function useDestinations(source: string, kind: ActionKind): Destination[]
       return frames
         .filter(({ isStateGroup }) => !isStateGroup)
         .map(({ guid, name }) => ({ value: guid, label: name }))
-    if (kind === 'CHANGE_TO') return variantsFor(ed, source)
-    if (kind === 'SCROLL_TO') return scrollTargets(ed, source)
-    return isVideoAction(kind) ? videoLayersOf(ed, source) : []
+    if (kind === 'CHANGE_TO') return variantDestinations(ed, source)
+    if (kind === 'SCROLL_TO') return scrollDestinations(ed, source)
+    return isVideoAction(kind) ? videoDestinations(ed, source) : []
   }, [ed, frames, source, kind])
 }

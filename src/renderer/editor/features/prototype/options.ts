@@ -39,7 +39,7 @@ export const SCROLL_POSITIONS: Options<ScrollBehavior> = [
   { value: 'STICKY', label: 'Sticky' },
 ]
 
-export const OVERFLOWS: Options<ScrollDirection> = [
+export const OVERFLOW_OPTIONS: Options<ScrollDirection> = [
   { value: 'NONE', label: 'No scrolling' },
   { value: 'HORIZONTAL', label: 'Horizontal' },
   { value: 'VERTICAL', label: 'Vertical' },
@@ -57,8 +57,8 @@ export const OVERLAY_POSITIONS: Options<OverlayPositionType> = [
   { value: 'MANUAL', label: 'Manual' },
 ]
 
-export const CLOSES_OUTSIDE: OverlayBackgroundInteraction = 'CLOSE_ON_CLICK_OUTSIDE'
+export const CLOSE_ON_OUTSIDE_CLICK: OverlayBackgroundInteraction = 'CLOSE_ON_CLICK_OUTSIDE'
 
 export const SCROLLBAR_WIDTH = { default: 6, min: 1, max: 40 }
 /** Colour of a scrollbar on a light screen if the user hasn't chosen one. */
-export const AUTO_SCROLLBAR = { r: 0, g: 0, b: 0, a: 0.5 }
+export const DEFAULT_SCROLLBAR_COLOR = { r: 0, g: 0, b: 0, a: 0.5 }

@@ -3,18 +3,18 @@ const BUBBLES = { bubbles: true, cancelable: true }
 const UNUSED_POINTER_ID = 2 ** 31 - 1
 
 /** Dispatches a simulated event, or several that belong together. */
-export type Act = () => void
+export type SimulatedEvent = () => void
 
 /**
  * Simulates user input in the panel's fields, except for those in `doneFields`. In each field it changes the value `valuesPerInput`
  * times by dragging, by arrow keys and by typing. Fields that show "Mixed" count as separate fields, because different
  * code handles them.
  */
-export function* actsOn(
+export function* simulateFieldInput(
   doc: Document,
   valuesPerInput: number,
   doneFields: Set<string>,
-): Generator<Act, void> {
+): Generator<SimulatedEvent, void> {
   for (const field of doc.querySelectorAll('[data-ds="NumericInput"]')) {
     const input = field.querySelector('input')
     if (!input) continue
@@ -37,7 +37,7 @@ export function* actsOn(
   yield () => void doc.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', ...BUBBLES }))
 }
 
-function* simulateDrag(handle: Element, values: number): Generator<Act, void> {
+function* simulateDrag(handle: Element, values: number): Generator<SimulatedEvent, void> {
   const point =
     (clientX: number, ...types: string[]) =>
     () => {
@@ -56,7 +56,7 @@ function* simulateKeys(
   input: HTMLInputElement,
   values: number,
   typed: readonly string[],
-): Generator<Act, void> {
+): Generator<SimulatedEvent, void> {
   const press = (key: string) => () => {
     for (const type of ['keydown', 'keyup']) input.dispatchEvent(new KeyboardEvent(type, { key, ...BUBBLES }))
   }

@@ -5,8 +5,8 @@ import { encodeMessage } from '../../../../shared/schema/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Feature } from '../../registry.ts'
 import { whenPageVisible, whenViewPainted } from '../../session/idle.ts'
-import { spareMoments } from './moments.ts'
-import { rehearseFields } from './spare.tsx'
+import { createIdleScheduler } from './moments.ts'
+import { warmUpDesignPanel } from './spare.tsx'
 
 /** Time in ms to wait after a file was opened, so that opening it isn't slowed down. */
 const AFTER_OPEN_MS = 2500
@@ -22,7 +22,7 @@ async function warmUp(whenIdle: () => Promise<void>, signal: AbortSignal): Promi
   await whenIdle()
   readClipboard((type) => formats[type])
   await whenIdle()
-  await rehearseFields(whenIdle, signal)
+  await warmUpDesignPanel(whenIdle, signal)
 }
 
 /** Compiles the code of the libraries in a worker, then calls `then`. Returns a function that ends the worker. */
@@ -47,7 +47,7 @@ function attachWarmUp(ed: EditorController): () => void {
   const start = () => {
     const stop = compileInWorker(() => {
       warmUp(
-        spareMoments(() => ed.isUserDragging, BUDGET_MS, ended),
+        createIdleScheduler(() => ed.isUserDragging, BUDGET_MS, ended),
         signal,
       )
         .catch((reason) => signal.aborted || console.warn('[rehearsal]', reason))

@@ -45,7 +45,7 @@ const createRectangle = (
  * Functions that create test layers of different kinds. Together the layers have all fields that users often change for
  * many layers at once.
  */
-export const KINDS: ((at: number) => NodeRecord[])[] = [
+export const LAYER_FACTORIES: ((at: number) => NodeRecord[])[] = [
   // rectangles with different sizes, radii and colours, not all in whole pixels
   (at) => [
     {

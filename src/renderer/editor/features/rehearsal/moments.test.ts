@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { whenPageVisible } from '../../session/idle.ts'
-import { spareMoments } from './moments.ts'
+import { createIdleScheduler } from './moments.ts'
 
 let page: EventTarget & { visibilityState: string }
 beforeEach(() => {
@@ -32,7 +32,7 @@ test('starts nothing in a hidden tab until the user switches to it', () => {
 
 test('background work pauses while the tab is hidden, and ends when its time is used up', async () => {
   const ended = new AbortController()
-  const moment = spareMoments(() => false, 100, ended)
+  const moment = createIdleScheduler(() => false, 100, ended)
   let pieces = 0
   const work = (async () => {
     for (; ; pieces++) {

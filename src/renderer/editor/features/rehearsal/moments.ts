@@ -15,7 +15,7 @@ const INPUT_EVENTS = ['keydown', 'pointerdown', 'pointermove', 'wheel']
  * its promise resolves when the page is idle and there is no user input. The promise rejects once `ended` is aborted,
  * which happens when the work has used `budgetMs` ms of the main thread.
  */
-export function spareMoments(isBusy: () => boolean, budgetMs: number, ended: AbortController) {
+export function createIdleScheduler(isBusy: () => boolean, budgetMs: number, ended: AbortController) {
   const { signal } = ended
   let until = 0
   let restsFrom = 0

@@ -6,8 +6,8 @@ import { EditorContext, EditorController } from '../../controller/controller.ts'
 import { EngineStore } from '../../controller/engine-store.ts'
 import { DesignPanel } from '../../panel/DesignPanel.tsx'
 import { createMemorySource } from '../../source/memory-source.ts'
-import { type Act, actsOn } from './hands.ts'
-import { KINDS, PAGE } from './layers.ts'
+import { type SimulatedEvent, simulateFieldInput } from './hands.ts'
+import { LAYER_FACTORIES, PAGE } from './layers.ts'
 
 const CANVAS_SIDE = 200
 const FEW_LAYERS = 5
@@ -27,7 +27,7 @@ const MICROTASKS_PER_EVENT = 8
  *
  * The engine and the panel are destroyed when `signal` is aborted.
  */
-export async function rehearseFields(rest: () => Promise<void>, signal: AbortSignal): Promise<void> {
+export async function warmUpDesignPanel(rest: () => Promise<void>, signal: AbortSignal): Promise<void> {
   const doc = document.implementation.createHTMLDocument('')
   const engine = await createEngine(doc.createElement('canvas'), { wire: 'kiwi', gfx: 'software' })
   if (signal.aborted) return engine.destroy()
@@ -58,7 +58,7 @@ export async function rehearseFields(rest: () => Promise<void>, signal: AbortSig
 
   const work = async (count: number, values: number) => {
     const had = new Set<string>()
-    for (const layersOf of KINDS) {
+    for (const layersOf of LAYER_FACTORIES) {
       const chosen = Array.from({ length: count }, (_, at) => layersOf(at)[0]!)
       engine.setSelection(chosen.map(({ guid }) => guid))
       // show the selected layers, because the engine doesn't paint layers outside the view
@@ -66,7 +66,7 @@ export async function rehearseFields(rest: () => Promise<void>, signal: AbortSig
       ed.getTree().details.prefetch(engine.getSelection().refs)
       await ed.frameQueue.done()
       await rest()
-      for (const act of actsOn(doc, values, had)) {
+      for (const act of simulateFieldInput(doc, values, had)) {
         await runAndSettle(act)
         await rest()
       }
@@ -82,7 +82,7 @@ export async function rehearseFields(rest: () => Promise<void>, signal: AbortSig
 }
 
 /** Runs a simulated event, and waits until React has processed its changes. */
-async function runAndSettle(act: Act) {
+async function runAndSettle(act: SimulatedEvent) {
   runWithoutCounting(act)
   for (let i = 0; i < MICROTASKS_PER_EVENT; i++) await null
 }
@@ -93,7 +93,7 @@ async function runAndSettle(act: Act) {
  * missing field makes another kind.
  */
 function loadTestLayers(engine: Engine, count: number) {
-  const layers = KINDS.flatMap((layersOf) => Array.from({ length: count }, (_, at) => layersOf(at)))
+  const layers = LAYER_FACTORIES.flatMap((layersOf) => Array.from({ length: count }, (_, at) => layersOf(at)))
   const half = (which: number) => layers.filter((_, at) => at % 2 === which).flat()
   const nodeChanges = [
     { guid: '0:0', type: 'DOCUMENT' as const },

@@ -14,7 +14,7 @@ import {
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { sortAsInLayersList } from '../../controller/layer-rows.ts'
-import { renameAll, TOKENS } from './rename.ts'
+import { PLACEHOLDERS, renameAll } from './rename.ts'
 import './rename-layers.css'
 
 const ROW_HEIGHT = 24
@@ -138,9 +138,9 @@ function RenameLayersDialog({ refs }: { refs: readonly string[] }) {
             />
           </div>
           <div className="rename-tokens">
-            <Button onClick={() => insert(TOKENS.current)}>{t('Current name')}</Button>
-            <Button onClick={() => insert(TOKENS.up)}>{t('Number ↑')}</Button>
-            <Button onClick={() => insert(TOKENS.down)}>{t('Number ↓')}</Button>
+            <Button onClick={() => insert(PLACEHOLDERS.current)}>{t('Current name')}</Button>
+            <Button onClick={() => insert(PLACEHOLDERS.up)}>{t('Number ↑')}</Button>
+            <Button onClick={() => insert(PLACEHOLDERS.down)}>{t('Number ↓')}</Button>
           </div>
         </LabelledField>
         <LabelledField label={t('Start ascending from')}>

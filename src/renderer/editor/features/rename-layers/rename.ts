@@ -11,15 +11,15 @@ export interface RenameRule {
  * Placeholders in a replacement: the current name (or the part that matched), and numbers that increase from bottom to
  * top or from top to bottom.
  */
-export const TOKENS = { current: '$&', up: '$nn', down: '$NN' } as const
+export const PLACEHOLDERS = { current: '$&', up: '$nn', down: '$NN' } as const
 
 const PLACEHOLDER_PATTERN = /\$(?:&|nn|NN)/g
 
 function fillPlaceholders(pattern: string, current: string, up: number, down: number): string {
   const values: Readonly<Record<string, string>> = {
-    [TOKENS.current]: current,
-    [TOKENS.up]: `${up}`,
-    [TOKENS.down]: `${down}`,
+    [PLACEHOLDERS.current]: current,
+    [PLACEHOLDERS.up]: `${up}`,
+    [PLACEHOLDERS.down]: `${down}`,
   }
   return pattern.replace(PLACEHOLDER_PATTERN, (token) => values[token]!)
 }

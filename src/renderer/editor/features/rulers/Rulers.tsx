@@ -6,7 +6,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { nodeToPageTransform, pageBounds, topLevelLayerOf } from '../../controller/geometry.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { modifiersOf } from '../../input/keys.ts'
-import { drawLeft, drawRuler, palette, prepare, RULER } from './draw.ts'
+import { drawLeftRuler, drawTopRuler, prepareCanvas, RULER_THICKNESS, rulerColors } from './draw.ts'
 import './rulers.css'
 
 const PAGE_ORIGIN = { x: 0, y: 0 }
@@ -35,26 +35,32 @@ function drawRulers(
   const { clientWidth: width, clientHeight: height } = area
   const own = area.getBoundingClientRect()
   const canvas = ed.canvas?.getBoundingClientRect() ?? own
-  const colors = palette(theme, area, ed.ui.get().mode === 'dev')
+  const colors = rulerColors(theme, area, ed.ui.get().mode === 'dev')
   const { refs } = ed.store.selection
   const box = refs.length > 0 ? pageBounds(ed, refs) : null
   const origin = rulerOriginOf(ed, refs)
   const { x, y, zoom } = ed.store.camera
   const [dx, dy] = [own.left - canvas.left, own.top - canvas.top]
-  const across = prepare(top, width, RULER)
+  const across = prepareCanvas(top, width, RULER_THICKNESS)
   const span = (from: number, long: number) => ({ from, to: from + long })
   if (across)
-    drawRuler(
+    drawTopRuler(
       across,
       width,
       { offset: x - dx, zoom, origin: origin.x },
       box && span(box.x, box.width),
       colors,
-      RULER,
+      RULER_THICKNESS,
     )
-  const down = prepare(left, RULER, height)
+  const down = prepareCanvas(left, RULER_THICKNESS, height)
   if (down)
-    drawLeft(down, height, { offset: y - dy, zoom, origin: origin.y }, box && span(box.y, box.height), colors)
+    drawLeftRuler(
+      down,
+      height,
+      { offset: y - dy, zoom, origin: origin.y },
+      box && span(box.y, box.height),
+      colors,
+    )
 }
 
 /** Starts to drag a new guide from a ruler. The engine receives the pointer events and places the guide. */
@@ -69,7 +75,7 @@ function startGuideDrag(ed: EditorController, axis: 'X' | 'Y', press: ReactPoint
   const from = at(press)
   // the ruler may be some distance from the canvas's edge, because panels can be in between
   const box = ruler.getBoundingClientRect()
-  const inner = at({ clientX: box.left + RULER, clientY: box.top + RULER })
+  const inner = at({ clientX: box.left + RULER_THICKNESS, clientY: box.top + RULER_THICKNESS })
   if (engine.startGuide(axis, from.x, from.y, axis === 'X' ? inner.x : inner.y) !== OK) return
   press.preventDefault()
   ruler.setPointerCapture(press.pointerId)

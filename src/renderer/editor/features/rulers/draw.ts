@@ -1,8 +1,8 @@
 import { canvasChrome, canvasChromeMetrics } from '../../../../shared/design/chrome.ts'
 import { fontFamily, text } from '../../../../shared/design/tokens.ts'
-import { type Axis, labelAlpha, rulerLabel, rulerTicks, toScreen } from './ticks.ts'
+import { labelOpacity, type RulerAxis, rulerLabel, rulerTicks, valueToPx } from './ticks.ts'
 
-export const RULER = canvasChromeMetrics.ruler.thickness
+export const RULER_THICKNESS = canvasChromeMetrics.ruler.thickness
 const TICK_LENGTH = canvasChromeMetrics.ruler.tick
 /** Distance from the ruler's outer edge to the baseline of its labels, in px. */
 const BASELINE = 11
@@ -15,7 +15,7 @@ const STYLE = text['body-ruler']
 const FONT = `${STYLE.weight} ${STYLE.size}px ${fontFamily.sans}`
 
 /** The extent of the selection along a ruler, in document units. */
-export interface Span {
+export interface SelectionSpan {
   from: number
   to: number
 }
@@ -29,7 +29,7 @@ export interface Palette {
   border: string
 }
 
-export function palette(theme: 'light' | 'dark', element: Element, dev: boolean): Palette {
+export function rulerColors(theme: 'light' | 'dark', element: Element, dev: boolean): Palette {
   const at = theme === 'dark' ? 1 : 0
   const style = getComputedStyle(element)
   const own = (name: string) => style.getPropertyValue(name).trim()
@@ -45,7 +45,7 @@ export function palette(theme: 'light' | 'dark', element: Element, dev: boolean)
 }
 
 /** Resizes a canvas for the screen's pixel density. Returns its context, in which lengths are CSS pixels. */
-export function prepare(
+export function prepareCanvas(
   surface: HTMLCanvasElement,
   width: number,
   height: number,
@@ -61,8 +61,8 @@ export function prepare(
 
 interface Strip {
   length: number
-  axis: Axis
-  span: Span | null
+  axis: RulerAxis
+  span: SelectionSpan | null
   colors: Palette
   /** Ticks before this position, in px, aren't drawn, because the square in the corner covers them. */
   start: number
@@ -92,9 +92,9 @@ function drawRulerStrip(context: Context, strip: Strip, left: boolean) {
     context.fillText(label, 0, 0)
     context.restore()
   }
-  if (left) context.clearRect(0, 0, RULER, length)
-  else context.clearRect(0, 0, length, RULER)
-  fill(colors.bg, 0, 0, length, RULER)
+  if (left) context.clearRect(0, 0, RULER_THICKNESS, length)
+  else context.clearRect(0, 0, length, RULER_THICKNESS)
+  fill(colors.bg, 0, 0, length, RULER_THICKNESS)
 
   context.font = FONT
   context.textAlign = 'center'
@@ -102,8 +102,8 @@ function drawRulerStrip(context: Context, strip: Strip, left: boolean) {
   const edges: { at: number; label: string; labelAt: number }[] = []
   if (span) {
     const [from, to] = [span.from - axis.origin, span.to - axis.origin]
-    const [a, b] = [Math.round(toScreen(axis, from)), Math.round(toScreen(axis, to))]
-    fill(colors.band, a, 0, Math.max(1, b - a), RULER)
+    const [a, b] = [Math.round(valueToPx(axis, from)), Math.round(valueToPx(axis, to))]
+    fill(colors.band, a, 0, Math.max(1, b - a), RULER_THICKNESS)
     const [first, last] = [rulerLabel(from), rulerLabel(to)]
     const apart = (context.measureText(first).width + context.measureText(last).width) / 2 + EDGE_LABEL_GAP
     const aside = first === last ? 0 : Math.max(0, (apart - (b - a)) / 2)
@@ -111,10 +111,10 @@ function drawRulerStrip(context: Context, strip: Strip, left: boolean) {
   }
   const places = edges.map(({ labelAt }) => labelAt)
   for (const value of rulerTicks(axis, length)) {
-    const at = Math.round(toScreen(axis, value)) + 0.5
+    const at = Math.round(valueToPx(axis, value)) + 0.5
     if (at < start) continue
-    fill(colors.tick, at - 0.5, RULER - TICK_LENGTH, 1, TICK_LENGTH)
-    const alpha = labelAlpha(at, places)
+    fill(colors.tick, at - 0.5, RULER_THICKNESS - TICK_LENGTH, 1, TICK_LENGTH)
+    const alpha = labelOpacity(at, places)
     if (alpha === 0) continue
     context.globalAlpha = alpha
     context.fillStyle = colors.text
@@ -123,26 +123,26 @@ function drawRulerStrip(context: Context, strip: Strip, left: boolean) {
   }
   for (const { at, label, labelAt } of edges) {
     if (at < edgeStart) continue
-    fill(colors.edge, at, RULER - TICK_LENGTH, 1, TICK_LENGTH)
+    fill(colors.edge, at, RULER_THICKNESS - TICK_LENGTH, 1, TICK_LENGTH)
     context.fillStyle = colors.edge
     write(label, labelAt + 0.5)
   }
-  fill(colors.border, 0, RULER - 1, length, 1)
+  fill(colors.border, 0, RULER_THICKNESS - 1, length, 1)
 }
 
-export const drawRuler = (
+export const drawTopRuler = (
   context: Context,
   length: number,
-  axis: Axis,
-  span: Span | null,
+  axis: RulerAxis,
+  span: SelectionSpan | null,
   colors: Palette,
   start: number,
 ): void => drawRulerStrip(context, { length, axis, span, colors, start, edgeStart: start - 20 }, false)
 
-export const drawLeft = (
+export const drawLeftRuler = (
   context: Context,
   length: number,
-  axis: Axis,
-  span: Span | null,
+  axis: RulerAxis,
+  span: SelectionSpan | null,
   colors: Palette,
-): void => drawRulerStrip(context, { length, axis, span, colors, start: RULER, edgeStart: 0 }, true)
+): void => drawRulerStrip(context, { length, axis, span, colors, start: RULER_THICKNESS, edgeStart: 0 }, true)

@@ -1,5 +1,5 @@
 /** Describes which part of the document a ruler shows, to convert its values to pixels and back. */
-export interface Axis {
+export interface RulerAxis {
   /** Position of the document's 0 on the ruler, in px. */
   offset: number
   zoom: number
@@ -7,9 +7,10 @@ export interface Axis {
   origin: number
 }
 
-export const toScreen = ({ offset, zoom, origin }: Axis, value: number): number =>
+export const valueToPx = ({ offset, zoom, origin }: RulerAxis, value: number): number =>
   offset + (value + origin) * zoom
-export const toValue = ({ offset, zoom, origin }: Axis, px: number): number => (px - offset) / zoom - origin
+export const pxToValue = ({ offset, zoom, origin }: RulerAxis, px: number): number =>
+  (px - offset) / zoom - origin
 
 const MAX_TICKS = 2000
 /** Minimum distance between two labels, in px. */
@@ -20,7 +21,7 @@ const STEPS = [1, 2, 5, 10, 25, 50]
  * Returns the difference between two labelled values: the smallest round number that leaves enough space for the
  * labels.
  */
-export function rulerStep(zoom: number): number {
+export function labelStep(zoom: number): number {
   const wanted = MIN_LABEL_DISTANCE / zoom
   const small = STEPS.find((step) => step >= wanted)
   if (small) return small
@@ -34,9 +35,9 @@ export const rulerLabel = (value: number): string => String(Math.round(value * 1
  * Returns the values at which a ruler has ticks. They include one before the start and one after the end, whose labels
  * may be partly visible.
  */
-export function rulerTicks(axis: Axis, length: number, step = rulerStep(axis.zoom)): number[] {
-  const first = Math.floor(toValue(axis, -step * axis.zoom) / step) * step
-  const last = toValue(axis, length + step * axis.zoom)
+export function rulerTicks(axis: RulerAxis, length: number, step = labelStep(axis.zoom)): number[] {
+  const first = Math.floor(pxToValue(axis, -step * axis.zoom) / step) * step
+  const last = pxToValue(axis, length + step * axis.zoom)
   const ticks: number[] = []
   for (let i = 0; i < MAX_TICKS; i++) {
     const value = first + i * step
@@ -53,7 +54,7 @@ const OPAQUE_FROM_PX = 42
  * Returns the opacity of a label at the position `px`. It decreases near the labels of the selection's edges, so that
  * they don't overlap.
  */
-export function labelAlpha(px: number, edges: readonly number[]): number {
+export function labelOpacity(px: number, edges: readonly number[]): number {
   const near = Math.min(...edges.map((edge) => Math.abs(edge - px)), OPAQUE_FROM_PX)
   return Math.max(0, (near - HIDDEN_BELOW_PX) / (OPAQUE_FROM_PX - HIDDEN_BELOW_PX))
 }

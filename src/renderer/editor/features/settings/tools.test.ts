@@ -3,7 +3,7 @@ import type { ToolEnv } from '../../agents/calls/env.ts'
 import { createTestAgent } from '../../agents/tools/fixture.ts'
 import { registerFeature } from '../../registry.ts'
 import { tools as devMode } from '../dev-mode/tools.ts'
-import { pluginTools } from '../plugins/tools.ts'
+import { createPluginTools } from '../plugins/tools.ts'
 import { tools } from './tools.ts'
 
 const started = vi.fn(async () => ({}) as never)
@@ -28,7 +28,7 @@ beforeAll(() => {
   forget.push(
     registerFeature('settings', { tools: async () => tools }),
     registerFeature('dev-mode', { tools: async () => devMode }),
-    registerFeature('plugins', { tools: async () => pluginTools(() => service as never) }),
+    registerFeature('plugins', { tools: async () => createPluginTools(() => service as never) }),
   )
 })
 afterAll(() => {

@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react'
 import { Button, Dialog, showToast, useT } from '../../../design/index.ts'
 import { type FileSharing, useSharingState } from '../../../sharing/people.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { useCopied } from './ShareDialog.tsx'
+import { useCopiedNotice } from './ShareDialog.tsx'
 
 interface ViewProps {
   people: FileSharing
@@ -18,12 +18,12 @@ function embedCode(link: string, key: string): string {
   return `<iframe ${FRAME_ATTRIBUTES} src="${address}" allowfullscreen></iframe>`
 }
 
-export function EmbedView({ people, onBack, onClose }: ViewProps) {
+export function EmbedCodeView({ people, onBack, onClose }: ViewProps) {
   const t = useT()
   const ed = useEditor()
   const { info, state } = useSharingState(people)
   const field = useRef<HTMLTextAreaElement>(null)
-  const [isCopied, noteCopied] = useCopied()
+  const [isCopied, noteCopied] = useCopiedNotice()
   const key = info?.key ?? state?.key
   const link = people.buildLink()
   const code = key && link ? embedCode(link, key) : ''

@@ -7,7 +7,7 @@ import {
 import { Banner, Button, Checkbox, Dialog, Select, Switch, showToast, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { showExportDone } from '../../controller/lacking.ts'
-import { shareAccess } from './preview.ts'
+import { previewActionsOf } from './preview.ts'
 
 interface ViewProps {
   onBack: () => void
@@ -26,10 +26,10 @@ const ERROR_MESSAGES = {
  * The part of the share dialog that publishes a read-only copy of the file under a public URL, or exports it as an HTML
  * file.
  */
-export function PreviewView({ onBack, onClose }: ViewProps) {
+export function PublishPreviewView({ onBack, onClose }: ViewProps) {
   const t = useT()
   const ed = useEditor()
-  const access = useMemo(() => shareAccess(ed), [ed])
+  const access = useMemo(() => previewActionsOf(ed), [ed])
   const [status, setStatus] = useState<{ publish: boolean; reason: string | null } | null>(null)
   const [record, setRecord] = useState<PreviewRecord | null>(null)
   const [options, setOptions] = useState<PreviewOptions>(parsePreviewOptions({}))

@@ -6,9 +6,9 @@ import { PeopleView } from '../../../sharing/PeopleView.tsx'
 import { FileSharing } from '../../../sharing/people.ts'
 import { LinkSettingsDialog } from '../../../sharing/SettingsView.tsx'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { EmbedView } from './EmbedView.tsx'
-import { openFileOf } from './open-file.ts'
-import { PreviewView } from './PreviewView.tsx'
+import { EmbedCodeView } from './EmbedView.tsx'
+import { openFileToShare } from './open-file.ts'
+import { PublishPreviewView } from './PreviewView.tsx'
 
 export function ShareDialog() {
   const isOpen = useUi((ui) => ui.shareOpen)
@@ -19,7 +19,7 @@ export function ShareDialog() {
 const COPIED_MS = 1500
 
 /** Returns whether something was copied a moment ago, and a function to call after copying. */
-export function useCopied(): [isCopied: boolean, note: () => void] {
+export function useCopiedNotice(): [isCopied: boolean, note: () => void] {
   const [times, setTimes] = useState(0)
   const [isCopied, setCopied] = useState(false)
   useEffect(() => {
@@ -37,11 +37,11 @@ function ShareDialogContent() {
   const [view, setView] = useState<'people' | 'settings' | 'embed' | 'preview'>('people')
   const [people, setPeople] = useState<FileSharing | null>(null)
   useEffect(() => {
-    const own = new FileSharing(openFileOf(ed))
+    const own = new FileSharing(openFileToShare(ed))
     setPeople(own)
     return () => own.close()
   }, [ed])
-  const [isCopied, noteCopied] = useCopied()
+  const [isCopied, noteCopied] = useCopiedNotice()
   const [isCopying, setCopying] = useState(false)
   const close = () => {
     ed.ui.set({ shareOpen: false })
@@ -56,8 +56,9 @@ function ShareDialogContent() {
   if (!people) return null
   if (view === 'settings')
     return <LinkSettingsDialog people={people} onBack={() => setView('people')} onClose={close} />
-  if (view === 'preview') return <PreviewView onBack={() => setView('people')} onClose={close} />
-  if (view === 'embed') return <EmbedView people={people} onBack={() => setView('people')} onClose={close} />
+  if (view === 'preview') return <PublishPreviewView onBack={() => setView('people')} onClose={close} />
+  if (view === 'embed')
+    return <EmbedCodeView people={people} onBack={() => setView('people')} onClose={close} />
   return (
     <Dialog
       open

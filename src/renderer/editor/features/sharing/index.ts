@@ -2,9 +2,9 @@ import { IdleWarning } from '../../../account/IdleWarning.tsx'
 import { bridgeFor } from '../../../files/desktop.ts'
 import type { Feature } from '../../registry.ts'
 import { EditorTransfers } from './EditorTransfers.tsx'
-import { followIntent } from './intent.ts'
+import { showLinkTarget } from './intent.ts'
 import { ShareDialog } from './ShareDialog.tsx'
-import { togetherOf } from './together.ts'
+import { accessChangesOf } from './together.ts'
 
 /** Sharing: the dialog for access to the file, and the progress of uploads and downloads. */
 export const feature: Feature = {
@@ -21,11 +21,11 @@ export const feature: Feature = {
   attach(ed) {
     const { fileKey } = ed.source
     if (!fileKey) return
-    togetherOf(ed)
-    void followIntent(ed, fileKey)
+    accessChangesOf(ed)
+    void showLinkTarget(ed, fileKey)
     // a link or a notification can also lead to a file that is already open
     return bridgeFor.editor()?.tab.onVisibility(({ visible }) => {
-      if (visible) void followIntent(ed, fileKey)
+      if (visible) void showLinkTarget(ed, fileKey)
     })
   },
 }

@@ -8,7 +8,7 @@ import { showLayer } from '../../links/follow.ts'
 import { editorBridge } from '../../route/adoption.ts'
 import { noteUrlFollowed, shouldFollowUrl } from '../../route/shared-address.ts'
 import { branchingOf } from '../branching/state.ts'
-import { showThread } from '../comments/service.ts'
+import { openLinkedThread } from '../comments/service.ts'
 
 const WORK_EVENTS = ['pointerdown', 'wheel', 'keydown']
 
@@ -16,7 +16,7 @@ const WORK_EVENTS = ['pointerdown', 'wheel', 'keydown']
  * Shows what the link that opened this file refers to, for example a comment, Dev Mode or the prototype. In the desktop
  * app, the window has already shown the linked layer.
  */
-export async function followIntent(ed: EditorController, fileKey: string): Promise<void> {
+export async function showLinkTarget(ed: EditorController, fileKey: string): Promise<void> {
   const { multiplayer } = getStoreClient()
   const taken = await multiplayer.takeOpenIntent(fileKey).catch(() => null)
   // in a browser, the link is the page's URL, and the layer must be shown here
@@ -35,7 +35,7 @@ export async function followIntent(ed: EditorController, fileKey: string): Promi
   }
   if (ready) ed.ui.set({ readyOpen: true })
   if (intent.review) await branchingOf(ed)?.showReview()
-  await showPlace(ed, { ...intent, nodeId: undefined })
+  await showLinkedPlace(ed, { ...intent, nodeId: undefined })
 }
 
 /**
@@ -61,12 +61,12 @@ function showLayerOnArrival(ed: EditorController, nodeId: string, landed = () =>
 }
 
 /** Shows the layer, version and comment that a link refers to. */
-export async function showPlace(
+export async function showLinkedPlace(
   ed: EditorController,
   { nodeId, commentId, versionId }: LinkedPosition,
 ): Promise<void> {
   if (nodeId) showLayerOnArrival(ed, nodeId)
   if (versionId && ed.source.openVersion)
     ed.ui.set({ versionDialog: 'history', historyVersion: versionId, uiHidden: false, uiMinimized: false })
-  if (commentId) await showThread(ed, commentId)
+  if (commentId) await openLinkedThread(ed, commentId)
 }

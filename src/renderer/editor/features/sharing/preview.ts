@@ -22,7 +22,7 @@ async function encodePreview(
 }
 
 /** Returns the functions with which the share dialog publishes and exports previews of the file. */
-export function shareAccess(ed: EditorController) {
+export function previewActionsOf(ed: EditorController) {
   const { previews } = ed.source
   const reason = t('Sharing previews needs a file in the workspace')
   return {

@@ -54,8 +54,8 @@ class AccessChanges {
   }
 }
 
-export const togetherOf = perFileService((ed: EditorController) => new AccessChanges(ed))
-provideForModes({ viewOnly: (ed) => togetherOf(ed).isViewer })
+export const accessChangesOf = perFileService((ed: EditorController) => new AccessChanges(ed))
+provideForModes({ viewOnly: (ed) => accessChangesOf(ed).isViewer })
 
 function showReplacedNotice(fileKey: string, why: MultiplayerEvent['replacedWhy']): void {
   const message =

@@ -12,7 +12,7 @@ const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 const MAX_EMAIL_LENGTH = 320
 const LINK_ACCESS_LEVELS: readonly unknown[] = ['none', 'viewer', 'editor'] satisfies LinkAccess[]
 
-export const shareTool =
+export const createShareTool =
   (sharing: () => Sharing) =>
   async (env: ToolEnv, { invite, linkAccess }: Readonly<Record<string, unknown>>): Promise<ToolResult> => {
     const fileKey = requireFileKey(env)
@@ -33,4 +33,4 @@ export const shareTool =
     return createTextResult({ file, people, ...(untold.length > 0 && { noEmailWentOutTo: untold }) })
   }
 
-export const tools: AgentToolFunctions = { share_file: shareTool(() => getStoreClient().multiplayer) }
+export const tools: AgentToolFunctions = { share_file: createShareTool(() => getStoreClient().multiplayer) }

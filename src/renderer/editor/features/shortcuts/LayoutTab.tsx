@@ -28,7 +28,7 @@ const LAYOUT_NAMES: Readonly<Record<string, string>> = {
 }
 
 /** Returns the options for choosing a keyboard layout: the detected layout first, and "Other" last. */
-export function layoutOptions(
+export function keyboardLayoutOptions(
   detected: string | undefined,
   t: (text: string) => string,
 ): SelectOption<string>[] {
@@ -41,7 +41,7 @@ export function layoutOptions(
 }
 
 /** Lets the user choose the keyboard layout that shortcuts are based on, and shows a drawing of that keyboard. */
-export function LayoutTab() {
+export function KeyboardLayoutTab() {
   const t = useT()
   const { layout, layoutPicked } = useShortcutSettings()
   const name = t(LAYOUT_NAMES[layout] ?? layout)
@@ -54,7 +54,7 @@ export function LayoutTab() {
           width={179}
           openUnhighlighted
           value={layout}
-          options={layoutOptions(shortcutPrefs.detectedLayout(), t)}
+          options={keyboardLayoutOptions(shortcutPrefs.detectedLayout(), t)}
           onChange={(next) => shortcutPrefs.update({ layout: next })}
         />
         {layoutPicked && layout !== 'generic' && (

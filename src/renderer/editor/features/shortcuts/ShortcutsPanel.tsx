@@ -4,11 +4,11 @@ import { commandName, isCustomBinding, restoreDefaultShortcuts } from '../../com
 import { COMMANDS_BY_ID, formatShortcut, shortcutPrefs, useShortcutSettings } from '../../commands/index.ts'
 import { printedCharacter } from '../../commands/keys.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { type Cap, fixedCaps, rowCaps } from './caps.ts'
-import { LayoutTab } from './LayoutTab.tsx'
-import { bind, type Recorder, useRecorder } from './recorder.ts'
+import { capsOfCommands, capsOfGesture, type KeyCapText } from './caps.ts'
+import { KeyboardLayoutTab } from './LayoutTab.tsx'
+import { bindShortcut, type Recorder, useShortcutRecorder } from './recorder.ts'
 import './shortcuts.css'
-import { completedTab, type Row, SHORTCUT_TABS, usageIds } from './tabs.ts'
+import { findCompletedTab, SHORTCUT_TABS, type ShortcutsRow, usageIdsOf } from './tabs.ts'
 
 /**
  * Duration in ms of the celebration after the user has used all shortcuts of a tab, in which its rows light up one
@@ -29,7 +29,7 @@ function ShortcutsPanelContent() {
   const t = useT()
   const ed = useEditor()
   const [tab, setTab] = useState('essential')
-  const recorder = useRecorder()
+  const recorder = useShortcutRecorder()
   const celebrated = useCelebration()
   const shown = SHORTCUT_TABS.find(({ id }) => id === tab)
   const tabs = [...SHORTCUT_TABS, { id: 'layout', label: 'Keyboard layout' }]
@@ -56,7 +56,7 @@ function ShortcutsPanelContent() {
             from={celebrated?.tab === tab ? celebrated.from : null}
           />
         ) : (
-          <LayoutTab />
+          <KeyboardLayoutTab />
         )}
       </ScrollArea>
       <ConflictPopover recorder={recorder} />
@@ -73,7 +73,7 @@ function useCelebration() {
   const before = useRef(used)
   const [celebrated, setCelebrated] = useState<{ tab: string; from: number } | null>(null)
   useEffect(() => {
-    const done = completedTab(before.current, used, SHORTCUT_TABS)
+    const done = findCompletedTab(before.current, used, SHORTCUT_TABS)
     before.current = used
     if (!done) return
     setCelebrated({ tab: done.tab.id, from: done.from })
@@ -84,13 +84,14 @@ function useCelebration() {
 }
 
 interface ColumnsProps {
-  columns: readonly (readonly Row[])[]
+  columns: readonly (readonly ShortcutsRow[])[]
   recorder: Recorder
   /** Position of the row at which the celebration starts, or null if there is none. */
   from: number | null
 }
 
-const hasCommands = (row: Row) => row.kind !== 'keys' || row.commands.some((id) => COMMANDS_BY_ID.has(id))
+const hasCommands = (row: ShortcutsRow) =>
+  row.kind !== 'keys' || row.commands.some((id) => COMMANDS_BY_ID.has(id))
 
 function ShortcutColumns({ columns, recorder, from }: ColumnsProps) {
   const order = columns.flat()
@@ -114,7 +115,7 @@ function ShortcutColumns({ columns, recorder, from }: ColumnsProps) {
 }
 
 interface RowLineProps {
-  row: Row
+  row: ShortcutsRow
   /** The row's position on its tab, starting at 1. */
   number: number
   recorder: Recorder
@@ -125,8 +126,8 @@ function ShortcutRow({ row, number, recorder, delay }: RowLineProps) {
   const t = useT()
   const { used, bindings } = useShortcutSettings()
   if (row.kind === 'heading') return <h3>{t(row.text)}</h3>
-  const lit = usageIds(row).some((id) => used.includes(id))
-  const label = row.label ? t(row.label) : commandName(usageIds(row)[0] ?? '')
+  const lit = usageIdsOf(row).some((id) => used.includes(id))
+  const label = row.label ? t(row.label) : commandName(usageIdsOf(row)[0] ?? '')
   const description = row.kind === 'keys' ? row.description : undefined
   const style = delay === null ? undefined : ({ '--delay': `${delay}ms` } as CSSProperties)
   return (
@@ -141,7 +142,7 @@ function ShortcutRow({ row, number, recorder, delay }: RowLineProps) {
       {description && <span className="shortcuts-number">{number}</span>}
       <span className="shortcuts-label">{label}</span>
       {row.kind === 'fixed' ? (
-        <KeyCaps caps={fixedCaps(row.caps).map((cap) => ({ ...cap, text: t(cap.text) }))} lit={lit} />
+        <KeyCaps caps={capsOfGesture(row.caps).map((cap) => ({ ...cap, text: t(cap.text) }))} lit={lit} />
       ) : (
         <>
           {row.commands.some((id) => isCustomBinding(id, bindings)) && (
@@ -156,7 +157,7 @@ function ShortcutRow({ row, number, recorder, delay }: RowLineProps) {
               }
             />
           )}
-          {rowCaps(row.commands, bindings, undefined, printedCharacter).map(({ command, caps }, i) => (
+          {capsOfCommands(row.commands, bindings, undefined, printedCharacter).map(({ command, caps }, i) => (
             <Fragment key={command}>
               {i > 0 && <span className="shortcuts-and">{t('and')}</span>}
               <RecordShortcutButton
@@ -176,7 +177,7 @@ function ShortcutRow({ row, number, recorder, delay }: RowLineProps) {
   )
 }
 
-const KeyCaps = ({ caps, lit }: { caps: readonly Cap[]; lit: boolean }) => (
+const KeyCaps = ({ caps, lit }: { caps: readonly KeyCapText[]; lit: boolean }) => (
   <span className="shortcuts-caps">
     {caps.map(({ text, icon }, i) => (
       <KeyCap key={i} size="small" icon={icon} lit={lit}>
@@ -190,7 +191,7 @@ interface CapsButtonProps {
   slot: string
   command: string
   name: string
-  caps: readonly Cap[]
+  caps: readonly KeyCapText[]
   lit: boolean
   recorder: Recorder
 }
@@ -249,7 +250,7 @@ function ConflictPopover({ recorder }: { recorder: Recorder }) {
             <Button
               variant="primary"
               onClick={() => {
-                bind(command, combo, true)
+                bindShortcut(command, combo, true)
                 closeConflict()
               }}
             >

@@ -3,7 +3,7 @@ import { comboOfKeyPress, type KeyCombo } from '../../../../shared/shortcuts/com
 import { type Conflict, changeShortcut, findShortcutConflicts } from '../../commands/bindings.ts'
 import { toBindingCode } from '../../commands/keys.ts'
 import { shortcutPrefs } from '../../commands/shortcut-prefs.ts'
-import { type Cap, modifierCaps } from './caps.ts'
+import { type KeyCapText, modifierCaps } from './caps.ts'
 
 /** A button that records a shortcut: the command that the shortcut is for, and the button's key in the panel. */
 interface RecorderButton {
@@ -20,7 +20,7 @@ export interface PendingConflict {
 
 const MODIFIER = /^(Meta|Control|Alt|Shift)(Left|Right)$/
 
-export function bind(command: string, combo: KeyCombo | null, replaceConflicts = false): void {
+export function bindShortcut(command: string, combo: KeyCombo | null, replaceConflicts = false): void {
   shortcutPrefs.update({
     bindings: changeShortcut(shortcutPrefs.get().bindings, command, combo, replaceConflicts),
   })
@@ -28,12 +28,12 @@ export function bind(command: string, combo: KeyCombo | null, replaceConflicts =
 
 let isListening = false
 /** Whether a shortcut is being recorded, so that key presses must not count as commands. */
-export const recording = (): boolean => isListening
+export const isRecordingShortcut = (): boolean => isListening
 
 /** Records the next shortcut that the user presses. Until then, no other part of the editor receives key presses. */
-export function useRecorder() {
+export function useShortcutRecorder() {
   const [slot, setSlot] = useState<RecorderButton | null>(null)
-  const [held, setHeld] = useState<Cap[]>([])
+  const [held, setHeld] = useState<KeyCapText[]>([])
   const [conflict, setConflict] = useState<PendingConflict | null>(null)
   const anchors = useRef(new Map<string, Element>())
 
@@ -54,7 +54,7 @@ export function useRecorder() {
       const free = !event.metaKey && !event.ctrlKey && !event.altKey && !event.shiftKey
       if (free && event.code === 'Escape') return stop()
       if (free && (event.code === 'Backspace' || event.code === 'Delete')) {
-        bind(slot.command, null)
+        bindShortcut(slot.command, null)
         return stop()
       }
       const code = toBindingCode(event.code)
@@ -63,7 +63,7 @@ export function useRecorder() {
       const conflicts = findShortcutConflicts(combo, slot.command, shortcutPrefs.get().bindings)
       const anchor = anchors.current.get(slot.key)
       if (conflicts.length > 0 && anchor) setConflict({ command: slot.command, combo, conflicts, anchor })
-      else bind(slot.command, combo)
+      else bindShortcut(slot.command, combo)
       stop()
     }
     const up = (event: KeyboardEvent) => {
@@ -97,7 +97,7 @@ export function useRecorder() {
     },
   }
 }
-export type Recorder = ReturnType<typeof useRecorder>
+export type Recorder = ReturnType<typeof useShortcutRecorder>
 
 const modifiersOf = ({ metaKey, ctrlKey, altKey, shiftKey }: KeyboardEvent) => ({
   metaKey,

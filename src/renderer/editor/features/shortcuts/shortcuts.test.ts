@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest'
-import { rowCaps } from './caps.ts'
-import { layoutOptions } from './LayoutTab.tsx'
-import { completedTab, type ShortcutTab } from './tabs.ts'
-import { canvasKeyUsage, opacityUsage } from './usage.ts'
+import { capsOfCommands } from './caps.ts'
+import { keyboardLayoutOptions } from './LayoutTab.tsx'
+import { findCompletedTab, type ShortcutTab } from './tabs.ts'
+import { shortcutOfCanvasKey, shortcutOfOpacityDigit } from './usage.ts'
 
 const caps = (commands: string[], bindings = {}, mac = false) =>
-  rowCaps(commands, bindings, mac).map((part) => part.caps.map(({ text, icon }) => text || icon).join(' '))
+  capsOfCommands(commands, bindings, mac).map((part) =>
+    part.caps.map(({ text, icon }) => text || icon).join(' '),
+  )
 
 test('shows the modifiers only once if two commands share them', () => {
   expect(caps(['edit.copy-properties', 'edit.paste-properties'])).toEqual(['Ctrl Alt C', 'V'])
@@ -21,30 +23,33 @@ test.each([
   [{ code: 'Tab' }, 0, undefined],
   [{ code: 'Backslash', ctrlKey: true }, 1, undefined],
 ])('%j with %i selected counts as %s', (event, selection, usage) => {
-  expect(canvasKeyUsage({ ...held, ...event }, { selection, vector: false })).toBe(usage)
+  expect(shortcutOfCanvasKey({ ...held, ...event }, { selection, vector: false })).toBe(usage)
 })
 
 test('counts shortcuts for an opacity, but not the digits of another value', () => {
   const before = { digit: 0, time: 1000 }
-  expect([opacityUsage(0, null, 0), opacityUsage(0, before, 1200), opacityUsage(0, before, 9000)]).toEqual([
-    'opacity-100',
-    'opacity-0',
-    'opacity-100',
+  expect([
+    shortcutOfOpacityDigit(0, null, 0),
+    shortcutOfOpacityDigit(0, before, 1200),
+    shortcutOfOpacityDigit(0, before, 9000),
+  ]).toEqual(['opacity-100', 'opacity-0', 'opacity-100'])
+  expect([shortcutOfOpacityDigit(4, null, 0), shortcutOfOpacityDigit(5, before, 1200)]).toEqual([
+    undefined,
+    undefined,
   ])
-  expect([opacityUsage(4, null, 0), opacityUsage(5, before, 1200)]).toEqual([undefined, undefined])
 })
 
 test('a tab is completed by its last unused shortcut, whose position is returned', () => {
   const row = (id: string) => ({ kind: 'fixed', id, label: '', caps: [] }) as const
   const tab: ShortcutTab = { id: 'a', label: '', columns: [[row('x'), row('y')], [row('z')]] }
-  expect(completedTab(['x'], ['x', 'y'], [tab])).toBeUndefined()
-  expect(completedTab(['x', 'z'], ['x', 'z', 'y'], [tab])).toEqual({ tab, from: 1 })
-  expect(completedTab(['x', 'y', 'z'], ['x', 'y', 'z', 'w'], [tab])).toBeUndefined()
+  expect(findCompletedTab(['x'], ['x', 'y'], [tab])).toBeUndefined()
+  expect(findCompletedTab(['x', 'z'], ['x', 'z', 'y'], [tab])).toEqual({ tab, from: 1 })
+  expect(findCompletedTab(['x', 'y', 'z'], ['x', 'y', 'z', 'w'], [tab])).toBeUndefined()
 })
 
 test('lists the detected keyboard layout first, and “Other” last', () => {
   const ids = (detected?: string) =>
-    layoutOptions(detected, (text) => text).map((option) =>
+    keyboardLayoutOptions(detected, (text) => text).map((option) =>
       typeof option === 'object' && 'value' in option ? option.value : '#',
     )
   expect(ids('de').slice(0, 4)).toEqual(['#', 'de', '#', 'us'])

@@ -4,7 +4,7 @@ import type { IconName } from '../../../design/index.ts'
 /**
  * A row in the shortcuts panel: a heading, a gesture with fixed keys, or commands whose shortcuts the user can change.
  */
-export type Row =
+export type ShortcutsRow =
   | { kind: 'heading'; text: string }
   | { kind: 'fixed'; id: string; label: string; icon?: IconName; caps: readonly string[] }
   | {
@@ -20,27 +20,32 @@ export type Row =
 export interface ShortcutTab {
   id: string
   label: string
-  columns: readonly (readonly Row[])[]
+  columns: readonly (readonly ShortcutsRow[])[]
 }
 
-const headingRow = (text: string): Row => ({ kind: 'heading', text })
+const headingRow = (text: string): ShortcutsRow => ({ kind: 'heading', text })
 /** Creates the row of a command. With `other`, the row contains two related commands and has the given label. */
-const commandRow = (command: string, label?: string, other?: string, icon?: IconName): Row => ({
+const commandRow = (command: string, label?: string, other?: string, icon?: IconName): ShortcutsRow => ({
   kind: 'keys',
   id: command,
   commands: other ? [command, other] : [command],
   ...(label ? { label } : {}),
   ...(icon ? { icon } : {}),
 })
-const toolRow = (id: ToolId): Row =>
+const toolRow = (id: ToolId): ShortcutsRow =>
   commandRow(`tool.${id}`, undefined, undefined, TOOLS[id].icon as IconName)
-const essentialRow = (command: string, description: string): Row => ({
+const essentialRow = (command: string, description: string): ShortcutsRow => ({
   kind: 'keys',
   id: command,
   commands: [command],
   description,
 })
-const fixedRow = (id: string, label: string, ...caps: string[]): Row => ({ kind: 'fixed', id, label, caps })
+const fixedRow = (id: string, label: string, ...caps: string[]): ShortcutsRow => ({
+  kind: 'fixed',
+  id,
+  label,
+  caps,
+})
 
 export const SHORTCUT_TABS: readonly ShortcutTab[] = [
   {
@@ -264,16 +269,16 @@ export const SHORTCUT_TABS: readonly ShortcutTab[] = [
 ]
 
 /** Returns the ids by which the settings remember that the user has used a row's shortcuts. */
-export const usageIds = (row: Row): readonly string[] =>
+export const usageIdsOf = (row: ShortcutsRow): readonly string[] =>
   row.kind === 'keys' ? row.commands : row.kind === 'fixed' ? [row.id] : []
 
-const tabUsageIds = (tab: ShortcutTab): string[] => tab.columns.flat().flatMap((row) => usageIds(row))
+const tabUsageIds = (tab: ShortcutTab): string[] => tab.columns.flat().flatMap((row) => usageIdsOf(row))
 
 /**
  * Returns the tab that was completed by the latest shortcut, with that shortcut's position on the tab. `before` and
  * `after` are the ids of all shortcuts that the user has used.
  */
-export function completedTab(
+export function findCompletedTab(
   before: readonly string[],
   after: readonly string[],
   tabs: readonly ShortcutTab[],

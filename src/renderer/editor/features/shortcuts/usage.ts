@@ -4,7 +4,7 @@ import { type DigitPress, OPACITY_KEY_WINDOW_MS } from '../../commands/opacity-k
 import { shortcutPrefs } from '../../commands/shortcut-prefs.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isEditable, isInOverlay } from '../../input/targets.ts'
-import { recording } from './recorder.ts'
+import { isRecordingShortcut } from './recorder.ts'
 
 /** Distance in px from which on a press counts as a drag. */
 const DRAG_PX = 3
@@ -21,7 +21,7 @@ const hasMainModifier = (event: Modifiers) => (IS_MAC ? event.metaKey : event.ct
  * Returns the id of the shortcut that a key press triggers on the canvas. This is only for keys that aren't assigned to
  * a command.
  */
-export function canvasKeyUsage(
+export function shortcutOfCanvasKey(
   event: Modifiers & { code: string },
   { selection, vector }: { selection: number; vector: boolean },
 ): string | undefined {
@@ -33,7 +33,11 @@ export function canvasKeyUsage(
   return event.code === 'Backslash' && !event.shiftKey ? 'select-parent' : undefined
 }
 
-export function opacityUsage(digit: number, previous: DigitPress | null, now: number): string | undefined {
+export function shortcutOfOpacityDigit(
+  digit: number,
+  previous: DigitPress | null,
+  now: number,
+): string | undefined {
   if (previous && now - previous.time <= OPACITY_KEY_WINDOW_MS)
     return digit === 0 && previous.digit === 0 ? 'opacity-0' : undefined
   return { 0: 'opacity-100', 1: 'opacity-10', 5: 'opacity-50' }[digit]
@@ -77,7 +81,7 @@ export function attachUsageTracking(ed: EditorController): () => void {
 
   const down = (event: KeyboardEvent) => {
     if (
-      recording() ||
+      isRecordingShortcut() ||
       event.isComposing ||
       engine.destroyed ||
       isEditable(event.target) ||
@@ -87,7 +91,7 @@ export function attachUsageTracking(ed: EditorController): () => void {
     if (event.code === 'Space') space = true
     const vector = ed.vector.state.get().active
     const selection = ed.selection.length
-    mark(canvasKeyUsage(event, { selection, vector }))
+    mark(shortcutOfCanvasKey(event, { selection, vector }))
     const free = !event.metaKey && !event.ctrlKey && !event.altKey && !event.shiftKey
     if (/^(Numpad)?Enter$/.test(event.code) && selection > 0) {
       if (event.shiftKey) mark('select-parent')
@@ -103,7 +107,7 @@ export function attachUsageTracking(ed: EditorController): () => void {
     const digit = /^Digit(\d)$/.exec(toBindingCode(event.code) ?? '')?.[1]
     if (!digit || !free || selection === 0 || vector) return
     const now = event.timeStamp || performance.now()
-    mark(opacityUsage(Number(digit), digits, now))
+    mark(shortcutOfOpacityDigit(Number(digit), digits, now))
     digits = { digit: Number(digit), time: now }
   }
   const up = (event: KeyboardEvent) => {

@@ -33,7 +33,7 @@ const NONE = ''
 const MAX_LISTED_ROWS = 8
 
 /** A dialog that creates posts from the rows of a CSV file. */
-export function ImportCsv({ onClose }: { onClose: () => void }) {
+export function ImportCsvDialog({ onClose }: { onClose: () => void }) {
   const t = useT()
   const ed = useEditor()
   const brands = useBrands().brands ?? []

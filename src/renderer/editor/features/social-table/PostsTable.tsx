@@ -17,9 +17,9 @@ import { type BoardPost, postsInOrder, useSocialBoard } from '../../social/board
 import { newStepWriter } from '../../social/records.ts'
 import { pasteCells } from '../../social/table.ts'
 import { slotsOf } from '../../social/templates/slots.ts'
-import { PostThumb } from '../social/alone/SocialFocus.tsx'
-import { ImportCsv } from './ImportCsv.tsx'
-import { pasteGrid } from './paste.ts'
+import { PostThumbnail } from '../social/alone/SocialFocus.tsx'
+import { ImportCsvDialog } from './ImportCsv.tsx'
+import { pasteSpreadsheetCells } from './paste.ts'
 import './table.css'
 
 declare module '../../controller/ui-state.ts' {
@@ -93,7 +93,7 @@ function PostsTableContent() {
           <p>{t('No designs yet.')}</p>
         )}
       </div>
-      {importing && <ImportCsv onClose={() => setImporting(false)} />}
+      {importing && <ImportCsvDialog onClose={() => setImporting(false)} />}
     </section>
   )
 }
@@ -120,7 +120,7 @@ function PostRow({ post, ids, disabled }: { post: BoardPost; ids: readonly strin
     <div className="posts-row">
       <button type="button" onClick={() => selectOnTheirPage(ed, [post.id], true)}>
         <span className="posts-thumb">
-          <PostThumb post={post.id} />
+          <PostThumbnail post={post.id} />
         </span>
         {post.name}
       </button>
@@ -134,7 +134,7 @@ function PostRow({ post, ids, disabled }: { post: BoardPost; ids: readonly strin
             value={own?.characters ?? CELL_TEXTS[column]?.(post.data) ?? ''}
             disabled={isOff}
             onCommit={(value) => commit(column, value)}
-            onGrid={(text) => pasteGrid(ed, ids, post.id, column, text)}
+            onGrid={(text) => pasteSpreadsheetCells(ed, ids, post.id, column, text)}
           />
         )
       })}

@@ -16,7 +16,7 @@ import { type PastedCell, pasteCells } from '../../social/table.ts'
  * Pastes cells from a spreadsheet into the table, starting at the given cell. Cells that don't fit into the table are
  * left out, and a toast shows their number.
  */
-export function pasteGrid(
+export function pasteSpreadsheetCells(
   ed: EditorController,
   posts: readonly string[],
   id: string,

@@ -30,7 +30,7 @@ import { type SlotChoice, saveAsTemplateInStep, whyNotTemplate } from '../../soc
 import { countImageLayers, guessSlots, textsWithoutRole } from '../../social/templates/slots.ts'
 
 /** A dialog for saving a post as a template. It asks for a name, the purpose of each layer, and further formats. */
-export function SaveTemplate() {
+export function SaveTemplateDialog() {
   const post = useUi((ui) => ui.socialSaveTemplate)
   return post ? <SaveTemplateForm key={post} post={post} /> : null
 }

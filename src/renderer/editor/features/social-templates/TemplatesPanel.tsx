@@ -21,8 +21,8 @@ import { useBoardBrand } from '../../social/board-brand.ts'
 import { hasAgentsPanel } from '../../social/menu.ts'
 import { allTemplates, type TemplateEntry, templateVariants } from '../../social/templates/list.ts'
 import { NavStrip } from '../left-panel/NavStrip.tsx'
-import { useGalleryFilter } from './gallery-filter.tsx'
-import { type Dragged, dragTemplate, placeTemplate } from './place.ts'
+import { useTemplateFilter } from './gallery-filter.tsx'
+import { type DraggedTemplate, handleTemplatePress, insertTemplateAsPost } from './place.ts'
 import './templates.css'
 
 /** Mask of the groups of fields that templates depend on, such as plugin data. */
@@ -56,8 +56,8 @@ function TemplateGallery() {
   const ed = useEditor()
   const brand = useBoardBrand()
   const templates = useTemplates()
-  const [drag, setDrag] = useState<Dragged | null>(null)
-  const { shown, controls } = useGalleryFilter(templates)
+  const [drag, setDrag] = useState<DraggedTemplate | null>(null)
+  const { shown, controls } = useTemplateFilter(templates)
   return (
     <>
       <div className="templates-filters">
@@ -75,10 +75,10 @@ function TemplateGallery() {
                     type="button"
                     className="template"
                     aria-label={entry.name}
-                    onPointerDown={(event) => dragTemplate(ed, entry, event, placing, setDrag)}
+                    onPointerDown={(event) => handleTemplatePress(ed, entry, event, placing, setDrag)}
                     // only for the keyboard and screen readers, whose clicks have no pointer events; `dragTemplate`
                     // handles clicks of the mouse
-                    onClick={(event) => event.detail === 0 && void placeTemplate(ed, entry, placing)}
+                    onClick={(event) => event.detail === 0 && void insertTemplateAsPost(ed, entry, placing)}
                     {...tooltipProps(entry.name)}
                   >
                     <span className="template-picture">

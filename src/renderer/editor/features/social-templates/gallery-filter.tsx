@@ -29,7 +29,7 @@ interface Shown {
  * Returns the templates that match the filters, and the controls for changing the filters. A filter has no control if
  * all templates would match it.
  */
-export function useGalleryFilter(templates: readonly TemplateEntry[]): {
+export function useTemplateFilter(templates: readonly TemplateEntry[]): {
   shown: Shown[]
   controls: ReactNode
 } {

@@ -1,8 +1,8 @@
 import type { Feature } from '../../registry.ts'
-import { SaveTemplate } from './SaveTemplate.tsx'
+import { SaveTemplateDialog } from './SaveTemplate.tsx'
 import { TemplatesPanel } from './TemplatesPanel.tsx'
 
 /** Templates for posts: the panel from which users insert them, and the dialog for saving a post as a template. */
 export const feature: Feature = {
-  places: { 'left.social-templates': TemplatesPanel, 'over.social-template': SaveTemplate },
+  places: { 'left.social-templates': TemplatesPanel, 'over.social-template': SaveTemplateDialog },
 }

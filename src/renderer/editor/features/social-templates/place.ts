@@ -45,7 +45,7 @@ function selectedSlide(ed: EditorController, formatId: string | null): PostData 
 }
 
 /** Creates a post from a template and selects it. Errors are shown in a toast. */
-export async function placeTemplate(
+export async function insertTemplateAsPost(
   ed: EditorController,
   { key }: Pick<TemplateEntry, 'key'>,
   { brand, formatId, at }: Placing,
@@ -80,7 +80,7 @@ export interface DropBox {
   height: number
   label: string
 }
-export interface Dragged extends Point {
+export interface DraggedTemplate extends Point {
   name: string
   /** The area that the post would cover, in px on the screen. Null if it can't be dropped there. */
   box: DropBox | null
@@ -112,12 +112,12 @@ const DRAG_PX = 4
  * Handles a press on a template. A drag places the post where the template is dropped. After a click, the board's
  * layout determines the position.
  */
-export function dragTemplate(
+export function handleTemplatePress(
   ed: EditorController,
   entry: TemplateEntry,
   press: ReactPointerEvent,
   options: Pick<Placing, 'brand' | 'formatId'>,
-  show: (drag: Dragged | null) => void,
+  show: (drag: DraggedTemplate | null) => void,
 ): void {
   if (press.button !== 0) return
   const start = { x: press.clientX, y: press.clientY }
@@ -132,7 +132,7 @@ export function dragTemplate(
     },
     release({ clientX: x, clientY: y }) {
       show(null)
-      if (!dragging) return void placeTemplate(ed, entry, options)
+      if (!dragging) return void insertTemplateAsPost(ed, entry, options)
       const canvas = ed.canvas?.getBoundingClientRect()
       if (!canvas || !isOverCanvas(x, y)) return
       const point = canvasToPagePoint(ed, x - canvas.left, y - canvas.top)
@@ -140,7 +140,7 @@ export function dragTemplate(
         x: Math.round(point.x - (format?.width ?? 0) / 2),
         y: Math.round(point.y - (format?.height ?? 0) / 2),
       }
-      void placeTemplate(ed, entry, { ...options, at })
+      void insertTemplateAsPost(ed, entry, { ...options, at })
     },
   })
 }

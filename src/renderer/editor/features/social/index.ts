@@ -5,18 +5,18 @@ import { keepPostsArranged } from '../../social/arranger.ts'
 import { storeChosenBrand } from '../../social/board-brand.ts'
 import { attachAutoCheck } from '../../social/checks/auto.ts'
 import { renamePostsWithHeadlines } from '../../social/names.ts'
-import { AssetPanel } from './alone/AssetPanel.tsx'
-import { SocialFocus } from './alone/SocialFocus.tsx'
-import { attachTimeline } from './alone/timeline.ts'
-import { BoardLabels } from './board/BoardLabels.tsx'
-import { EmptyBoard } from './board/EmptyBoard.tsx'
-import { ReviewPins } from './board/ReviewPins.tsx'
+import { SinglePostLeftPanel } from './alone/AssetPanel.tsx'
+import { OpenPostView } from './alone/SocialFocus.tsx'
+import { attachPostTimeline } from './alone/timeline.ts'
+import { BoardContainers } from './board/BoardLabels.tsx'
+import { BoardStarter } from './board/EmptyBoard.tsx'
+import { BadgesOrPins } from './board/ReviewPins.tsx'
 import { SafeAreaOverlay } from './board/SafeAreaOverlay.tsx'
 import { ExportPostsDialog } from './export/ExportPostsDialog.tsx'
 import { SocialRightPanel } from './panel/SocialRightPanel.tsx'
-import { CanvasProfile } from './preview/CanvasProfile.tsx'
-import { SocialToolbarSlot } from './toolbar/SocialToolbarSlot.tsx'
-import { keepSafeAreaLook } from './toolbar/safe-area-look.ts'
+import { BoardProfile } from './preview/CanvasProfile.tsx'
+import { SocialToolbarButtons } from './toolbar/SocialToolbarSlot.tsx'
+import { persistSafeAreaAppearance } from './toolbar/safe-area-look.ts'
 
 /** Shows the file's layers instead of the Agents tab if there are no agents, because the tab would be empty. */
 function leaveEmptyAgentsTab({ ui }: EditorController): () => void {
@@ -33,15 +33,15 @@ function leaveEmptyAgentsTab({ ui }: EditorController): () => void {
 export const feature: Feature = {
   places: {
     'right.social': SocialRightPanel,
-    'left.social-assets': AssetPanel,
-    'canvas.board-labels': BoardLabels,
-    'canvas.profile': CanvasProfile,
+    'left.social-assets': SinglePostLeftPanel,
+    'canvas.board-labels': BoardContainers,
+    'canvas.profile': BoardProfile,
     'canvas.safe-areas': SafeAreaOverlay,
-    'canvas.review-pins': ReviewPins,
-    'view.empty-board': EmptyBoard,
-    'view.social-focus': SocialFocus,
+    'canvas.review-pins': BadgesOrPins,
+    'view.empty-board': BoardStarter,
+    'view.social-focus': OpenPostView,
     'over.social': ExportPostsDialog,
-    'toolbar.social': SocialToolbarSlot,
+    'toolbar.social': SocialToolbarButtons,
   },
   commands: [
     {
@@ -58,8 +58,8 @@ export const feature: Feature = {
       keepPostsArranged(ed),
       attachAutoCheck(ed),
       renamePostsWithHeadlines(ed),
-      attachTimeline(ed),
-      keepSafeAreaLook(ed),
+      attachPostTimeline(ed),
+      persistSafeAreaAppearance(ed),
       storeChosenBrand(ed),
     ]
     return () => runCleanups(offs)

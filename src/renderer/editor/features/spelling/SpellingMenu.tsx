@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { ContextMenu, type MenuEntry, useT } from '../../../design/index.ts'
 import { createCommandItem, runEditorCommand } from '../../commands/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { spellChecker, spellingOf } from './spelling.ts'
+import { desktopSpellChecker, spellingMarksOf } from './spelling.ts'
 
 const SUGGESTION = 'suggestion:'
 const LEARN = 'learn'
@@ -30,7 +30,7 @@ export function SpellingMenu() {
     return ed.engine.on('CONTEXT_MENU', async ({ misspelled, x, y }) => {
       const now = ++asked
       if (!misspelled) return
-      const suggestions = (await spellChecker()?.suggest(misspelled)) ?? []
+      const suggestions = (await desktopSpellChecker()?.suggest(misspelled)) ?? []
       if (now !== asked || ed.engine.destroyed || ed.engine.textSelection() !== misspelled) return
       const { left, top } = ed.canvas?.getBoundingClientRect() ?? { left: 0, top: 0 }
       setMenu({ word: misspelled, suggestions, x: left + x, y: top + y })
@@ -54,7 +54,7 @@ export function SpellingMenu() {
       at={{ x: x + POINTER_DISTANCE_PX, y, flipX: x - POINTER_DISTANCE_PX }}
       entries={entries}
       onSelect={(id) => {
-        if (id === LEARN) spellingOf(ed).learn(word)
+        if (id === LEARN) spellingMarksOf(ed).addToDictionary(word)
         else if (id === TOGGLE) runEditorCommand(ed, TOGGLE)
         else ed.batch('Correct spelling', () => ed.engine.textInput(id.slice(SUGGESTION.length)))
       }}

@@ -1,7 +1,7 @@
 import { preferenceValue, togglePreference } from '../../controller/preferences.ts'
 import type { Feature } from '../../registry.ts'
 import { SpellingMenu } from './SpellingMenu.tsx'
-import { spellChecker, spellingOf } from './spelling.ts'
+import { desktopSpellChecker, spellingMarksOf } from './spelling.ts'
 
 export const feature: Feature = {
   places: { 'over.spelling': SpellingMenu },
@@ -9,13 +9,13 @@ export const feature: Feature = {
     {
       id: 'text.spell-check',
       label: 'Spell check',
-      enabled: () => spellChecker() !== undefined,
+      enabled: () => desktopSpellChecker() !== undefined,
       checked: (ed) => preferenceValue(ed.ui.get(), 'spellCheck'),
       run: (ed) => togglePreference(ed, 'spellCheck'),
     },
   ],
   attach: (ed) => {
-    spellingOf(ed)
+    spellingMarksOf(ed)
     return undefined
   },
 }

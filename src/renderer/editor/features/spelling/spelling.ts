@@ -4,7 +4,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { preferenceValue } from '../../controller/preferences.ts'
 import { perFileService } from '../../per-file.ts'
 import { editorBridge } from '../../route/adoption.ts'
-import { wordsOf } from './words.ts'
+import { checkableWordsOf } from './words.ts'
 
 /** Time in ms to wait after the last change, so that words aren't checked while the user is typing them. */
 const CHECK_DELAY_MS = 400
@@ -17,7 +17,7 @@ function readLearntWords(): Set<string> {
 }
 
 /** Undefined in the web app, which has no access to the desktop app's spell checker. */
-export const spellChecker = (): EditorBridge['spelling'] | undefined => editorBridge()?.spelling
+export const desktopSpellChecker = (): EditorBridge['spelling'] | undefined => editorBridge()?.spelling
 
 /** Marks misspelt words in the text that the user is editing. */
 class SpellingMarks {
@@ -62,7 +62,7 @@ class SpellingMarks {
     this.#due = setTimeout(() => void this.#mark(), delay)
   }
 
-  learn(word: string): void {
+  addToDictionary(word: string): void {
     writeDeviceObject(STORAGE_KEY, { words: [...readLearntWords().add(word)] })
     this.check(0)
   }
@@ -78,7 +78,7 @@ class SpellingMarks {
     const text = this.#text()
     // text that is still being composed with an input method isn't a word yet
     if (text === undefined || this.ed.engine.textEdit?.composing) return
-    const checker = spellChecker()
+    const checker = desktopSpellChecker()
     const ranges = checker && this.#isEnabled ? await findMisspelledRanges(text, checker) : []
     // if the text has changed in the meantime, another check is already scheduled
     if (ref === this.#ref && text === this.#text()) this.ed.engine.command('SET_SPELLING_MARKS', { ranges })
@@ -90,10 +90,10 @@ async function findMisspelledRanges(
   checker: EditorBridge['spelling'],
 ): Promise<[from: number, to: number][]> {
   const known = readLearntWords()
-  const words = wordsOf(text).filter(({ word }) => !known.has(word))
+  const words = checkableWordsOf(text).filter(({ word }) => !known.has(word))
   // also call this without any words, so that the checker loads its dictionaries before they are needed
   const wrong = await checker.misspelled(words.map(({ word }) => word))
   return words.filter((_, i) => wrong[i]).map(({ from, to }) => [from, to])
 }
 
-export const spellingOf = perFileService((ed: EditorController) => new SpellingMarks(ed))
+export const spellingMarksOf = perFileService((ed: EditorController) => new SpellingMarks(ed))

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { wordsOf } from './words.ts'
+import { checkableWordsOf } from './words.ts'
 
 test.each([
   ['Don’t pay twice!', ['Don’t', 'pay', 'twice']],
@@ -7,11 +7,11 @@ test.each([
   ['mail me@example.com or https://a.b/see?q=this, or www.site.com now', ['mail', 'or', 'or', 'now']],
   ['The UX of iPhone APIs at 20px: WELCOME', ['The', 'of', 'at', 'WELCOME']],
 ])('%s', (text, words) => {
-  const found = wordsOf(text)
+  const found = checkableWordsOf(text)
   expect(found.map(({ word }) => word)).toEqual(words)
   expect(found.map(({ from, to }) => text.slice(from, to))).toEqual(words)
 })
 
 test('quickly finds no words in long texts without spaces or in other scripts', () => {
-  expect(wordsOf(`${'日本語'.repeat(30_000)} привет ${'a1'.repeat(50_000)}`)).toEqual([])
+  expect(checkableWordsOf(`${'日本語'.repeat(30_000)} привет ${'a1'.repeat(50_000)}`)).toEqual([])
 })

@@ -17,7 +17,7 @@ const LATIN_WORD = /^\p{Script=Latin}[\p{Script=Latin}\p{M}'’]+$/u
 const NAME_OR_ABBREVIATION = /^\p{Lu}{2,4}s?$|\p{Ll}\p{Lu}/u
 
 /** Returns the words whose spelling can be checked, up to `maxWords` words. */
-export function wordsOf(text: string, maxWords = 2000): Word[] {
+export function checkableWordsOf(text: string, maxWords = 2000): Word[] {
   const words: Word[] = []
   for (const { index, 0: run } of text.matchAll(NON_SPACES)) {
     if (ADDRESS.test(run)) continue

@@ -18,7 +18,7 @@ import { setMode } from '../../controller/modes.ts'
 import { TOOL_SETTINGS, TOOLBAR_SLOT } from '../../places.ts'
 import { componentOfSlot } from '../../registry.ts'
 import { slotContent, useFilledSlots } from '../../shell/Frame.tsx'
-import { offeredModes } from './modes.ts'
+import { availableModes } from './modes.ts'
 import { PathToolbar, usePathTool } from './PathToolbar.tsx'
 import './toolbar.css'
 import { VectorToolbar } from './VectorToolbar.tsx'
@@ -154,7 +154,7 @@ function Tools() {
     if (hasCommand) runEditorCommand(ed, `view.switch-to-${next}`)
     else setMode(ed, next)
   }
-  const modes = offeredModes(ed)
+  const modes = availableModes(ed)
   const [slot] = useFilledSlots(TOOLBAR_SLOT)
   return (
     <EditorToolbar

@@ -14,7 +14,7 @@ import {
 import { useEditor } from '../../controller/hooks.ts'
 
 /** The tool that simplifies or offsets a vector path on the canvas, with its current settings. */
-export interface PathTool {
+export interface PathToolState {
   kind: string
   threshold: number
   offset: number
@@ -23,10 +23,10 @@ export interface PathTool {
   join: 'MITER' | 'ROUND'
 }
 
-const parsePathToolEvent = (raw: Partial<EngineEvent<'PATH_TOOL'>> | null): PathTool | null =>
-  raw?.active ? ({ ...raw } as unknown as PathTool) : null
+const parsePathToolEvent = (raw: Partial<EngineEvent<'PATH_TOOL'>> | null): PathToolState | null =>
+  raw?.active ? ({ ...raw } as unknown as PathToolState) : null
 
-export function usePathTool(engine: Engine): PathTool | null {
+export function usePathTool(engine: Engine): PathToolState | null {
   const [tool, setTool] = useState(() =>
     engine.destroyed
       ? null
@@ -36,10 +36,10 @@ export function usePathTool(engine: Engine): PathTool | null {
   return tool
 }
 
-export function PathToolbar({ tool }: { tool: PathTool }) {
+export function PathToolbar({ tool }: { tool: PathToolState }) {
   const t = useT()
   const ed = useEditor()
-  const changeSettings = (values: Partial<PathTool>) => void ed.engine.pathTool({ op: 'set', ...values })
+  const changeSettings = (values: Partial<PathToolState>) => void ed.engine.pathTool({ op: 'set', ...values })
   const endTool = (op: 'apply' | 'cancel') => {
     ed.engine.pathTool({ op })
     ed.focusCanvas()

@@ -22,7 +22,7 @@ const MODE_PLACE: Readonly<Partial<Record<EditorMode, SlotName>>> = {
   social: 'right.social',
 }
 
-export function offeredModes(ed: EditorController): readonly EditorMode[] {
+export function availableModes(ed: EditorController): readonly EditorMode[] {
   const modes = isSocialFile(ed) ? SOCIAL_FILE_MODES : DESIGN_FILE_MODES
   return modes.filter((mode) => {
     const place = MODE_PLACE[mode]
@@ -34,7 +34,7 @@ export function offeredModes(ed: EditorController): readonly EditorMode[] {
 const modeToggleCommand = (id: string, label: string, mode: EditorMode): EditorCommand => ({
   id,
   label,
-  enabled: (ed) => offeredModes(ed).includes(mode),
+  enabled: (ed) => availableModes(ed).includes(mode),
   checked: (ed) => modeOf(ed) === mode,
   run: (ed) => setMode(ed, modeOf(ed) === mode ? 'design' : mode),
 })

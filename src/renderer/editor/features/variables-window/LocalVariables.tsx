@@ -21,36 +21,36 @@ import {
   readTextFiles,
 } from '../../variables/index.ts'
 import { addCollection } from './add-collection.ts'
-import { useChosen } from './chosen.ts'
+import { useDeleteForVariables } from './chosen.ts'
 import { EditVariablePopover, EditVariablesPopover } from './EditPopovers.tsx'
 import {
-  defaultRect,
-  EDGES,
-  type Edge,
-  fitRect,
-  modalSession,
-  resizeRect,
+  defaultWindowRect,
+  fitIntoPage,
+  rememberedWindow,
+  resizeWindowRect,
+  WINDOW_EDGES,
+  type WindowEdge,
   type WindowRect,
 } from './geometry.ts'
-import { onWindowKey } from './keys.ts'
+import { handleWindowKey } from './keys.ts'
 import { ReorderCollectionsPopover } from './ReorderCollectionsPopover.tsx'
 import { Sidebar } from './Sidebar.tsx'
 import { ValuePopover } from './ValuePopovers.tsx'
 import { VariableTable } from './VariableTable.tsx'
-import { useWindow, useWindowModel, WindowProvider } from './window-model.ts'
+import { createVariablesWindowModel, useVariablesWindow, WindowProvider } from './window-model.ts'
 import './variables-window.css'
 
 const pageSize = () => ({ w: window.innerWidth, h: window.innerHeight })
 
 /** The window that lists the file's variables. It stays open while the user works on the canvas. */
-export function LocalVariables() {
+export function VariablesWindow() {
   const t = useT()
   const root = useRef<HTMLElement>(null)
-  const model = useWindowModel(root)
+  const model = createVariablesWindowModel(root)
   const { rect, place, startResize } = useWindowRect()
   const [dropping, setDropping] = useState(false)
   useEffect(() => root.current?.focus({ preventScroll: true }), [])
-  useChosen(root, model)
+  useDeleteForVariables(root, model)
   const { menu, popover, set } = model
   const close = () => {
     model.ed.ui.set({ variablesOpen: false })
@@ -82,7 +82,7 @@ export function LocalVariables() {
           className="ds-popover variables-window"
           data-dropping={dropping ? '' : undefined}
           style={{ left: rect.x, top: rect.y, width: rect.w, height: rect.h } as CSSProperties}
-          onKeyDown={(event) => onWindowKey(event, model, close)}
+          onKeyDown={(event) => handleWindowKey(event, model, close)}
           onDragOver={(event) => {
             if (!event.dataTransfer.types.includes('Files')) return
             event.preventDefault()
@@ -112,7 +112,7 @@ export function LocalVariables() {
               <TableActions />
             </main>
           </div>
-          {EDGES.map((edge) => (
+          {WINDOW_EDGES.map((edge) => (
             <i
               key={edge}
               className="variables-edge"
@@ -154,18 +154,18 @@ export function LocalVariables() {
  */
 function useWindowRect() {
   const [view, setView] = useState(pageSize)
-  const [savedRect, setKept] = useState(modalSession.rect)
+  const [savedRect, setKept] = useState(rememberedWindow.rect)
   useEffect(() => {
     const follow = () => setView(pageSize())
     window.addEventListener('resize', follow)
     return () => window.removeEventListener('resize', follow)
   }, [])
-  const rect = savedRect ? fitRect(savedRect, view) : defaultRect(view)
+  const rect = savedRect ? fitIntoPage(savedRect, view) : defaultWindowRect(view)
   const moveTo = (next: WindowRect) => {
-    modalSession.rect = next
+    rememberedWindow.rect = next
     setKept(next)
   }
-  const startResize = (event: PointerEvent, edge: Edge) => {
+  const startResize = (event: PointerEvent, edge: WindowEdge) => {
     if (event.button !== 0) return
     event.preventDefault()
     event.stopPropagation()
@@ -174,7 +174,8 @@ function useWindowRect() {
     const { signal } = stop
     window.addEventListener(
       'pointermove',
-      (move) => moveTo(resizeRect(rect, edge, move.clientX - press.x, move.clientY - press.y, pageSize())),
+      (move) =>
+        moveTo(resizeWindowRect(rect, edge, move.clientX - press.x, move.clientY - press.y, pageSize())),
       { signal },
     )
     for (const end of ['pointerup', 'pointercancel'])
@@ -185,7 +186,7 @@ function useWindowRect() {
 
 function CollectionContent() {
   const t = useT()
-  const model = useWindow()
+  const model = useVariablesWindow()
   const { collection, variables, table, query, locked, viewing } = model
   if (!collection)
     return (
@@ -214,13 +215,13 @@ function CollectionContent() {
 /** The buttons below the table, which create variables and import modes. */
 function TableActions() {
   const t = useT()
-  const { ed, collection, group, locked, choose, set } = useWindow()
+  const { ed, collection, group, locked, selectCreated, set } = useVariablesWindow()
   if (!collection || locked) return null
   const create = (type: VarType) => {
     const made = createVariable(ed, collection.id, type, group)
     if (!made) return
     set({ query: '', renaming: { kind: 'variable', id: made } })
-    choose([made])
+    selectCreated([made])
   }
   const load = async () => {
     const files = await pickJsonFiles(true)

@@ -3,7 +3,7 @@ import { Button, IconButton, Popover, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { useLocalAssets } from '../../panel/variables/pills.tsx'
 import { moveCollection, sortCollections } from '../../variables/index.ts'
-import { followDrag } from './drag.ts'
+import { trackDrag } from './drag.ts'
 
 export function ReorderCollectionsPopover({ anchor, onClose }: { anchor: DOMRect; onClose: () => void }) {
   const t = useT()
@@ -13,7 +13,7 @@ export function ReorderCollectionsPopover({ anchor, onClose }: { anchor: DOMRect
   const drag = (event: PointerEvent, id: string) => {
     if (event.button !== 0 || (event.target as Element).closest('button')) return
     let target: number | null = null
-    followDrag(event, {
+    trackDrag(event, {
       move(_x, _y, under) {
         const row = under?.closest('[data-reorder]')?.getAttribute('data-reorder')
         target = row ? Number(row) : null

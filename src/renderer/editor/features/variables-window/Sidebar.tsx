@@ -3,19 +3,19 @@ import type { NameGroup } from '../../../../shared/variables/names.ts'
 import { Icon, IconButton, InlineEdit, ScrollArea, useT } from '../../../design/index.ts'
 import { type EditorCollection, moveGroup, renameCollection, renameGroup } from '../../variables/index.ts'
 import { addCollection } from './add-collection.ts'
-import { Count } from './Count.tsx'
-import { followDrag } from './drag.ts'
-import { collectionChoices, groupChoices } from './menus.ts'
-import { groupsIn } from './table-lines.ts'
-import { useWindow, type WindowModel } from './window-model.ts'
+import { VariableCount } from './Count.tsx'
+import { trackDrag } from './drag.ts'
+import { collectionMenu, groupMenu } from './menus.ts'
+import { groupTreeOf } from './table-lines.ts'
+import { useVariablesWindow, type WindowModel } from './window-model.ts'
 
 /** Lists the collections, and the groups of the collection that is shown. */
 export function Sidebar() {
   const t = useT()
-  const model = useWindow()
+  const model = useVariablesWindow()
   const { assets, collection, rows, group, renaming, locked, viewing } = model
   const [drop, setDrop] = useState<GroupDrop | null>(null)
-  const groups = useMemo(() => groupsIn(rows), [rows])
+  const groups = useMemo(() => groupTreeOf(rows), [rows])
   // Entries read the current model from this ref. They then render only when their own properties change.
   const latest = useRef(model)
   latest.current = model
@@ -132,7 +132,7 @@ const CollectionEntry = memo((props: SidebarEntryProps & { collection: EditorCol
       onContextMenu={(event) => {
         event.preventDefault()
         const anchor = event.currentTarget.getBoundingClientRect()
-        const choices = collectionChoices(latest.current, collection, anchor)
+        const choices = collectionMenu(latest.current, collection, anchor)
         latest.current.set({ menu: { x: event.clientX, y: event.clientY, choices } })
       }}
     >
@@ -188,14 +188,14 @@ const GroupEntry = memo((props: GroupEntryProps) => {
       onContextMenu={(event) => {
         event.preventDefault()
         const { set } = latest.current
-        const choices = groupChoices(latest.current, path)
+        const choices = groupMenu(latest.current, path)
         if (changeable) set({ menu: { x: event.clientX, y: event.clientY, choices } })
       }}
     >
       <EntryName
         {...props}
         name={label}
-        after={<Count n={count} />}
+        after={<VariableCount n={count} />}
         onShow={() => latest.current.show(latest.current.collection?.id ?? null, path)}
         onEdit={changeable ? () => latest.current.set({ renaming: { kind: 'group', id: path } }) : undefined}
         onRename={(text) => renameShownGroup(latest.current, path, text)}
@@ -233,7 +233,7 @@ function startGroupDrag(
 ) {
   if (event.button !== 0) return
   let drop: GroupDrop | null = null
-  followDrag(event, {
+  trackDrag(event, {
     move(_x, y, under) {
       const entry = under?.closest('[data-group]')
       const target = entry?.getAttribute('data-group')

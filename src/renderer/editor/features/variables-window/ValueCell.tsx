@@ -23,7 +23,7 @@ import {
   splitName,
   valueInMode,
 } from '../../variables/index.ts'
-import { clearAlias } from './menus.ts'
+import { replaceAliasWithValue } from './menus.ts'
 import type { WindowModel } from './window-model.ts'
 
 interface ValueCellProps {
@@ -85,7 +85,7 @@ function AliasValue({ variable, mode, disabled, latest, target }: ValueCellProps
           label={t('Clear alias')}
           onClick={() => {
             const { ed, assets } = latest.current
-            clearAlias(ed, assets, variable.id, mode, target)
+            replaceAliasWithValue(ed, assets, variable.id, mode, target)
           }}
         />
       )}
@@ -149,7 +149,7 @@ function LiteralValue({ value, ...props }: ValueCellProps & { value: Literal }) 
 }
 
 /** Moves the keyboard focus to a variable's value in one mode, and opens the value's field if it has one. */
-export function enterValue({ id, type }: EditorVariable, mode: string, { set }: WindowModel) {
+export function focusValue({ id, type }: EditorVariable, mode: string, { set }: WindowModel) {
   if (type !== 'BOOLEAN' && type !== 'EASING') return set({ editing: { variable: id, mode } })
   const cell = `[data-variable-row="${id}"] [data-value-mode="${mode}"]`
   document.querySelector<HTMLElement>(`${cell} :is(button, [role=switch], input)`)?.focus()
@@ -179,7 +179,7 @@ function ValueField({
     const by = { tab: 1, 'shift-tab': -1 }[reason as string]
     const { modes } = collection
     const next = by && modes[modes.findIndex(({ id }) => id === mode) + by]
-    if (next) enterValue(variable, next.id, latest.current)
+    if (next) focusValue(variable, next.id, latest.current)
   }
   const isNumber = type === 'FLOAT' || type === 'TIMING'
   return (

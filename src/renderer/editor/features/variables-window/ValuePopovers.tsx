@@ -16,9 +16,9 @@ import { isColor } from '../../panel/variables/glyphs.tsx'
 import { VariableList } from '../../panel/variables/VariableList.tsx'
 import { VariablePicker } from '../../panel/variables/VariablePicker.tsx'
 import { type EditorVariable, type Literal, setVariableValue, valueInMode } from '../../variables/index.ts'
-import { type CellPlace, useWindow } from './window-model.ts'
+import { type CellPosition, useVariablesWindow } from './window-model.ts'
 
-interface ValuePopoverProps extends CellPlace {
+interface ValuePopoverProps extends CellPosition {
   kind: 'alias' | 'color' | 'easing'
   anchor: DOMRect
   onClose: () => void
@@ -28,7 +28,7 @@ interface ValuePopoverProps extends CellPlace {
  * The popover for one value in the table: a colour picker, an easing editor, or a list of variables to use as an alias.
  */
 export function ValuePopover({ kind, variable: id, mode, anchor, onClose }: ValuePopoverProps) {
-  const { ed, assets, collection } = useWindow()
+  const { ed, assets, collection } = useVariablesWindow()
   const variable = assets.lookup.variable(id)
   if (!variable || !collection) return null
   const value = valueInMode(variable, mode, collection)

@@ -10,12 +10,12 @@ import {
   renameMode,
   renameVariable,
 } from '../../variables/index.ts'
-import { followDrag } from './drag.ts'
-import { modeChoices, variableChoices } from './menus.ts'
-import { follower } from './moves.ts'
-import { lineOf } from './table-lines.ts'
-import { enterValue, ValueCell } from './ValueCell.tsx'
-import { useWindow, type WindowModel } from './window-model.ts'
+import { trackDrag } from './drag.ts'
+import { modeMenu, variableMenu } from './menus.ts'
+import { nextVariableAfter } from './moves.ts'
+import { lineIndexOf } from './table-lines.ts'
+import { focusValue, ValueCell } from './ValueCell.tsx'
+import { useVariablesWindow, type WindowModel } from './window-model.ts'
 
 const ROW_HEIGHT = 32
 const NAME_WIDTH = 200
@@ -30,7 +30,7 @@ interface VariableDrop {
 /** The table of a collection's variables, with a row for each variable and a column for each mode. */
 export function VariableTable() {
   const t = useT()
-  const model = useWindow()
+  const model = useVariablesWindow()
   const { collection, table, selection, renaming, editing, readOnly } = model
   const [drop, setDrop] = useState<VariableDrop | null>(null)
   const head = useRef<HTMLDivElement>(null)
@@ -82,9 +82,9 @@ export function VariableTable() {
     [lines, collection, isSelected, renamed, editing, readOnly, drop],
   )
   const { reveal } = model
-  const isThere = lineOf(table, reveal) >= 0
+  const isThere = lineIndexOf(table, reveal) >= 0
   const scrollTo = useMemo(
-    () => (isThere ? { index: lineOf(latest.current.table, reveal) } : undefined),
+    () => (isThere ? { index: lineIndexOf(latest.current.table, reveal) } : undefined),
     [reveal, isThere],
   )
   const rowId = useCallback(
@@ -148,12 +148,11 @@ export function VariableTable() {
 
 function ModeHeader({ id, name }: { id: string; name: string }) {
   const t = useT()
-  const model = useWindow()
+  const model = useVariablesWindow()
   const { ed, collection, renaming, locked, set } = model
   const own = renaming?.kind === 'mode' && renaming.id === id
   if (!collection) return null
-  const openMenu = (x: number, y: number) =>
-    set({ menu: { x, y, choices: modeChoices(model, collection, id) } })
+  const openMenu = (x: number, y: number) => set({ menu: { x, y, choices: modeMenu(model, collection, id) } })
   return (
     <span
       role="columnheader"
@@ -211,7 +210,7 @@ function VariableRow({ variable, selected, renaming, drop, onDrop, values, lates
       className="variables-columns variables-row"
       data-variable-row={id}
       data-drop={drop ?? undefined}
-      onClick={(event) => latest.current.pick(id, event)}
+      onClick={(event) => latest.current.onRowClick(id, event)}
       onPointerDown={(event) => startVariableDrag(event, variable, latest.current, onDrop)}
       onContextMenu={(event) => {
         event.preventDefault()
@@ -242,7 +241,7 @@ function VariableRow({ variable, selected, renaming, drop, onDrop, values, lates
             // The new name may have moved the variable to another group, out of view.
             if (reason !== 'blur') latest.current.scrollTo(id)
             const first = latest.current.collection?.modes[0]
-            if (reason === 'tab' && first) enterValue(variable, first.id, latest.current)
+            if (reason === 'tab' && first) focusValue(variable, first.id, latest.current)
             else if (reason !== 'blur') latest.current.focus()
           }}
         />
@@ -270,7 +269,7 @@ function openRowMenu(event: React.MouseEvent, variable: EditorVariable, model: W
   const cell = (event.target as Element).closest('[data-value-mode]')
   const mode = cell?.hasAttribute('data-disabled') ? null : (cell?.getAttribute('data-value-mode') ?? null)
   const anchor = (cell ?? event.currentTarget).getBoundingClientRect()
-  const choices = variableChoices(model, variable, ids, anchor, mode)
+  const choices = variableMenu(model, variable, ids, anchor, mode)
   set({ menu: { x: event.clientX, y: event.clientY, choices } })
 }
 
@@ -286,7 +285,7 @@ function startVariableDrag(
   if (event.button !== 0 || locked || (event.target as Element).closest(NOT_DRAGGABLE)) return
   const moving = selection.isSelected(variable.id) ? selection.selected : [variable.id]
   let drop: VariableDrop | null = null
-  followDrag(event, {
+  trackDrag(event, {
     move(_x, y, under) {
       const row = under?.closest('[data-variable-row]')
       const id = row?.getAttribute('data-variable-row')
@@ -302,7 +301,7 @@ function startVariableDrag(
       showDrop(null)
       const target = dropped && drop && variables.find(({ id }) => id === drop?.id)
       if (!target || !drop) return
-      const before = drop.side === 'before' ? target.id : follower(variables, moving, target.id)
+      const before = drop.side === 'before' ? target.id : nextVariableAfter(variables, moving, target.id)
       moveVariables(ed, moving, before, splitName(target.name).group)
     },
   })

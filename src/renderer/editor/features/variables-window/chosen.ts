@@ -17,7 +17,7 @@ declare module '../../controller/ui-state.ts' {
  * Makes "Delete" remove the selected variables, also when it is chosen from a menu, until the user presses somewhere
  * outside the window.
  */
-export function useChosen(root: RefObject<HTMLElement | null>, model: WindowModel) {
+export function useDeleteForVariables(root: RefObject<HTMLElement | null>, model: WindowModel) {
   const { ed, selection } = model
   const { selected } = selection
   const latest = useRef(model)

@@ -23,7 +23,7 @@ interface Press {
  * Tracks the pointer after a press. Once it has moved far enough, the press is reported as a drag; otherwise it stays a
  * click.
  */
-export function followDrag(press: Press, { move, end }: DragHandlers): void {
+export function trackDrag(press: Press, { move, end }: DragHandlers): void {
   let dragging = false
   let scroll: EdgeScroll | null = null
   let at = { x: press.clientX, y: press.clientY }

@@ -13,7 +13,7 @@ interface PageSize {
 
 /** The smallest distance between the window and the edges of the page. In px. */
 const WINDOW_MARGIN = 16
-export const MODAL_MIN = { w: 560, h: 320 }
+export const WINDOW_MIN_SIZE = { w: 560, h: 320 }
 const DEFAULT_SIZE = { w: 880, h: 560 }
 
 const clampTo = (value: number, min: number, max: number) => Math.max(min, Math.min(value, max))
@@ -22,9 +22,13 @@ const clampTo = (value: number, min: number, max: number) => Math.max(min, Math.
  * Moves and resizes a rectangle so that it fits into the page, with margins on all sides. It keeps its minimum size
  * unless the page is smaller.
  */
-export function fitRect({ x, y, w, h }: WindowRect, pageSize: PageSize, minHeight = MODAL_MIN.h): WindowRect {
+export function fitIntoPage(
+  { x, y, w, h }: WindowRect,
+  pageSize: PageSize,
+  minHeight = WINDOW_MIN_SIZE.h,
+): WindowRect {
   const room = { w: pageSize.w - 2 * WINDOW_MARGIN, h: pageSize.h - 2 * WINDOW_MARGIN }
-  const width = Math.max(Math.min(MODAL_MIN.w, room.w), Math.min(w, room.w))
+  const width = Math.max(Math.min(WINDOW_MIN_SIZE.w, room.w), Math.min(w, room.w))
   const height = Math.max(Math.min(minHeight, room.h), Math.min(h, room.h))
   return {
     x: Math.round(clampTo(x, WINDOW_MARGIN, pageSize.w - WINDOW_MARGIN - width)),
@@ -34,22 +38,26 @@ export function fitRect({ x, y, w, h }: WindowRect, pageSize: PageSize, minHeigh
   }
 }
 
-export const defaultRect = (view: PageSize, minH = MODAL_MIN.h): WindowRect =>
-  fitRect({ ...DEFAULT_SIZE, x: (view.w - DEFAULT_SIZE.w) / 2, y: (view.h - DEFAULT_SIZE.h) / 3 }, view, minH)
+export const defaultWindowRect = (view: PageSize, minH = WINDOW_MIN_SIZE.h): WindowRect =>
+  fitIntoPage(
+    { ...DEFAULT_SIZE, x: (view.w - DEFAULT_SIZE.w) / 2, y: (view.h - DEFAULT_SIZE.h) / 3 },
+    view,
+    minH,
+  )
 
-export const EDGES = ['n', 'e', 's', 'w', 'ne', 'se', 'sw', 'nw'] as const
-export type Edge = (typeof EDGES)[number]
+export const WINDOW_EDGES = ['n', 'e', 's', 'w', 'ne', 'se', 'sw', 'nw'] as const
+export type WindowEdge = (typeof WINDOW_EDGES)[number]
 
 /**
  * Returns the rectangle after the user dragged an edge or corner by `dx` and `dy`. The opposite side stays in place.
  */
-export function resizeRect(
+export function resizeWindowRect(
   start: WindowRect,
-  edge: Edge,
+  edge: WindowEdge,
   dx: number,
   dy: number,
   view: PageSize,
-  minH = MODAL_MIN.h,
+  minH = WINDOW_MIN_SIZE.h,
 ): WindowRect {
   let { x, y, w, h } = start
   const [right, bottom] = [x + w, y + h]
@@ -57,18 +65,18 @@ export function resizeRect(
   if (edge.includes('s')) h = Math.min(bottom + dy, view.h - WINDOW_MARGIN) - y
   if (edge.includes('w')) w = right - Math.max(x + dx, WINDOW_MARGIN)
   if (edge.includes('n')) h = bottom - Math.max(y + dy, WINDOW_MARGIN)
-  w = Math.max(w, MODAL_MIN.w)
+  w = Math.max(w, WINDOW_MIN_SIZE.w)
   h = Math.max(h, minH)
   if (edge.includes('w')) x = right - w
   if (edge.includes('n')) y = bottom - h
-  return fitRect({ x, y, w, h }, view, minH)
+  return fitIntoPage({ x, y, w, h }, view, minH)
 }
 
 /**
  * Remembers where the window was and which collection it showed, until the page is reloaded. The window then opens in
  * the same state.
  */
-export const modalSession: { rect: WindowRect | null; collection: string | null } = {
+export const rememberedWindow: { rect: WindowRect | null; collection: string | null } = {
   rect: null,
   collection: null,
 }

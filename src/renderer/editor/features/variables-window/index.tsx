@@ -1,4 +1,4 @@
 import type { Feature } from '../../registry.ts'
-import { LocalVariables } from './LocalVariables.tsx'
+import { VariablesWindow } from './LocalVariables.tsx'
 
-export const feature: Feature = { places: { 'over.variables': LocalVariables } }
+export const feature: Feature = { places: { 'over.variables': VariablesWindow } }

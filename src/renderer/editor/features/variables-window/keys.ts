@@ -8,7 +8,11 @@ import type { WindowModel } from './window-model.ts'
  * Handles keys that are pressed in the variables window. Shortcuts use the same physical keys as in the rest of the
  * editor.
  */
-export function onWindowKey(event: KeyboardEvent<HTMLElement>, model: WindowModel, close: () => void): void {
+export function handleWindowKey(
+  event: KeyboardEvent<HTMLElement>,
+  model: WindowModel,
+  close: () => void,
+): void {
   const { key, shiftKey, altKey } = event
   const code = toBindingCode(event.code)
   // Menus and popovers over the window handle their own keys.

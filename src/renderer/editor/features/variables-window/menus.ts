@@ -24,8 +24,8 @@ import {
   ungroupVariables,
   valueInMode,
 } from '../../variables/index.ts'
-import { atEnds, type Move, moveBefore, siblingsOf } from './moves.ts'
-import { type Choice, type Choices, SHORTCUTS, type WindowModel } from './window-model.ts'
+import { includesEnds, insertionPointOf, type MoveDirection, variablesInSameGroup } from './moves.ts'
+import { type MenuItem, type MenuItems, SHORTCUT_LABELS, type WindowModel } from './window-model.ts'
 
 /** Entries of the context menus in the variables window. */
 
@@ -33,15 +33,15 @@ import { type Choice, type Choices, SHORTCUTS, type WindowModel } from './window
  * Returns the menu for one or more variables. `ids` are the variables that it applies to. `mode` is the column of the
  * value that was clicked; null if the click was elsewhere or the value can't be changed.
  */
-export function variableChoices(
+export function variableMenu(
   model: WindowModel,
   variable: EditorVariable,
   ids: readonly string[],
   anchor: DOMRect,
   mode: string | null,
-): Choices {
+): MenuItems {
   const { ed, collection, variables, readOnly, extended } = model
-  const copy: Choice = { label: t('Copy'), shortcut: SHORTCUTS.copy, run: () => model.copy(ids) }
+  const copy: MenuItem = { label: t('Copy'), shortcut: SHORTCUT_LABELS.copy, run: () => model.copy(ids) }
   if (!collection || readOnly) return [copy]
   const value = mode === null ? [] : [aliasMenuItem(model, variable, mode, anchor), '-' as const]
   const several = ids.length > 1
@@ -61,20 +61,20 @@ export function variableChoices(
           ),
       },
     ]
-  const siblings = siblingsOf(variables, variable)
-  const { first, last } = atEnds(siblings, ids)
-  const move = (label: string, where: Move, disabled: boolean): Choice => ({
+  const siblings = variablesInSameGroup(variables, variable)
+  const { first, last } = includesEnds(siblings, ids)
+  const move = (label: string, where: MoveDirection, disabled: boolean): MenuItem => ({
     label,
     disabled,
     run() {
-      const before = moveBefore(variables, siblings, ids, where)
+      const before = insertionPointOf(variables, siblings, ids, where)
       if (before !== undefined) moveVariables(ed, ids, before)
     },
   })
   return [
     ...value,
     copy,
-    { label: t('Paste'), shortcut: SHORTCUTS.paste, run: () => void model.paste() },
+    { label: t('Paste'), shortcut: SHORTCUT_LABELS.paste, run: () => void model.paste() },
     {
       label: t('New group with selection'),
       run() {
@@ -98,7 +98,7 @@ export function variableChoices(
     move(t('Move to bottom'), 'bottom', last),
     {
       label: several ? t('Duplicate variables') : t('Duplicate'),
-      shortcut: SHORTCUTS.duplicate,
+      shortcut: SHORTCUT_LABELS.duplicate,
       run: () => model.duplicate(ids),
     },
     '-',
@@ -114,18 +114,21 @@ function aliasMenuItem(
   variable: EditorVariable,
   mode: string,
   anchor: DOMRect,
-): Choice {
+): MenuItem {
   const value = valueInMode(variable, mode, collection ?? undefined)
   if (value.kind === 'literal')
     return {
       label: t('Create alias'),
       run: () => set({ popover: { kind: 'alias', variable: variable.id, mode, anchor } }),
     }
-  return { label: t('Clear alias'), run: () => clearAlias(ed, assets, variable.id, mode, value.id) }
+  return {
+    label: t('Clear alias'),
+    run: () => replaceAliasWithValue(ed, assets, variable.id, mode, value.id),
+  }
 }
 
 /** Replaces an alias with the value that it currently stands for. */
-export function clearAlias(
+export function replaceAliasWithValue(
   ed: WindowModel['ed'],
   { lookup }: WindowModel['assets'],
   variable: string,
@@ -136,10 +139,10 @@ export function clearAlias(
   if (resolvedValue !== null) setVariableValue(ed, variable, mode, { kind: 'literal', value: resolvedValue })
 }
 
-export function modeChoices(model: WindowModel, collection: EditorCollection, mode: string): Choices {
+export function modeMenu(model: WindowModel, collection: EditorCollection, mode: string): MenuItems {
   const { ed, readOnly, set } = model
   const { id, modes } = collection
-  const exporting: Choice = { label: t('Export mode'), run: () => exportModes(ed, id, [mode]) }
+  const exporting: MenuItem = { label: t('Export mode'), run: () => exportModes(ed, id, [mode]) }
   if (readOnly) return [exporting]
   const i = modes.findIndex((each) => each.id === mode)
   const inherited = collection.parent !== null
@@ -188,11 +191,7 @@ export function modeChoices(model: WindowModel, collection: EditorCollection, mo
   ]
 }
 
-export function collectionChoices(
-  model: WindowModel,
-  collection: EditorCollection,
-  anchor: DOMRect,
-): Choices {
+export function collectionMenu(model: WindowModel, collection: EditorCollection, anchor: DOMRect): MenuItems {
   const { ed, assets, viewing, set, show } = model
   const { id } = collection
   const library = !!collection.node.sourceLibraryKey
@@ -241,7 +240,7 @@ export function collectionChoices(
   ]
 }
 
-export function groupChoices({ ed, collection, set, show }: WindowModel, group: string): Choices {
+export function groupMenu({ ed, collection, set, show }: WindowModel, group: string): MenuItems {
   if (!collection) return []
   const { id } = collection
   return [

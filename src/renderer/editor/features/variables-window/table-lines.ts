@@ -32,11 +32,11 @@ function rowOf(variable: EditorVariable): TableRow {
  * Returns the rows of a collection's variables in the order of the table: the variables of a group come before its
  * subgroups.
  */
-export const inTable = (variables: readonly EditorVariable[]): TableRow[] =>
+export const sortedTableRows = (variables: readonly EditorVariable[]): TableRow[] =>
   sortByGroup(variables, (variable) => rowOf(variable).group).map(rowOf)
 
 /** Returns the tree of groups in these rows, with the number of variables in each group. */
-export function groupsIn(all: readonly TableRow[]): NameGroup[] {
+export function groupTreeOf(all: readonly TableRow[]): NameGroup[] {
   const countByPath = new Map<string, number>()
   for (const { group } of all) countByPath.set(group, (countByPath.get(group) ?? 0) + 1)
   const counted = (group: NameGroup): NameGroup => {
@@ -51,7 +51,7 @@ export function groupsIn(all: readonly TableRow[]): NameGroup[] {
  * Returns the lines that the table shows: the variables that match the search, below the headings of their groups.
  * `shownGroup` limits them to one group; if it is empty, all groups are included.
  */
-export function tableLines(all: readonly TableRow[], shownGroup: string, query: string): TableLines {
+export function filterTableLines(all: readonly TableRow[], shownGroup: string, query: string): TableLines {
   const matches = query.trim() ? createNameMatcher(query) : () => true
   const lines: TableLine[] = []
   const order: string[] = []
@@ -69,5 +69,5 @@ export function tableLines(all: readonly TableRow[], shownGroup: string, query: 
 }
 
 /** Returns the index of a variable's line, or -1 if the table doesn't show it. */
-export const lineOf = ({ lines }: TableLines, wanted: { id: string } | null): number =>
+export const lineIndexOf = ({ lines }: TableLines, wanted: { id: string } | null): number =>
   wanted ? lines.findIndex((line) => 'variable' in line && line.variable.id === wanted.id) : -1

@@ -18,27 +18,27 @@ import {
   variablesOfCollection,
   variablesToClipboardText,
 } from '../../variables/index.ts'
-import { modalSession } from './geometry.ts'
-import { inTable, type TableLines, type TableRow, tableLines } from './table-lines.ts'
+import { rememberedWindow } from './geometry.ts'
+import { filterTableLines, sortedTableRows, type TableLines, type TableRow } from './table-lines.ts'
 
 /** State and actions of the variables window, which all its components share. */
 
-export interface Choice {
+export interface MenuItem {
   label: string
   run: () => void
   disabled?: boolean
   shortcut?: string
 }
-export type Choices = readonly (Choice | '-')[]
+export type MenuItems = readonly (MenuItem | '-')[]
 
-export interface Renaming {
+export interface RenameTarget {
   kind: 'collection' | 'mode' | 'group' | 'variable'
   /** The id of the collection, mode or variable, or the path of the group. */
   id: string
 }
 
 /** A value in the table, identified by its variable and mode. */
-export interface CellPlace {
+export interface CellPosition {
   variable: string
   mode: string
 }
@@ -46,7 +46,7 @@ export interface CellPlace {
 export type OpenPopover = { anchor: DOMRect } & (
   | { kind: 'variable'; id: string }
   | { kind: 'variables'; ids: readonly string[] }
-  | ({ kind: 'alias' | 'color' | 'easing' } & CellPlace)
+  | ({ kind: 'alias' | 'color' | 'easing' } & CellPosition)
   | { kind: 'reorder' }
 )
 
@@ -54,9 +54,9 @@ interface WindowState {
   collection: string | null
   group: string
   query: string
-  menu: { x: number; y: number; choices: Choices } | null
-  renaming: Renaming | null
-  editing: CellPlace | null
+  menu: { x: number; y: number; choices: MenuItems } | null
+  renaming: RenameTarget | null
+  editing: CellPosition | null
   popover: OpenPopover | null
 }
 
@@ -96,11 +96,11 @@ export interface WindowModel extends Omit<WindowState, 'collection'> {
   /** Moves the keyboard focus back to the window. */
   focus: () => void
   /** Handles a click on a row. Shift, Ctrl and Cmd select several rows. */
-  pick: (id: string, event: MouseEvent) => void
+  onRowClick: (id: string, event: MouseEvent) => void
   /** Selects the row that the user reached with an arrow key. With `extend`, all rows up to it are selected. */
   step: (id: string, extend: boolean) => void
   /** Selects variables that were just created, and scrolls to them. */
-  choose: (ids: readonly string[]) => void
+  selectCreated: (ids: readonly string[]) => void
   scrollTo: (id: string) => void
   copy: (ids: readonly string[]) => void
   paste: () => Promise<void>
@@ -108,7 +108,7 @@ export interface WindowModel extends Omit<WindowState, 'collection'> {
   duplicate: (ids: readonly string[]) => void
 }
 
-export const SHORTCUTS = {
+export const SHORTCUT_LABELS = {
   copy: formatShortcut(['mod', 'c']),
   paste: formatShortcut(['mod', 'v']),
   duplicate: formatShortcut(['shift', 'enter']),
@@ -117,17 +117,17 @@ export const SHORTCUTS = {
 const WindowContext = createContext<WindowModel | null>(null)
 export const WindowProvider = WindowContext
 
-export function useWindow(): WindowModel {
+export function useVariablesWindow(): WindowModel {
   const model = useContext(WindowContext)
   if (!model) throw new Error('The variables window is closed')
   return model
 }
 
-export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel {
+export function createVariablesWindowModel(root: RefObject<HTMLElement | null>): WindowModel {
   const ed = useEditor()
   const assets = useLocalAssets()
   const isDev = useUi((ui) => ui.mode === 'dev')
-  const [state, setState] = useState(() => ({ ...INITIAL_STATE, collection: modalSession.collection }))
+  const [state, setState] = useState(() => ({ ...INITIAL_STATE, collection: rememberedWindow.collection }))
   const set = (patch: Partial<WindowState>) => setState((now) => ({ ...now, ...patch }))
 
   const listed = [...assets.collections, ...assets.library.collections]
@@ -138,8 +138,8 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
   )
   // If the shown group no longer exists, show all variables.
   const group = variables.some(({ name }) => name.startsWith(`${state.group}/`)) ? state.group : ''
-  const rows = useMemo(() => inTable(variables), [variables])
-  const table = useMemo(() => tableLines(rows, group, state.query), [rows, group, state.query])
+  const rows = useMemo(() => sortedTableRows(variables), [variables])
+  const table = useMemo(() => filterTableLines(rows, group, state.query), [rows, group, state.query])
   const selection = useSelection(table.order)
   const [focused, setFocused] = useState<string | null>(null)
   const [reveal, setReveal] = useState<WindowModel['reveal']>(null)
@@ -174,13 +174,13 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
     locked,
     set,
     show(id, path = '') {
-      modalSession.collection = id
+      rememberedWindow.collection = id
       set({ collection: id, group: path, editing: null })
       // Extensions list the same variables as their parent, so the selection would otherwise remain.
       if (id !== collection?.id) selection.clear()
     },
     focus: () => root.current?.focus({ preventScroll: true }),
-    pick(id, event) {
+    onRowClick(id, event) {
       const { shiftKey, ctrlKey, metaKey } = event
       selection.select(
         id,
@@ -193,7 +193,7 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
       setFocused(id)
       setReveal({ id })
     },
-    choose,
+    selectCreated: choose,
     scrollTo: (id) => setReveal({ id }),
     copy(ids) {
       if (!checkExportAllowed(ed)) return

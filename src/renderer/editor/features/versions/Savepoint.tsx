@@ -5,13 +5,13 @@ import { Button, Dialog, showToast, TextArea, TextInput, useT } from '../../../d
 import { useFormDraft } from '../../../drafts.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import type { VersionInfo } from '../../source/contract.ts'
-import { useVersions, versionsChanged } from './history.ts'
+import { reloadVersions, useVersions } from './history.ts'
 
 /**
  * A dialog that saves the current state as a named version. If `version` is given, it edits that version's title and
  * description instead.
  */
-export function Savepoint({ version }: { version: VersionInfo | null }) {
+export function VersionDialog({ version }: { version: VersionInfo | null }) {
   const t = useT()
   const ed = useEditor()
   const { source } = ed
@@ -43,7 +43,7 @@ export function Savepoint({ version }: { version: VersionInfo | null }) {
         showToast({ message: say('Version saved') })
       }
       deleteDraft()
-      versionsChanged()
+      reloadVersions()
       close()
     } catch {
       showToast({ kind: 'error', message: say("The version couldn't be saved") })

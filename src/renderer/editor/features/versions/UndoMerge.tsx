@@ -16,7 +16,7 @@ interface UndoMergeProps {
   onDone: () => void
 }
 
-export function UndoMerge({ ed, branch, versions, merges, onDone }: UndoMergeProps) {
+export function UndoMergeDialog({ ed, branch, versions, merges, onDone }: UndoMergeProps) {
   const t = useT()
   const [busy, setBusy] = useState(false)
   const before = versions.find(({ id }) => id === branch.preMergeVersionId)

@@ -22,9 +22,15 @@ import { checkExportAllowed } from '../../export/access.ts'
 import { createLinkToPlace } from '../../links/link-into.ts'
 import { openFile } from '../../links/open-file.ts'
 import type { VersionInfo } from '../../source/contract.ts'
-import { closeHistory, restoreVersion, useMerges, useVersions, versionsChanged } from './history.ts'
-import { type HistoryRow, historyRows, isBranching, shownVersions, VERSIONS_PAGE } from './rows.ts'
-import { UndoMerge } from './UndoMerge.tsx'
+import { closeHistory, reloadVersions, restoreVersion, useUndoableMerges, useVersions } from './history.ts'
+import {
+  buildHistoryRows,
+  type HistoryRow,
+  isCreatedByBranch,
+  VERSIONS_PER_PAGE,
+  visibleVersions,
+} from './rows.ts'
+import { UndoMergeDialog } from './UndoMerge.tsx'
 import { VersionRow } from './VersionRow.tsx'
 import './versions.css'
 
@@ -41,14 +47,14 @@ export function VersionHistoryPanel() {
   const { source } = ed
   const me = useAccount().state?.user?.id
   const versions = useVersions(ed)
-  const merges = useMerges(ed, versions)
+  const merges = useUndoableMerges(ed, versions)
   const selected = useUi((ui) => ui.historyVersion ?? null)
   const canName = useUi(() => mayManageFile(ed)) && source.updateVersion !== undefined
   const canRestore = !useUi((ui) => ui.viewOnly === true) && source.restoreVersion !== undefined
   const [showAutosaves, setShowAutosaves] = useState(true)
   const [onlyYours, setOnlyYours] = useState(false)
   const [opened, setOpened] = useState<ReadonlySet<string>>(new Set())
-  const [shown, setShown] = useState(VERSIONS_PAGE)
+  const [shown, setShown] = useState(VERSIONS_PER_PAGE)
   const [menu, setMenu] = useState<RowMenu | null>(null)
   const [undoing, setUndoing] = useState<BranchRecord | null>(null)
   const panel = useRef<HTMLElement>(null)
@@ -56,7 +62,7 @@ export function VersionHistoryPanel() {
 
   const rows = useMemo(
     () =>
-      historyRows(
+      buildHistoryRows(
         versions ?? [],
         { showAutosaves, ...(onlyYours && me && { onlyYours: me }) },
         opened,
@@ -72,7 +78,7 @@ export function VersionHistoryPanel() {
     if (event.key === 'Escape' && !menu) return closeHistory(ed)
     if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
     event.preventDefault()
-    const list = shownVersions(rows)
+    const list = visibleVersions(rows)
     const at = list.findIndex(({ id }) => id === selected)
     if (event.key === 'ArrowDown') select(list[Math.min(at + 1, list.length - 1)]?.id ?? null)
     else select(list[at - 1]?.id ?? null)
@@ -94,7 +100,7 @@ export function VersionHistoryPanel() {
     }
   }
   const clear = ({ id }: VersionInfo) =>
-    source.updateVersion!(id, { title: '', description: '' }).then(versionsChanged, () =>
+    source.updateVersion!(id, { title: '', description: '' }).then(reloadVersions, () =>
       showToast({ kind: 'error', message: say("The version couldn't be saved") }),
     )
   const copyLink = async ({ id }: VersionInfo) => {
@@ -106,13 +112,13 @@ export function VersionHistoryPanel() {
     }
   }
   const entriesOf = (version: VersionInfo): MenuEntry[] => {
-    const isNamed = !isBranching(version) && canName
+    const isNamed = !isCreatedByBranch(version) && canName
     const { title, description } = version
     return [
       ...(isNamed ? [{ id: 'name', label: title ? t('Edit version info') : t('Name this version') }] : []),
       {
         id: 'restore',
-        label: isBranching(version) ? t('Restore') : t('Restore this version'),
+        label: isCreatedByBranch(version) ? t('Restore') : t('Restore this version'),
         disabled: !canRestore,
       },
       { id: 'duplicate', label: t('Duplicate'), disabled: !source.duplicateVersion },
@@ -140,7 +146,7 @@ export function VersionHistoryPanel() {
       version={version}
       selected={version.id === selected}
       onClick={() => select(version.id)}
-      onDoubleClick={() => canName && !isBranching(version) && choose(version, 'name')}
+      onDoubleClick={() => canName && !isCreatedByBranch(version) && choose(version, 'name')}
       onMenu={(x, y) => setMenu({ version, x, y })}
     />
   )
@@ -209,7 +215,7 @@ export function VersionHistoryPanel() {
             ),
           )}
           {versions.length > shown && (
-            <Button variant="ghost" fullWidth onClick={() => setShown(shown + VERSIONS_PAGE)}>
+            <Button variant="ghost" fullWidth onClick={() => setShown(shown + VERSIONS_PER_PAGE)}>
               {t('Show older versions')}
             </Button>
           )}
@@ -238,7 +244,7 @@ export function VersionHistoryPanel() {
         />
       )}
       {undoing && (
-        <UndoMerge
+        <UndoMergeDialog
           ed={ed}
           branch={undoing}
           versions={versions ?? []}

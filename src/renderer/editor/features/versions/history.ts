@@ -11,7 +11,7 @@ import { Listeners } from '../../source/listeners.ts'
 const versionListeners = new Listeners()
 
 /** Makes open lists of versions reload. */
-export const versionsChanged = (): void => versionListeners.emit()
+export const reloadVersions = (): void => versionListeners.emit()
 
 /** Returns the file's versions: undefined while they are loading, null if they couldn't be loaded. */
 export function useVersions({ source }: EditorController): readonly VersionInfo[] | null | undefined {
@@ -44,7 +44,7 @@ export function useVersions({ source }: EditorController): readonly VersionInfo[
  * Returns the branches that were merged into this file and whose merge can be undone, by the id of the version that the
  * merge created.
  */
-export function useMerges({ source: { fileKey } }: EditorController, versions: unknown) {
+export function useUndoableMerges({ source: { fileKey } }: EditorController, versions: unknown) {
   const [merges, setMerges] = useState<ReadonlyMap<string, BranchRecord>>(new Map())
   useEffect(() => {
     if (!fileKey || !versions) return
@@ -87,7 +87,7 @@ export async function restoreVersion(
     await source.restoreVersion(version.id, apply, title)
     void librariesOf(ed).reconcile()
     showToast({ message: t('Version restored') })
-    versionsChanged()
+    reloadVersions()
     return true
   } catch (error) {
     console.warn('version history: not restored', error)

@@ -4,7 +4,7 @@ import type { Feature } from '../../registry.ts'
 import type { VersionInfo } from '../../source/contract.ts'
 import { closeHistory } from './history.ts'
 import { VersionPreview } from './Preview.tsx'
-import { Savepoint } from './Savepoint.tsx'
+import { VersionDialog } from './Savepoint.tsx'
 import { VersionHistoryPanel } from './VersionHistoryPanel.tsx'
 import { VersionLayers } from './VersionLayers.tsx'
 
@@ -21,7 +21,7 @@ declare module '../../controller/ui-state.ts' {
 
 function Dialogs() {
   const savepoint = useUi((ui) => ui.savepoint)
-  return savepoint ? <Savepoint version={savepoint.version} /> : null
+  return savepoint ? <VersionDialog version={savepoint.version} /> : null
 }
 
 /** The version history, where users view and restore earlier states of the file. */

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { versionTime } from '../../../../shared/i18n/times.ts'
 import type { VersionInfo } from '../../source/contract.ts'
-import { type HistoryRow, historyRows, shownVersions } from './rows.ts'
+import { buildHistoryRows, type HistoryRow, visibleVersions } from './rows.ts'
 
 const version = (id: string, createdAt: number, rest: Partial<VersionInfo> = {}): VersionInfo => ({
   id,
@@ -28,11 +28,11 @@ const HISTORY = [
 
 it('groups consecutive autosaves, and expands a group that contains the selected one', () => {
   const show = { showAutosaves: true }
-  expect(idsOf(historyRows(HISTORY, show, NONE, null))).toEqual(['f', 'e', 'group-d', 'a'])
-  expect(idsOf(historyRows(HISTORY, show, NONE, 'c'))).toEqual(['f', 'e', 'group-d+', 'a'])
-  expect(idsOf(historyRows(HISTORY.slice(2, 5), show, NONE, null))).toEqual(['group-d+'])
-  expect(idsOf(historyRows(HISTORY, { showAutosaves: false }, NONE, null))).toEqual(['e', 'a'])
-  const ids = shownVersions(historyRows(HISTORY, show, new Set(['group-d']), null)).map(({ id }) => id)
+  expect(idsOf(buildHistoryRows(HISTORY, show, NONE, null))).toEqual(['f', 'e', 'group-d', 'a'])
+  expect(idsOf(buildHistoryRows(HISTORY, show, NONE, 'c'))).toEqual(['f', 'e', 'group-d+', 'a'])
+  expect(idsOf(buildHistoryRows(HISTORY.slice(2, 5), show, NONE, null))).toEqual(['group-d+'])
+  expect(idsOf(buildHistoryRows(HISTORY, { showAutosaves: false }, NONE, null))).toEqual(['e', 'a'])
+  const ids = visibleVersions(buildHistoryRows(HISTORY, show, new Set(['group-d']), null)).map(({ id }) => id)
   expect(ids).toEqual(['f', 'e', 'd', 'c', 'b', 'a'])
 })
 
@@ -43,8 +43,8 @@ it('limits the number of versions before it leaves out those of other people', (
     version('old', 1, named),
   ]
   const filter = { showAutosaves: true, onlyYours: 'me' }
-  expect(idsOf(historyRows(list, filter, NONE, null))).toEqual(['mine', 'old'])
-  expect(idsOf(historyRows(list, filter, NONE, null, 2))).toEqual(['mine'])
+  expect(idsOf(buildHistoryRows(list, filter, NONE, null))).toEqual(['mine', 'old'])
+  expect(idsOf(buildHistoryRows(list, filter, NONE, null, 2))).toEqual(['mine'])
 })
 
 it('shows the date only if it isn’t today, and the year only if it isn’t this year', () => {

@@ -2,7 +2,7 @@ import { t } from '../../../../shared/i18n/index.ts'
 import type { VersionInfo } from '../../source/contract.ts'
 
 /** The number of versions that the list shows at first. "Show older versions" adds as many again. */
-export const VERSIONS_PAGE = 100
+export const VERSIONS_PER_PAGE = 100
 
 export interface VersionFilter {
   showAutosaves: boolean
@@ -18,12 +18,12 @@ export type HistoryRow =
  * Returns the rows of the version history. Consecutive autosaves form a group that can be expanded. `versions` are
  * sorted from newest to oldest.
  */
-export function historyRows(
+export function buildHistoryRows(
   versions: readonly VersionInfo[],
   { showAutosaves, onlyYours }: VersionFilter,
   openedGroups: ReadonlySet<string>,
   selected: string | null,
-  limit = VERSIONS_PAGE,
+  limit = VERSIONS_PER_PAGE,
 ): HistoryRow[] {
   const kept = versions
     .slice(0, limit)
@@ -58,11 +58,11 @@ export function historyRows(
  * Returns the versions that the list shows, without those in collapsed groups. The arrow keys go through them in this
  * order.
  */
-export const shownVersions = (rows: readonly HistoryRow[]): VersionInfo[] =>
+export const visibleVersions = (rows: readonly HistoryRow[]): VersionInfo[] =>
   rows.flatMap((row) => (row.type === 'version' ? [row.version] : row.open ? row.versions : []))
 
 /** Whether the version was created automatically when a branch was created, merged or updated. */
-export const isBranching = ({ kind }: VersionInfo) =>
+export const isCreatedByBranch = ({ kind }: VersionInfo) =>
   kind === 'branch' || kind === 'merge' || kind === 'update'
 
 const DEFAULT_TITLES: Readonly<Record<VersionInfo['kind'], string>> = {

@@ -8,7 +8,7 @@ import {
 } from '../../agents/calls/env.ts'
 import { EXPORT_FORBIDDEN_ERROR, isExportAllowed } from '../../controller/permissions.ts'
 import type { VersionInfo, VersionInput } from '../../source/contract.ts'
-import { restoreVersion, versionsChanged } from './history.ts'
+import { reloadVersions, restoreVersion } from './history.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
@@ -46,14 +46,14 @@ async function saveVersion(env: ToolEnv, { id, title, description }: Args): Prom
   if (id != null) {
     if (!source.updateVersion) return rejectCall("Versions can't be renamed here.")
     const updated = await source.updateVersion(requireText(id, 'id', 200), input)
-    versionsChanged()
+    reloadVersions()
     return createTextResult({ updated: toolOutputOf(updated) })
   }
   if (!source.saveVersion) return rejectCall("Versions can't be saved here.")
   // Save all pending edits first, so that the version includes them.
   await ed.flush()
   const saved = await source.saveVersion(input)
-  versionsChanged()
+  reloadVersions()
   return createTextResult({ saved: toolOutputOf(saved) })
 }
 

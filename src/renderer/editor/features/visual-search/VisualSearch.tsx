@@ -62,7 +62,7 @@ const createSearch = (ed: EditorController) =>
     models: editorBridge()?.ai ?? null,
     source: ed.source.fileKey ? editorSearchSource(ed, ed.source.fileKey) : null,
     decode: decodeSearchImage,
-    indexNow: indexNextPart,
+    indexMoreDesigns: indexNextPart,
   })
 
 function SearchWindow({ layer }: { layer?: { nodeId: string; name: string } | null }) {
@@ -73,8 +73,8 @@ function SearchWindow({ layer }: { layer?: { nodeId: string; name: string } | nu
   const state = useSyncExternalStore(search.state.subscribe, search.state.get)
   const { hits, image, error, models } = state
   useEffect(() => {
-    const off = search.followModels()
-    if (layer !== undefined) void search.takeLayer(layer)
+    const off = search.watchModels()
+    if (layer !== undefined) void search.findSimilarTo(layer)
     return () => {
       off()
       search.dispose()
@@ -87,7 +87,7 @@ function SearchWindow({ layer }: { layer?: { nodeId: string; name: string } | nu
     if (!file) return
     event.preventDefault()
     event.stopPropagation()
-    void search.takePicture(file)
+    void search.searchByFile(file)
   }
   const content = useRef<HTMLDivElement>(null)
   /**
@@ -97,7 +97,7 @@ function SearchWindow({ layer }: { layer?: { nodeId: string; name: string } | nu
   const focusField = () => content.current?.querySelector('input')?.focus()
   const download = () => {
     focusField()
-    void search.download()
+    void search.downloadModels()
   }
   const removeImage = () => {
     focusField()
@@ -187,7 +187,7 @@ function SearchFilters({ search }: { search: VisualSearch }) {
           { value: '', label: t('All files') },
           ...enabled.map((key) => ({ value: key, label: names.get(key) ?? t('Library') })),
         ]}
-        onChange={(next) => search.narrow({ library: next })}
+        onChange={(next) => search.setFilters({ library: next })}
       />
       <Select
         label={t('Sort by')}
@@ -198,7 +198,7 @@ function SearchFilters({ search }: { search: VisualSearch }) {
           { value: 'relevance', label: t('Most relevant') },
           { value: 'modified', label: t('Last modified') },
         ]}
-        onChange={(next) => search.narrow({ sort: next })}
+        onChange={(next) => search.setFilters({ sort: next })}
       />
     </div>
   )

@@ -1,14 +1,14 @@
 import { expect, test, vi } from 'vitest'
 import type { SearchHit, SearchQuery } from '../../../../shared/store/index.ts'
 import type { Embedder } from '../../search/embedder.ts'
-import { VisualSearch, type VisualSearchParts } from './search.ts'
+import { VisualSearch, type VisualSearchServices } from './search.ts'
 
 const hit = (nodeId: string) => ({ doc: { fileKey: 'f', nodeId, name: nodeId }, score: 1 }) as SearchHit
 const image = { width: 1, height: 1, pixels: new Uint8ClampedArray(4) }
 const vector = async () => new Float32Array(1)
 const embedder: Embedder = { image: vector, embedTextForImages: vector, text: vector }
 
-function open(parts: Partial<VisualSearchParts> = {}) {
+function open(parts: Partial<VisualSearchServices> = {}) {
   const query = vi.fn(async (_query: SearchQuery) => [hit('a'), hit('b')])
   const search = new VisualSearch({
     repo: { query },
@@ -16,7 +16,7 @@ function open(parts: Partial<VisualSearchParts> = {}) {
     models: null,
     source: { fileKey: 'f', pixels: async (nodeId) => (nodeId === 'empty' ? null : image) },
     decode: async () => image,
-    indexNow: async () => false,
+    indexMoreDesigns: async () => false,
     ...parts,
   })
   return { search, query, state: search.state.get }
@@ -41,11 +41,11 @@ test('shows the results of the latest search, even if an earlier one finishes la
 
 test('leaves a layer out of the designs that are similar to it', async () => {
   const { search, state } = open()
-  await search.takeLayer({ nodeId: 'a', name: 'Card' })
+  await search.findSimilarTo({ nodeId: 'a', name: 'Card' })
   expect([state().image?.label, state().hits]).toEqual(['Card', [hit('b')]])
-  await search.takeLayer(null)
+  await search.findSimilarTo(null)
   expect([state().error, state().hits]).toEqual(['Select a layer to find more like it.', null])
-  await search.takeLayer({ nodeId: 'empty', name: '' })
+  await search.findSimilarTo({ nodeId: 'empty', name: '' })
   expect(state().error).toBe("The selection couldn't be drawn.")
 })
 
@@ -57,9 +57,9 @@ test('without the models, finds names by text, and asks for the download to sear
     false,
     { sort: 'relevance', limit: 120, text: 'login' },
   ])
-  await search.takePicture(new Blob())
+  await search.searchByFile(new Blob())
   expect(state()).toMatchObject({ error: 'Download the models to search with an image.', hits: null })
   const broken = open({ decode: async () => Promise.reject(new Error('no picture')) })
-  await broken.search.takePicture(new Blob())
+  await broken.search.searchByFile(new Blob())
   expect(broken.state().error).toBe("The image couldn't be read.")
 })

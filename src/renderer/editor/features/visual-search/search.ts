@@ -35,7 +35,7 @@ export interface VisualSearchState {
   models: SearchModelsState | null
 }
 
-export interface VisualSearchParts {
+export interface VisualSearchServices {
   repo: Pick<SearchRepository, 'query'>
   embedder(): Promise<Embedder | null>
   models: ModelCalls | null
@@ -43,7 +43,7 @@ export interface VisualSearchParts {
   source: Pick<SearchSource, 'fileKey' | 'pixels'> | null
   decode(file: Blob): Promise<EnginePixels>
   /** Adds some more designs of the open file to the search index. Resolves to true if others remain. */
-  indexNow(): Promise<boolean>
+  indexMoreDesigns(): Promise<boolean>
 }
 
 const MAX_RESULTS = 120
@@ -62,17 +62,17 @@ export class VisualSearch {
     library: '',
     models: null,
   })
-  readonly #parts: VisualSearchParts
+  readonly #parts: VisualSearchServices
   /** The number of the latest search. Results of earlier ones are ignored. */
   #latest = 0
   #typingTimer: ReturnType<typeof setTimeout> | undefined
   #closed = false
 
-  constructor(parts: VisualSearchParts) {
+  constructor(parts: VisualSearchServices) {
     this.#parts = parts
   }
 
-  async readModels(): Promise<void> {
+  async updateModels(): Promise<void> {
     this.state.set({ models: await searchModelsState(this.#parts.models) })
   }
 
@@ -80,11 +80,11 @@ export class VisualSearch {
    * Keeps `state.models` up to date while models are downloaded or removed, for example in the settings. Returns a
    * function that ends this.
    */
-  followModels(): () => void {
-    void this.readModels()
+  watchModels(): () => void {
+    void this.updateModels()
     const off = this.#parts.models?.onModelState(async ({ id, state }) => {
       if (!SEARCH_MODELS.includes(id)) return
-      await this.readModels()
+      await this.updateModels()
       if (state === 'ready' && this.state.get().models?.state === 'ready') await this.search()
     })
     return off ?? (() => {})
@@ -98,7 +98,7 @@ export class VisualSearch {
     this.#typingTimer = setTimeout(() => void this.search(), TYPING_PAUSE_MS)
   }
 
-  narrow(to: Partial<Pick<VisualSearchState, 'sort' | 'library'>>): void {
+  setFilters(to: Partial<Pick<VisualSearchState, 'sort' | 'library'>>): void {
     this.state.set(to)
     void this.search()
   }
@@ -133,7 +133,7 @@ export class VisualSearch {
   }
 
   /** Finds designs that look similar to a layer. */
-  async takeLayer(layer: { nodeId: string; name: string } | null): Promise<void> {
+  async findSimilarTo(layer: { nodeId: string; name: string } | null): Promise<void> {
     const { source } = this.#parts
     if (!layer || !source) return this.#fail(t('Select a layer to find more like it.'))
     const { nodeId, name } = layer
@@ -145,7 +145,7 @@ export class VisualSearch {
     await this.#show({ pixels, label: name || t('Selection'), origin })
   }
 
-  async takePicture(file: Blob): Promise<void> {
+  async searchByFile(file: Blob): Promise<void> {
     const own = ++this.#latest
     try {
       const pixels = await this.#parts.decode(file)
@@ -155,22 +155,22 @@ export class VisualSearch {
     }
   }
 
-  async download(): Promise<void> {
-    const { models, indexNow } = this.#parts
+  async downloadModels(): Promise<void> {
+    const { models, indexMoreDesigns } = this.#parts
     const known = this.state.get().models
     if (!models || !known || known.state === 'downloading') return
     const setModels = (state: SearchModelsState) => this.state.set({ models: state })
     setModels({ ...known, state: 'downloading', received: 0 })
     try {
       await downloadSearchModels(models, setModels)
-      await this.readModels()
+      await this.updateModels()
     } catch (error) {
       return setModels({ ...known, state: 'error', error: (error as Error).message })
     }
     // Repeat the search with the new models, then add the open file to the index piece by piece.
     void this.search()
     const indexMore = () =>
-      indexNow().catch((error) => {
+      indexMoreDesigns().catch((error) => {
         console.warn('visual search: indexing failed', error)
         return false
       })

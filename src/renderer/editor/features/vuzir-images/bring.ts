@@ -38,7 +38,7 @@ const TOKEN_ERRORS: ReadonlySet<VuzirErrorCode> = new Set([
 /**
  * Completes a paste from Vuzir: downloads the images of the pasted layers, and says how many instances became frames.
  */
-export async function afterVuzirPaste(ed: EditorController, report: VuzirPasteReport): Promise<void> {
+export async function completeVuzirPaste(ed: EditorController, report: VuzirPasteReport): Promise<void> {
   if (report.detached > 0) {
     showToast({
       message: tp(
@@ -48,10 +48,10 @@ export async function afterVuzirPaste(ed: EditorController, report: VuzirPasteRe
       ),
     })
   }
-  if (report.images.length > 0) await bringPastedVuzirImages(ed, report.fileKey, report.images)
+  if (report.images.length > 0) await downloadPastedImages(ed, report.fileKey, report.images)
 }
 
-export async function bringPastedVuzirImages(
+export async function downloadPastedImages(
   ed: EditorController,
   fileKey: string | undefined,
   hashes: readonly string[],

@@ -5,7 +5,7 @@ import { currentToast, dismissToast } from '../../../design/index.ts'
 import { createWebVuzirClient } from '../../../vuzir/client.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { createMemoryImageStore } from '../../source/image-store.ts'
-import { bringPastedVuzirImages, type ConnectPrompt } from './bring.ts'
+import { type ConnectPrompt, downloadPastedImages } from './bring.ts'
 
 const [found, lost] = ['a'.repeat(40), 'b'.repeat(40)]
 const PNG = new Uint8Array([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 0, 0, 0, 0])
@@ -63,7 +63,7 @@ function editor() {
 test('downloads pasted images once the user has entered a token, and updates the fills that use them', async () => {
   const { ed, engine, state, arrived } = editor()
   const { client, asked } = service(null)
-  await bringPastedVuzirImages(ed, 'file', [found, lost], client)
+  await downloadPastedImages(ed, 'file', [found, lost], client)
   expect(asked).toEqual([])
   expect(state.vuzirConnect!.pending.count).toBe(2)
   expect(await client.connect('x'.repeat(20))).toMatchObject({ ok: true })
@@ -77,7 +77,7 @@ test('downloads pasted images once the user has entered a token, and updates the
   const [paint] = text.textData!.styleOverrideTable![0]!.fillPaints!
   expect(paint!.image!.hash).toEqual(bytesOf(kept!))
   const before = asked.length
-  await bringPastedVuzirImages(ed, 'file', [kept!], client)
+  await downloadPastedImages(ed, 'file', [kept!], client)
   expect(asked).toHaveLength(before)
 })
 
@@ -91,7 +91,7 @@ test('asks for another token if that may help, and shows other errors', async ()
     const { ed, state } = editor()
     const { client } = service(new Response('{}', { status }))
     await client.connect('x'.repeat(20))
-    await bringPastedVuzirImages(ed, 'file', [found], client)
+    await downloadPastedImages(ed, 'file', [found], client)
     expect(state.vuzirConnect?.reason ?? null).toBe(reason)
     const toast = currentToast()
     if (message) expect(toast!.message).toContain(message)

@@ -5,7 +5,7 @@ import { currentToast } from '../../../design/index.ts'
 import { replaceInLayers } from '../../features/find/replace.ts'
 import { readPageForFind } from '../../features/find/rows.ts'
 import { findLayers } from '../../features/find/search.ts'
-import { placeTemplate } from '../../features/social-templates/place.ts'
+import { insertTemplateAsPost } from '../../features/social-templates/place.ts'
 import type { ImportedImage } from '../../images/import.ts'
 import { localAssets } from '../../variables/variable-index.ts'
 import { postsInOrder, socialOf } from '../board.ts'
@@ -249,7 +249,7 @@ test('a post that becomes a template keeps its position and name', async () => {
 test('clicking a template several times adds slides to one carousel', async () => {
   const { post } = await finishedPost()
   const { key } = save(post, { formats: ['instagram.carousel'] })
-  const press = () => placeTemplate(ed, { key }, { brand: null, formatId: 'instagram.carousel' })
+  const press = () => insertTemplateAsPost(ed, { key }, { brand: null, formatId: 'instagram.carousel' })
   const groupOf = (id: string | null) => readPost(ed, id!)!.group!
   const [first, second] = [await press(), await press()]
   expect(groupOf(second)).toEqual({ id: groupOf(first).id, index: 1 })
@@ -262,7 +262,7 @@ test('adds a post from a template even if the file is closed while the photo loa
   const { key } = save(post)
   const { length } = socialOf(ed).now().posts
   vi.spyOn(ed, 'whenFree').mockImplementationOnce(() => new Promise((free) => setTimeout(free, 50, true)))
-  void placeTemplate(ed, { key }, { brand: null, formatId: 'instagram.post' })
+  void insertTemplateAsPost(ed, { key }, { brand: null, formatId: 'instagram.post' })
   await ed.flush('leave')
   expect(socialOf(ed).now().posts).toHaveLength(length + 1)
 })

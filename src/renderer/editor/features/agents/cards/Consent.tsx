@@ -2,8 +2,8 @@ import { type ReactNode, useEffect, useState } from 'react'
 import type { ConsentRequest } from '../../../../../shared/agents/questions.ts'
 import { tp } from '../../../../../shared/i18n/index.ts'
 import { Button, Icon, useT } from '../../../../design/index.ts'
-import { AgentMark } from '../steps/AgentMark.tsx'
-import { type Answered, type Asker, askOf } from './questions.ts'
+import { AgentIcon } from '../steps/AgentMark.tsx'
+import { type AnsweredQuestion, type Asker, questionText } from './questions.ts'
 import './cards.css'
 
 /**
@@ -18,7 +18,7 @@ const MAX_TARGET_LENGTH = 160
  * Returns whether cards should ignore clicks for now. Cards that appear or disappear move all others, so the time
  * starts again whenever the list `cardIds` changes.
  */
-export function useDeaf(cardIds: string): boolean {
+export function useIgnoreEarlyClicks(cardIds: string): boolean {
   const [heard, setHeard] = useState('')
   useEffect(() => {
     const timer = setTimeout(() => setHeard(cardIds), IGNORE_CLICKS_MS)
@@ -27,12 +27,12 @@ export function useDeaf(cardIds: string): boolean {
   return heard !== cardIds
 }
 
-export type AnswerCard = (allow: boolean, remember?: boolean, windowId?: string) => void
+export type AnswerQuestion = (allow: boolean, remember?: boolean, windowId?: string) => void
 
 interface CardProps {
   request: ConsentRequest
   who: Asker
-  answer: AnswerCard
+  answer: AnswerQuestion
   deaf: boolean
 }
 
@@ -50,13 +50,13 @@ function QuestionFrame({
   children,
 }: Omit<CardProps, 'answer'> & { children: ReactNode }) {
   const t = useT()
-  const { what, target, details } = askOf(request)
+  const { what, target, details } = questionText(request)
   const isLong = target.length > MAX_TARGET_LENGTH
   const label = t('{who} wants to {action}', { who: who.name, action: what })
   return (
     <section className="agent-card" role="alertdialog" aria-label={label} data-deaf={deaf ? '' : undefined}>
       <div className="agent-ask">
-        <AgentMark providerId={who.providerId} manager={who.manager} />
+        <AgentIcon providerId={who.providerId} manager={who.manager} />
         <p>
           {label}
           {target && (
@@ -194,7 +194,7 @@ function AccessCard(props: CardProps) {
   )
 }
 
-export function AnsweredLine({ allowed, text }: Answered) {
+export function AnsweredLine({ allowed, text }: AnsweredQuestion) {
   const t = useT()
   return (
     <p className="agent-answered">

@@ -4,9 +4,9 @@ import { tx } from '../../../../../shared/i18n/index.ts'
 import { Button, Checkbox, cx, Icon, TextArea, tooltipProps, useT } from '../../../../design/index.ts'
 import { useDraft } from '../../../../drafts.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
-import { cardForm } from './forms.ts'
+import { findCardForm } from './forms.ts'
 import { ReviewCard } from './ReviewCard.tsx'
-import { useWaitingCard } from './shown.ts'
+import { useCardEvents } from './shown.ts'
 import './cards.css'
 
 /** A question that the manager asks the user. The manager is the agent that gives tasks to other agents. */
@@ -29,8 +29,8 @@ function FormCard({
 }) {
   const t = useT()
   const { studio } = useAgents()
-  const section = useWaitingCard(open)
-  const Form = cardForm(card.kind)
+  const section = useCardEvents(open)
+  const Form = findCardForm(card.kind)
   const title =
     card.kind === 'brand-form'
       ? card.brandId
@@ -61,7 +61,7 @@ function ChoiceCard({ card, open }: { card: Choice; open: boolean }) {
   const { studio } = useAgents()
   const [isKept, setKept] = useState(true)
   const [own, setOwn, forget] = useDraft(`answer:${card.id}`, '')
-  const section = useWaitingCard(open)
+  const section = useCardEvents(open)
   if (card.suggestions) return <SuggestedMessages card={card} />
   const { question, options, answer, disabled = [] } = card
   const remember = card.remember === true && isKept

@@ -5,7 +5,7 @@ import { CHECK_TITLE } from '../../../../../shared/social/problems.ts'
 import { Button, Checkbox, Icon, useT } from '../../../../design/index.ts'
 import { EditorContext } from '../../../controller/controller.ts'
 import { useAgents } from '../agents-context.ts'
-import { useWaitingCard } from './shown.ts'
+import { useCardEvents } from './shown.ts'
 
 const PROBLEM_LABELS: Readonly<Record<string, string>> = {
   ...CHECK_TITLE,
@@ -36,7 +36,7 @@ export function ReviewCard({ card, open }: { card: Review; open: boolean }) {
   const [left, setLeft] = useState<readonly string[]>([])
   const fix = all.filter((id) => !left.includes(id))
   const pinned = useProblemClickedOnCanvas()
-  const section = useWaitingCard(open)
+  const section = useCardEvents(open)
   const marked = useRef<HTMLLIElement>(null)
   useEffect(() => marked.current?.scrollIntoView({ block: 'nearest' }), [pinned])
 
@@ -56,7 +56,7 @@ export function ReviewCard({ card, open }: { card: Review; open: boolean }) {
       <h4>{t('Review')}</h4>
       {items.map(({ nodeId, name, ok, problems }) => (
         <div key={nodeId} className="agent-reviewed">
-          <Thumb
+          <ReviewedFrameImage
             cardId={card.id}
             nodeId={nodeId}
             size={56}
@@ -120,7 +120,7 @@ interface ThumbProps {
 }
 
 /** The image of a frame, with a box around each problem. */
-export function Thumb({ cardId, nodeId, size, boxes }: ThumbProps) {
+export function ReviewedFrameImage({ cardId, nodeId, size, boxes }: ThumbProps) {
   const { studio } = useAgents()
   const [picture, setPicture] = useState<string | null>(null)
   useEffect(() => {

@@ -5,17 +5,17 @@ import { tp } from '../../../../../shared/i18n/index.ts'
 import { useLocale } from '../../../../boot/locale.ts'
 import { Icon, IconButton, Spinner, useT } from '../../../../design/index.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
-import { AgentMark } from '../steps/AgentMark.tsx'
-import { useSeconds } from '../steps/clock.ts'
-import { type ProgressRow, type RunProgress, runProgress } from '../steps/progress.ts'
-import { headLine, spanLabel } from './head-line.ts'
+import { AgentIcon } from '../steps/AgentMark.tsx'
+import { useTimeEachSecond } from '../steps/clock.ts'
+import { computeProgress, type ProgressRow, type RunProgress } from '../steps/progress.ts'
+import { durationBetween, summaryHeading } from './head-line.ts'
 import { useImageRoutes } from './image-routes.ts'
-import { routeText } from './route-text.ts'
+import { agentAndModelText } from './route-text.ts'
 import './dock.css'
 
 const MAX_AGENT_ICONS = 4
 
-export interface RunDockProps {
+export interface AnswerSummaryProps {
   chat: AgentChat
   running: boolean
   /** Scrolls to the card of a task and opens it. */
@@ -26,13 +26,13 @@ export interface RunDockProps {
  * Shows a summary of the last answer in a chat, and of the agents working on it, between the messages and the text
  * field.
  */
-export function RunDock({ chat, running, onReveal }: RunDockProps) {
+export function AnswerSummary({ chat, running, onReveal }: AnswerSummaryProps) {
   const { studio } = useAgents()
   const consents = useAgentsState((state) => state.consents)
   const locale = useLocale()
   // computed again after a change of language, because it contains translated labels
   const progress = useMemo(
-    () => runProgress(chat, { running, consents, ...(studio && { cardOpen: studio.isCardOpen }) }),
+    () => computeProgress(chat, { running, consents, ...(studio && { cardOpen: studio.isCardOpen }) }),
     [chat, running, consents, studio, locale],
   )
   // an answer arrives word by word, but few words change its summary; keeping the old object saves rendering
@@ -46,7 +46,7 @@ export function RunDock({ chat, running, onReveal }: RunDockProps) {
 interface SummaryViewProps {
   tasks: AgentChat['tasks']
   progress: RunProgress
-  reveal: RefObject<RunDockProps['onReveal']>
+  reveal: RefObject<AnswerSummaryProps['onReveal']>
 }
 
 const SummaryView = memo(function Dock({ tasks, progress, reveal }: SummaryViewProps) {
@@ -55,7 +55,7 @@ const SummaryView = memo(function Dock({ tasks, progress, reveal }: SummaryViewP
   const providers = useAgentsState((state) => state.providers)
   const images = useImageRoutes()
   const { live, manager, rows, label, phases } = progress
-  const now = useSeconds(live)
+  const now = useTimeEachSecond(live)
   const key = `${progress.messageId}:${live}`
   const [toggled, setToggled] = useState<{ key: string; open: boolean } | null>(null)
   const isOpen = toggled?.key === key ? toggled.open : live
@@ -64,10 +64,10 @@ const SummaryView = memo(function Dock({ tasks, progress, reveal }: SummaryViewP
   const agentOf = ({ taskId, providerId: id }: ProgressRow) => {
     const task = tasks?.find((one) => one.id === taskId)
     if (id) return providers.find((one) => one.id === id)?.label ?? id
-    return task ? routeText(task, providers, images, name) : ''
+    return task ? agentAndModelText(task, providers, images, name) : ''
   }
   const working = rows.find((row) => row.live)
-  const { title, rest } = headLine(progress, name, working ? agentOf(working) : '')
+  const { title, rest } = summaryHeading(progress, name, working ? agentOf(working) : '')
   return (
     <section className="agent-dock">
       <button
@@ -119,7 +119,7 @@ const MANAGER = 'manager'
 const agentIconKey = ({ kind, providerId }: ProgressRow) =>
   kind === 'image' ? IMAGE : (providerId ?? MANAGER)
 const TaskIcon = ({ mark }: { mark: string }) =>
-  mark === IMAGE ? <Icon name="16.image" /> : <AgentMark providerId={mark} manager={mark === MANAGER} />
+  mark === IMAGE ? <Icon name="16.image" /> : <AgentIcon providerId={mark} manager={mark === MANAGER} />
 
 function agentIconKeys({ manager, rows }: RunProgress, providerId: string | undefined): string[] {
   const marks = manager ? rows.map(agentIconKey) : providerId ? [providerId] : ['agent']
@@ -164,7 +164,8 @@ const STATE_ICON = { done: '16.check', failed: '16.warning', stopped: '16.close'
 function TaskRow({ r, agent, now, onStop, onReveal }: TaskRowProps) {
   const t = useT()
   const { state, startedAt, endedAt } = r
-  const time = state === 'queued' ? '' : spanLabel(startedAt, state === 'running' ? now : (endedAt ?? now))
+  const time =
+    state === 'queued' ? '' : durationBetween(startedAt, state === 'running' ? now : (endedAt ?? now))
   return (
     <div className="agent-dock-row">
       <div

@@ -3,15 +3,15 @@ import type { StudioTask } from '../../../../../shared/agents/chats.ts'
 import { managerNameOf } from '../../../../../shared/agents/manager.ts'
 import { Button, Icon, ignoreDoubleClick, Spinner, TextArea, useT } from '../../../../design/index.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
-import { Changes } from '../chat/Changes.tsx'
-import { stepsOf, taskStep } from '../steps/progress.ts'
+import { AnswerChangesRow } from '../chat/Changes.tsx'
+import { currentStepLabel, toolStepsOf } from '../steps/progress.ts'
 import { ToolRow } from '../steps/ToolRow.tsx'
 import { useImageRoutes } from './image-routes.ts'
-import { routeText } from './route-text.ts'
+import { agentAndModelText } from './route-text.ts'
 import './cards.css'
 
 /** The name of the event that opens the task card that receives it. */
-export const REVEAL_TASK = 'mirelo:reveal-task'
+export const REVEAL_TASK_EVENT = 'mirelo:reveal-task'
 
 /** The tasks that the manager gave to other agents as part of an answer. */
 export function ManagerTasks({ answerId }: { answerId: string }) {
@@ -38,12 +38,12 @@ export function TaskCard({ task }: { task: StudioTask }) {
     const open = () => {
       if (element) element.open = true
     }
-    element?.addEventListener(REVEAL_TASK, open)
-    return () => element?.removeEventListener(REVEAL_TASK, open)
+    element?.addEventListener(REVEAL_TASK_EVENT, open)
+    return () => element?.removeEventListener(REVEAL_TASK_EVENT, open)
   }, [])
 
   const { id, title, state, summary, error } = task
-  const steps = stepsOf(task.worker?.parts ?? [])
+  const steps = toolStepsOf(task.worker?.parts ?? [])
   const isOver = state !== 'queued' && state !== 'running'
   const again = async () => setProblem((await studio?.restartTask(id, prompt)) ?? null)
   return (
@@ -56,8 +56,8 @@ export function TaskCard({ task }: { task: StudioTask }) {
         )}
         <span>
           <strong>{title}</strong>
-          <small>{routeText(task, providers, images, managerNameOf(agents.managerSettings()))}</small>
-          <small>{taskStep(task, waits)}</small>
+          <small>{agentAndModelText(task, providers, images, managerNameOf(agents.managerSettings()))}</small>
+          <small>{currentStepLabel(task, waits)}</small>
         </span>
         <Icon name="16.chevron.right" />
       </summary>
@@ -71,7 +71,7 @@ export function TaskCard({ task }: { task: StudioTask }) {
       {summary && <p>{summary}</p>}
       {error && <p role="alert">{error}</p>}
       {isOver && task.worker?.changes && (
-        <Changes turnId={task.worker.turnId} changes={task.worker.changes} />
+        <AnswerChangesRow turnId={task.worker.turnId} changes={task.worker.changes} />
       )}
       {isOver && studio && task.prompt !== undefined && (
         <div className="agent-own">

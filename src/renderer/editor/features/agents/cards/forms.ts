@@ -10,4 +10,4 @@ const formsByKind = new Map<FormCard['kind'], CardForm>()
 
 export const provideCardForm = (kind: FormCard['kind'], form: CardForm): void =>
   void formsByKind.set(kind, form)
-export const cardForm = (kind: FormCard['kind']): CardForm | undefined => formsByKind.get(kind)
+export const findCardForm = (kind: FormCard['kind']): CardForm | undefined => formsByKind.get(kind)

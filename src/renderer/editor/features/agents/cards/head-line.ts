@@ -3,14 +3,14 @@ import { durationLabel } from '../steps/labels.ts'
 import type { RunProgress } from '../steps/progress.ts'
 
 /** Returns the time between `from` and `to` as text. Empty if one of them is missing or `to` is earlier than `from`. */
-export const spanLabel = (from: number | undefined, to: number | undefined): string =>
+export const durationBetween = (from: number | undefined, to: number | undefined): string =>
   from !== undefined && to !== undefined && to >= from ? durationLabel(Math.floor((to - from) / 1000)) : ''
 
 /**
  * Returns the heading of the summary: which agents are working or have finished, and how long it took. `onlyAgentName` is
  * the name of the agent that has the only running task.
  */
-export function headLine(
+export function summaryHeading(
   progress: RunProgress,
   name: string,
   onlyAgentName: string,
@@ -24,7 +24,7 @@ export function headLine(
     if (count === 1) return { title: t('{name} is working', { name: onlyAgentName || name }), rest }
     return { title: tp(count, '{n} agent working', '{n} agents working'), rest }
   }
-  const rest = spanLabel(startedAt, endedAt)
+  const rest = durationBetween(startedAt, endedAt)
   if (isAlone) {
     if (outcome === 'stopped') return { title: t('Stopped'), rest }
     if (outcome === 'error') return { title: t('Failed'), rest }

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import type { AgentChat } from '../../../../../shared/agents/chats.ts'
 import type { ConsentRequest } from '../../../../../shared/agents/questions.ts'
-import { askOf, askText, questionsOf } from './questions.ts'
+import { answeredQuestionText, openQuestionsOf, questionText } from './questions.ts'
 
 const from = { reqId: 1, chatId: 'c', turnId: 't' }
 
 test('an agent’s text can’t disguise what the agent asks for', () => {
   const access = { capability: 'web', action: 'open a page', target: 'https://a.example\n\u202Emoc.knab' }
-  const asked = askOf({
+  const asked = questionText({
     ...from,
     tool: 'open_page',
     args: { url: `https://a.example/?q=\u202E${'x'.repeat(3000)}` },
@@ -17,8 +17,8 @@ test('an agent’s text can’t disguise what the agent asks for', () => {
   expect(asked.details).toContain('\\u202e')
   expect(asked.details.length).toBeGreaterThan(3000)
   const connector = { connectorId: 'x', connector: 'Site', tool: 'find', args: {} }
-  expect(askOf({ ...from, ...connector }).details).toBe('')
-  expect(askText({ ...from, ...connector }, 'Codex')).toBe('Codex: use find · Site')
+  expect(questionText({ ...from, ...connector }).details).toBe('')
+  expect(answeredQuestionText({ ...from, ...connector }, 'Codex')).toBe('Codex: use find · Site')
 })
 
 test('a chat shows its own questions while its agents are working', () => {
@@ -33,7 +33,7 @@ test('a chat shows its own questions while its agents are working', () => {
     tasks: [{ ...task, state }],
   })
   const consents = [from, { ...from, chatId: 'other' }] as ConsentRequest[]
-  expect(questionsOf(chat('done'), { consents, running: {} })).toEqual([])
-  expect(questionsOf(chat('done'), { consents, running: { c: 't' } })).toEqual([from])
-  expect(questionsOf(chat('running'), { consents, running: {} })).toEqual([from])
+  expect(openQuestionsOf(chat('done'), { consents, running: {} })).toEqual([])
+  expect(openQuestionsOf(chat('done'), { consents, running: { c: 't' } })).toEqual([from])
+  expect(openQuestionsOf(chat('running'), { consents, running: {} })).toEqual([from])
 })

@@ -16,7 +16,7 @@ export interface Asker {
   providerId?: string
   manager?: true
 }
-export interface Answered {
+export interface AnsweredQuestion {
   reqId: number
   chatId: string
   /** The last answer in the chat when the user responded. The response is shown until the next answer begins. */
@@ -29,15 +29,15 @@ export const lastAnswer = (chat: AgentChat | undefined): AnswerMessage | undefin
   chat?.messages.findLast((message): message is AnswerMessage => message.role === 'assistant')
 
 /** Whether an agent is still working for a chat. Its tasks may go on after the manager has answered. */
-export const isAtWork = (chat: AgentChat, running: AgentsState['running']): boolean =>
+export const isAgentWorking = (chat: AgentChat, running: AgentsState['running']): boolean =>
   running[chat.id] !== undefined ||
   (chat.tasks?.some(({ state }) => state === 'queued' || state === 'running') ?? false)
 
-export function questionsOf(
+export function openQuestionsOf(
   chat: AgentChat,
   { consents, running }: Pick<AgentsState, 'consents' | 'running'>,
 ): ConsentRequest[] {
-  if (!isAtWork(chat, running)) return []
+  if (!isAgentWorking(chat, running)) return []
   return consents.filter(({ chatId, turnId }) =>
     chatId
       ? chatId === chat.id
@@ -45,7 +45,7 @@ export function questionsOf(
   )
 }
 
-export function whoAsks(
+export function askerOf(
   { turnId }: Pick<ConsentRequest, 'turnId'>,
   chat: AgentChat,
   agents: Pick<ChatAgents, 'get' | 'managerSettings'>,
@@ -83,14 +83,14 @@ const toSafeText = (text: string): string =>
     sign === '\n' || sign === '\t' ? sign : `\\u${sign.codePointAt(0)!.toString(16).padStart(4, '0')}`,
   )
 
-export interface Ask {
+export interface QuestionText {
   what: string
   target: string
   /** Everything that the agent wants to send, so that the user can read it before allowing it. */
   details: string
 }
 
-export function askOf(request: ConsentRequest): Ask {
+export function questionText(request: ConsentRequest): QuestionText {
   if ('confirm' in request) {
     const { action, target, preview = '' } = request.confirm
     return { what: t(action), target: toSafeLine(target), details: toSafeText(preview) }
@@ -106,7 +106,7 @@ export function askOf(request: ConsentRequest): Ask {
 }
 
 /** Returns the short text that is shown in place of a question after the user has answered it. */
-export function askText(request: ConsentRequest, name: string): string {
-  const { what, target } = askOf(request)
+export function answeredQuestionText(request: ConsentRequest, name: string): string {
+  const { what, target } = questionText(request)
   return [`${name}: ${what}`, target].filter(Boolean).join(' · ')
 }

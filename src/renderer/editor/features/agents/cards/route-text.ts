@@ -8,7 +8,7 @@ import { shortModelName } from '../../../../../shared/ai/model-menu.ts'
 export type ImageRouteInfo = Pick<ImageRouteEntry, 'providerId' | 'label' | 'models'>
 
 /** Returns the name of the agent or service that does a task, followed by its model. */
-export function routeText(
+export function agentAndModelText(
   { kind, route, member }: Pick<StudioTask, 'kind' | 'route' | 'member'>,
   providers: readonly ProviderInfo[],
   images: readonly ImageRouteInfo[],

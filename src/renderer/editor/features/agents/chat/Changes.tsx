@@ -11,7 +11,7 @@ interface ChangesProps {
 }
 
 /** Shows how many layers an answer has changed, with a button to undo or reapply the changes. */
-export function Changes({ turnId, changes }: ChangesProps) {
+export function AnswerChangesRow({ turnId, changes }: ChangesProps) {
   const t = useT()
   const agents = useAgents()
   const { count, state, overwritten = 0 } = changes
@@ -55,7 +55,7 @@ export function Changes({ turnId, changes }: ChangesProps) {
 export const formatTokens = (tokens: number): string =>
   new Intl.NumberFormat(intlLocale(), { notation: 'compact', maximumFractionDigits: 1 }).format(tokens)
 
-export function Credits({ usage }: { usage: TokenUsage }) {
+export function UsedCredits({ usage }: { usage: TokenUsage }) {
   const t = useT()
   const credits = creditsFor('agent', usage)
   const count = credits.toLocaleString(intlLocale())

@@ -4,15 +4,21 @@ import { Button, Icon, prefersReducedMotion, ScrollArea, useT } from '../../../.
 import type { AgentsState } from '../../../agents/chats/state.ts'
 import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
-import { type AnswerCard, AnsweredLine, QuestionCard, useDeaf } from '../cards/Consent.tsx'
-import { type Answered, askText, lastAnswer, questionsOf, whoAsks } from '../cards/questions.ts'
-import { RunDock, type RunDockProps } from '../cards/RunDock.tsx'
-import { REVEAL_TASK } from '../cards/TaskCard.tsx'
-import { AiOff, useAiOff } from '../composer/AiOff.tsx'
+import { AnsweredLine, type AnswerQuestion, QuestionCard, useIgnoreEarlyClicks } from '../cards/Consent.tsx'
+import {
+  type AnsweredQuestion,
+  answeredQuestionText,
+  askerOf,
+  lastAnswer,
+  openQuestionsOf,
+} from '../cards/questions.ts'
+import { AnswerSummary, type AnswerSummaryProps } from '../cards/RunDock.tsx'
+import { REVEAL_TASK_EVENT } from '../cards/TaskCard.tsx'
+import { AiUnavailableNotice, useAiUnavailableReason } from '../composer/AiOff.tsx'
 import { Composer } from '../composer/Composer.tsx'
 import { draftsOf } from '../composer/drafts.ts'
 import { AgentMessage, UserMessage } from './Messages.tsx'
-import { useScroll } from './scroll.ts'
+import { useChatScroll } from './scroll.ts'
 import './chat.css'
 
 const HIGHLIGHT_MS = 1200
@@ -40,7 +46,7 @@ const findChat = ({ chats }: Pick<AgentsState, 'chats'>, chatId: string | null) 
 export function ChatView({ chatId }: { chatId: string | null }) {
   const running = useAgentsState((state) => chatId !== null && state.running[chatId] !== undefined)
   const hasMessages = useAgentsState((state) => !!findChat(state, chatId)?.messages.length)
-  const why = useAiOff()
+  const why = useAiUnavailableReason()
   const list = useRef<HTMLDivElement | null>(null)
   const setList = useCallback((element: HTMLDivElement | null) => {
     list.current = element
@@ -48,7 +54,7 @@ export function ChatView({ chatId }: { chatId: string | null }) {
   const reveal = (taskId: string) => {
     const card = list.current?.querySelector(`[data-task="${CSS.escape(taskId)}"]`)
     if (!card) return
-    card.dispatchEvent(new Event(REVEAL_TASK))
+    card.dispatchEvent(new Event(REVEAL_TASK_EVENT))
     card.scrollIntoView({ block: 'nearest', behavior: prefersReducedMotion() ? 'auto' : 'smooth' })
     card.setAttribute('data-flash', '')
     setTimeout(() => card.removeAttribute('data-flash'), HIGHLIGHT_MS)
@@ -59,14 +65,14 @@ export function ChatView({ chatId }: { chatId: string | null }) {
         {chatId !== null && hasMessages ? (
           <Messages key={chatId} chatId={chatId} />
         ) : why ? (
-          <AiOff why={why} alone />
+          <AiUnavailableNotice why={why} alone />
         ) : (
           <EmptyChat />
         )}
       </ScrollArea>
       {chatId !== null && hasMessages && <LiveSummary chatId={chatId} running={running} onReveal={reveal} />}
       {why ? (
-        hasMessages && <AiOff why={why} />
+        hasMessages && <AiUnavailableNotice why={why} />
       ) : (
         <Composer chatId={chatId} running={running} isBegun={hasMessages} />
       )}
@@ -111,7 +117,7 @@ function EmptyChat() {
             type="button"
             className="agent-suggestion"
             onClick={() => {
-              draftsOf(ed).writesOn = true
+              draftsOf(ed).focusNextField = true
               void agents.send(t(text))
             }}
           >
@@ -131,9 +137,9 @@ function EmptyChat() {
  * Passes the chat on to the summary below the messages. It has its own component, because it renders again with each
  * word that arrives.
  */
-function LiveSummary({ chatId, ...rest }: { chatId: string } & Omit<RunDockProps, 'chat'>) {
+function LiveSummary({ chatId, ...rest }: { chatId: string } & Omit<AnswerSummaryProps, 'chat'>) {
   const chat = useAgentsState((state) => findChat(state, chatId))
-  return chat && <RunDock chat={chat} {...rest} />
+  return chat && <AnswerSummary chat={chat} {...rest} />
 }
 
 function Messages({ chatId }: { chatId: string }) {
@@ -143,7 +149,7 @@ function Messages({ chatId }: { chatId: string }) {
   known.current = messages
   const [first, setFirst] = useState(() => firstMessageToRender(messages, messages.length))
   const more = useCallback(() => setFirst((now) => firstMessageToRender(known.current, now)), [])
-  const content = useScroll(first, more, messages.findLast(({ role }) => role === 'user')?.id)
+  const content = useChatScroll(first, more, messages.findLast(({ role }) => role === 'user')?.id)
   return (
     <div ref={content} className="agent-messages">
       {messages
@@ -168,10 +174,10 @@ function ChatQuestions({ chat }: { chat: AgentChat }) {
   const agents = useAgents()
   const running = useAgentsState((state) => state.running)
   const consents = useAgentsState((state) => state.consents)
-  const [answered, setAnswered] = useState<readonly Answered[]>([])
+  const [answered, setAnswered] = useState<readonly AnsweredQuestion[]>([])
   const last = lastAnswer(chat)?.id
-  const questions = questionsOf(chat, { consents, running })
-  const deaf = useDeaf(questions.map(({ reqId }) => reqId).join())
+  const questions = openQuestionsOf(chat, { consents, running })
+  const deaf = useIgnoreEarlyClicks(questions.map(({ reqId }) => reqId).join())
   return (
     <>
       {answered
@@ -180,11 +186,11 @@ function ChatQuestions({ chat }: { chat: AgentChat }) {
           <AnsweredLine key={line.reqId} {...line} />
         ))}
       {questions.map((request) => {
-        const who = whoAsks(request, chat, agents)
-        const answer: AnswerCard = (allow, remember = false, windowId) => {
+        const who = askerOf(request, chat, agents)
+        const answer: AnswerQuestion = (allow, remember = false, windowId) => {
           const { reqId } = request
           const line = { reqId, chatId: chat.id, messageId: last, allowed: allow }
-          setAnswered((lines) => [...lines, { ...line, text: askText(request, who.name) }])
+          setAnswered((lines) => [...lines, { ...line, text: answeredQuestionText(request, who.name) }])
           agents.answerConsent(reqId, allow, remember, windowId)
         }
         return <QuestionCard key={request.reqId} request={request} who={who} answer={answer} deaf={deaf} />

@@ -5,10 +5,10 @@ import { useT } from '../../../../design/index.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { ManagerCard } from '../cards/ManagerCard.tsx'
 import { ManagerTasks } from '../cards/TaskCard.tsx'
-import { AgentMark } from '../steps/AgentMark.tsx'
+import { AgentIcon } from '../steps/AgentMark.tsx'
 import { StepGroup } from '../steps/StepGroup.tsx'
-import { segmentsOf } from '../steps/segments.ts'
-import { Changes, Credits } from './Changes.tsx'
+import { splitIntoSegments } from '../steps/segments.ts'
+import { AnswerChangesRow, UsedCredits } from './Changes.tsx'
 import { AttachmentChip, ContextChips } from './chips.tsx'
 import { AnswerText } from './markup.tsx'
 
@@ -43,13 +43,13 @@ export const AgentMessage = memo(function AgentMessage({ answer }: { answer: Ans
   const gaveTasks = useAgentsState(({ chats, current }) =>
     chats.find(({ id }) => id === current)?.tasks?.some(({ messageId }) => messageId === answer.id),
   )
-  const segments = segmentsOf(answer)
+  const segments = splitIntoSegments(answer)
   const isEmpty = segments.length === 0 && !answer.cards?.length && !changes && !gaveTasks
   return (
     <article className="agent-answer">
       {(manager || provider) && (
         <header>
-          <AgentMark providerId={providerId} manager={manager} />
+          <AgentIcon providerId={providerId} manager={manager} />
           <span>{manager ? managerNameOf(agents.managerSettings()) : provider}</span>
         </header>
       )}
@@ -78,8 +78,8 @@ export const AgentMessage = memo(function AgentMessage({ answer }: { answer: Ans
       {state === 'done' && isEmpty && <p className="agent-note">{t('No answer came')}</p>}
       {((changes && turnId) || (usage && state !== 'running')) && (
         <footer>
-          {changes && turnId && <Changes turnId={turnId} changes={changes} />}
-          {usage && state !== 'running' && <Credits usage={usage} />}
+          {changes && turnId && <AnswerChangesRow turnId={turnId} changes={changes} />}
+          {usage && state !== 'running' && <UsedCredits usage={usage} />}
         </footer>
       )}
     </article>

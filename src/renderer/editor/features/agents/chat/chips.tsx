@@ -71,7 +71,7 @@ function ContextChip({ item, onRemove }: { item: ContextItem; onRemove?: () => v
 const isImage = ({ mime }: Pick<ChatAttachment, 'mime'>) => mime.startsWith('image/')
 
 /** Returns the common name of a file's type, such as "PDF" or "JPG". */
-export function kindOf({ mime }: Pick<ChatAttachment, 'mime'>): string {
+export function fileTypeName({ mime }: Pick<ChatAttachment, 'mime'>): string {
   if (mime === 'application/pdf') return 'PDF'
   const kind = mime.replace('image/', '').toUpperCase()
   return kind === 'JPEG' ? 'JPG' : kind
@@ -81,7 +81,7 @@ export function AttachmentChip({ file, onRemove }: { file: ChatAttachment; onRem
   const t = useT()
   const [isOpen, setOpen] = useState(false)
   const { name, size, thumb } = file
-  const about = tooltipProps([name, kindOf(file), formatBytes(size)].join(' · '))
+  const about = tooltipProps([name, fileTypeName(file), formatBytes(size)].join(' · '))
   const remove = onRemove && (
     <IconButton icon="16.close" label={t('Remove {name}', { name })} tooltip={false} onClick={onRemove} />
   )

@@ -1,6 +1,6 @@
 import { renderToStaticMarkup } from 'react-dom/server'
 import { expect, test } from 'vitest'
-import { renderText } from './markup.tsx'
+import { renderAnswerText } from './markup.tsx'
 
 test.each([
   ['a **bold** word', '<p>a <strong>bold</strong> word</p>'],
@@ -13,5 +13,5 @@ test.each([
   ['\n\none\n\n\ntwo\n', '<p>one</p><p>two</p>'],
   ['# <img src=x onerror=alert(1)>', '<p># &lt;img src=x onerror=alert(1)&gt;</p>'],
 ])('%j', (text, html) => {
-  expect(renderToStaticMarkup(renderText(text))).toBe(html)
+  expect(renderToStaticMarkup(renderAnswerText(text))).toBe(html)
 })

@@ -8,7 +8,7 @@ import { Fragment, memo, type ReactNode } from 'react'
 const LIST_MARKER = /^\s*(?:[-*•]|\d+\.)\s+/
 
 /** Renders bold text and code within a line. */
-export function inline(line: string): ReactNode[] {
+export function renderLine(line: string): ReactNode[] {
   return line.split(/(\*\*[^*]+\*\*|`[^`]+`)/).map((piece, i) => {
     // splitting by a pattern with a group puts the matches at odd indexes
     if (i % 2 === 0) return piece
@@ -24,7 +24,7 @@ const ParagraphOrList = memo(function Block({ text }: { text: string }) {
     return (
       <ul>
         {lines.map((line, i) => (
-          <li key={i}>{inline(line.replace(LIST_MARKER, ''))}</li>
+          <li key={i}>{renderLine(line.replace(LIST_MARKER, ''))}</li>
         ))}
       </ul>
     )
@@ -33,14 +33,14 @@ const ParagraphOrList = memo(function Block({ text }: { text: string }) {
       {lines.map((line, i) => (
         <Fragment key={i}>
           {i > 0 && <br />}
-          {inline(line)}
+          {renderLine(line)}
         </Fragment>
       ))}
     </p>
   )
 })
 
-export const renderText = (text: string): ReactNode[] =>
+export const renderAnswerText = (text: string): ReactNode[] =>
   text
     .trim()
     .split(/\n{2,}/)
@@ -48,5 +48,5 @@ export const renderText = (text: string): ReactNode[] =>
     .map((block, i) => <ParagraphOrList key={i} text={block} />)
 
 export const AnswerText = memo(function AnswerText({ text }: { text: string }) {
-  return <div className="agent-text">{renderText(text)}</div>
+  return <div className="agent-text">{renderAnswerText(text)}</div>
 })

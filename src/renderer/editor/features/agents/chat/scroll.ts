@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
-import { CARD_CLOSED, CARD_SHOWN } from '../cards/shown.ts'
+import { CARD_CLOSED_EVENT, CARD_SHOWN_EVENT } from '../cards/shown.ts'
 
 /** The distance from the end of the chat at which the user still counts as being at the end, in px. */
 const NEAR_END_PX = 24
@@ -14,7 +14,7 @@ const SPACE_ABOVE_CARD_PX = 32
  * `firstRendered` is the index of the first rendered message, and `renderEarlier` renders earlier ones. Returns a ref for the element
  * that contains the messages.
  */
-export function useScroll(
+export function useChatScroll(
   firstRendered: number,
   renderEarlier: () => void,
   lastUserMessageId: string | undefined,
@@ -70,13 +70,13 @@ export function useScroll(
     sizes.observe(inside)
     sizes.observe(view)
     view.addEventListener('scroll', look, { passive: true })
-    view.addEventListener(CARD_SHOWN, showCard)
-    view.addEventListener(CARD_CLOSED, goOn)
+    view.addEventListener(CARD_SHOWN_EVENT, showCard)
+    view.addEventListener(CARD_CLOSED_EVENT, goOn)
     return () => {
       sizes.disconnect()
       view.removeEventListener('scroll', look)
-      view.removeEventListener(CARD_SHOWN, showCard)
-      view.removeEventListener(CARD_CLOSED, goOn)
+      view.removeEventListener(CARD_SHOWN_EVENT, showCard)
+      view.removeEventListener(CARD_CLOSED_EVENT, goOn)
     }
   }, [renderEarlier])
 

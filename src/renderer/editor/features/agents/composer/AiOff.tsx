@@ -6,7 +6,7 @@ import { type AiState, getAi } from '../../../ai/service.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 
 /** Returns the reason why agents can't be used, or null if AI is turned on. */
-export function useAiOff(): AiState['unavailable'] {
+export function useAiUnavailableReason(): AiState['unavailable'] {
   const actions = getAi()?.of(useEditor())
   const subscribe = useCallback(
     (listener: () => void) => actions?.subscribe(listener) ?? (() => {}),
@@ -25,7 +25,7 @@ interface AiUnavailableNoticeProps {
  * Replaces the text field while AI is turned off. If the user has turned it off, a button opens the settings; if the
  * organisation has, there is none.
  */
-export function AiOff({ why, alone = false }: AiUnavailableNoticeProps) {
+export function AiUnavailableNotice({ why, alone = false }: AiUnavailableNoticeProps) {
   const t = useT()
   const { title, body } = explainUnavailableAi(why)
   const action =

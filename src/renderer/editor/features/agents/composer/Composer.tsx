@@ -35,12 +35,12 @@ import {
 import { AttachmentChip, ContextChips } from '../chat/chips.tsx'
 import { agentSettingsOf } from '../settings/service.ts'
 import { type Draft, draftsOf } from './drafts.ts'
-import { useKeyboard } from './keyboard.ts'
+import { useKeepFocusOnClick } from './keyboard.ts'
 import { ModelPicker } from './ModelPicker.tsx'
-import { PlusMenu } from './PlusMenu.tsx'
+import { AttachMenu } from './PlusMenu.tsx'
 import { SocialAgentMenu } from './SocialAgentMenu.tsx'
 import { UsagePie } from './UsagePie.tsx'
-import { matching, typedWord, withName } from './words.ts'
+import { filterByName, findTypedWord, insertName } from './words.ts'
 import './composer.css'
 
 const MAX_SUGGESTIONS = 8
@@ -64,12 +64,12 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   const agents = agentsOf(ed)
   const drafts = draftsOf(ed)
   const id = agents.draftChatId
-  const draft = useSyncExternalStore(drafts.subscribe, () => drafts.of(id))
+  const draft = useSyncExternalStore(drafts.subscribe, () => drafts.getDraft(id))
   const { text, files, problems, adding } = draft
-  const change = useCallback((patch: Partial<Draft>) => drafts.change(id, patch), [drafts, id])
+  const change = useCallback((patch: Partial<Draft>) => drafts.updateDraft(id, patch), [drafts, id])
 
   const field = useRef<HTMLTextAreaElement>(null)
-  useKeyboard(field)
+  useKeepFocusOnClick(field)
   const [caret, setCaret] = useState(0)
   const next = useRef<number | null>(null)
   useLayoutEffect(() => {
@@ -90,8 +90,8 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   }
   useProvidedText(text, write)
   useEffect(() => {
-    if (drafts.writesOn) writeOn()
-    drafts.writesOn = false
+    if (drafts.focusNextField) writeOn()
+    drafts.focusNextField = false
   }, [drafts, chatId])
 
   // ------------------------------------------------------------ suggestions after "/" and "@"
@@ -99,23 +99,23 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   const [at, setAt] = useState(0)
   const [closedAt, setClosedAt] = useState<string | null>(null)
   const isClosed = closedAt === text
-  const slash = isClosed ? null : typedWord(text, caret, '/')
-  const mention = isClosed ? null : typedWord(text, caret, '@')
+  const slash = isClosed ? null : findTypedWord(text, caret, '/')
+  const mention = isClosed ? null : findTypedWord(text, caret, '@')
   const team = () =>
     agentSettingsOf(ed)
       .team()
       .filter(({ enabled }) => enabled)
   const found: Suggestion[] = slash
-    ? matching(skills, slash.query, ({ name }) => name).map(({ name, description }) => ({
+    ? filterByName(skills, slash.query, ({ name }) => name).map(({ name, description }) => ({
         name,
         about: description,
-        take: () => write(withName(text, slash, '/', name)),
+        take: () => write(insertName(text, slash, '/', name)),
       }))
     : mention
-      ? matching(team(), mention.query, (member) => member.id).map((member) => ({
+      ? filterByName(team(), mention.query, (member) => member.id).map((member) => ({
           name: member.id,
           about: translatedMemberRole(member),
-          take: () => write(withName(text, mention, '@', member.id)),
+          take: () => write(insertName(text, mention, '@', member.id)),
         }))
       : []
   const picks = found.slice(0, MAX_SUGGESTIONS)
@@ -126,7 +126,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
 
   // ------------------------------------------------------------ attached layers and files
   const { context, remove } = useContextItems()
-  const add = (job: ReturnType<typeof agents.pickAttachments>) => void drafts.add(id, job)
+  const add = (job: ReturnType<typeof agents.pickAttachments>) => void drafts.attachFiles(id, job)
   const [isOver, setOver] = useState(false)
   const onPaste = (event: ClipboardEvent) => {
     const { files: given, types } = event.clipboardData
@@ -142,7 +142,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   const plus = (picked: string) => {
     const [kind, name = ''] = picked.split(/:(.*)/s)
     if (kind === 'files') add(agents.pickAttachments().finally(writeOn))
-    else if (kind === 'skill') write(withName(text, slash, '/', name))
+    else if (kind === 'skill') write(insertName(text, slash, '/', name))
     else if (kind === 'connector') agents.toggleConnector(chatId, name)
     else if (kind?.startsWith('manage-')) agents.openSetting(`section:${kind.slice('manage-'.length)}`)
     else agents.openSetting(picked)
@@ -174,8 +174,8 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
     early.current = isSoon ? { id, text } : null
     if (why) return setHint(why)
     const layers = context.map((item) => item.id)
-    void drafts.hand(id, agents.send(text, layers, files))
-    drafts.writesOn = true
+    void drafts.clearWhileSending(id, agents.send(text, layers, files))
+    drafts.focusNextField = true
     writeOn()
     setCaret(0)
   }
@@ -282,7 +282,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
         </p>
       ))}
       <div className="agent-tools">
-        <PlusMenu chatId={chatId} skills={skills} onPick={plus} />
+        <AttachMenu chatId={chatId} skills={skills} onPick={plus} />
         {provider &&
           (isSocial ? <SocialAgentMenu provider={provider} /> : <ModelPicker provider={provider} />)}
         <span className="agent-gap" />

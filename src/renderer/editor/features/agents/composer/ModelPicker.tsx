@@ -6,8 +6,8 @@ import { Select, type SelectOption, type SelectProps, useT } from '../../../../d
 import { type AgentsService, agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
 import { agentSettingsOf } from '../settings/service.ts'
-import { AgentMark } from '../steps/AgentMark.tsx'
-import { effortMenu, MANAGER_VALUE, modelMenu, modelValue, splitModelValue } from './models.ts'
+import { AgentIcon } from '../steps/AgentMark.tsx'
+import { effortOptions, joinModelValue, MANAGER_VALUE, modelMenuEntries, splitModelValue } from './models.ts'
 
 /** Longer names are shortened in the middle, from this number of characters on. */
 const MIN_LENGTH_TO_SHORTEN = 12
@@ -34,16 +34,16 @@ const modelButtonContent = (mark: ReactElement, label: string) => (
 )
 
 /** Returns the menu of all models. The manager comes first if it is available. */
-export function modelEntries(agents: AgentsService): SelectOption[] {
+export function modelSelectOptions(agents: AgentsService): SelectOption[] {
   const { providers, resolved } = agents.get()
-  const entries = modelMenu(providers, resolved).map((entry): SelectOption => {
+  const entries = modelMenuEntries(providers, resolved).map((entry): SelectOption => {
     if (entry === '-') return entry
-    const mark = <AgentMark providerId={splitModelValue(entry.value).providerId} />
+    const mark = <AgentIcon providerId={splitModelValue(entry.value).providerId} />
     return { ...entry, mark, image: modelButtonContent(mark, entry.label) }
   })
   if (!agents.studio.provider) return entries
   const label = managerNameOf(agents.managerSettings())
-  const mark = <AgentMark manager />
+  const mark = <AgentIcon manager />
   return [{ value: MANAGER_VALUE, label, mark, image: modelButtonContent(mark, label) }, '-', ...entries]
 }
 
@@ -68,7 +68,7 @@ export function ModelPicker({
   // if the manager can't run, the chosen agent answers instead
   const managing = agents.managerSettings().enabled && agents.studio.provider !== undefined
   const { option, effort } = provider ? agents.currentModel(provider) : {}
-  const value = managing ? MANAGER_VALUE : provider ? modelValue(provider.id, option?.key) : ''
+  const value = managing ? MANAGER_VALUE : provider ? joinModelValue(provider.id, option?.key) : ''
   const pick = (next: string) => {
     if (next === MANAGER_VALUE) return void settings.setManager({ enabled: true })
     const { providerId, key } = splitModelValue(next)
@@ -87,7 +87,7 @@ export function ModelPicker({
         className={className}
         value={value}
         label={t('Model')}
-        options={modelEntries(agents)}
+        options={modelSelectOptions(agents)}
         onChange={pick}
       />
       {withEffort && !managing && <EffortPicker provider={provider} variant={variant} width={width} />}
@@ -99,7 +99,7 @@ function EffortPicker({ provider, variant = 'ghost', width = 'hug', className }:
   const t = useT()
   const agents = agentsOf(useEditor())
   const { option, effort } = provider ? agents.currentModel(provider) : {}
-  const options = effortMenu(option)
+  const options = effortOptions(option)
   if (!provider || !option || options.length === 0) return null
   return (
     <Select

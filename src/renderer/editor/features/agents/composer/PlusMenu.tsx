@@ -13,7 +13,7 @@ interface AttachMenuProps {
 }
 
 /** The menu that adds files, skills and connectors to a message. */
-export function PlusMenu({ chatId, skills, onPick }: AttachMenuProps) {
+export function AttachMenu({ chatId, skills, onPick }: AttachMenuProps) {
   const t = useT()
   const { api } = useAgents()
   const on = useAgentsState(({ chats, draftConnectors }) =>

@@ -3,8 +3,8 @@ import { modelToStore } from '../../../../../shared/ai/model-menu.ts'
 import { Select, useT } from '../../../../design/index.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
-import { modelEntries } from './ModelPicker.tsx'
-import { MANAGER_VALUE, modelValue, splitModelValue } from './models.ts'
+import { modelSelectOptions } from './ModelPicker.tsx'
+import { joinModelValue, MANAGER_VALUE, splitModelValue } from './models.ts'
 
 /**
  * Lets the user choose who answers in a social file: the manager, which gives tasks to other agents, or a single agent.
@@ -34,8 +34,8 @@ export function SocialAgentMenu({ provider }: { provider: ProviderInfo | undefin
       variant="ghost"
       width="hug"
       label={t('Agent')}
-      value={isManaging || !provider ? MANAGER_VALUE : modelValue(provider.id, option?.key)}
-      options={modelEntries(agents)}
+      value={isManaging || !provider ? MANAGER_VALUE : joinModelValue(provider.id, option?.key)}
+      options={modelSelectOptions(agents)}
       onChange={pick}
     />
   )

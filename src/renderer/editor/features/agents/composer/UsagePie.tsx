@@ -3,8 +3,8 @@ import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
 import { tooltipProps } from '../../../../design/index.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
-import { fullest, relevantWindows, ringOf, usedLabel, usedShare } from '../settings/usage.ts'
-import { pieOf } from './pie.ts'
+import { mostUsedWindow, relevantWindows, usageLevel, usedLabel, usedPercent } from '../settings/usage.ts'
+import { pieChartPath } from './pie.ts'
 
 /**
  * A small pie chart of how much of an agent's plan is used. A click opens the details. Hidden for agents that don't
@@ -14,21 +14,21 @@ export function UsagePie({ provider }: { provider: ProviderInfo }) {
   const agents = agentsOf(useEditor())
   const usage = useStoreSlice(agents.state, (state) => state.usage[provider.id])
   useEffect(() => void agents.refreshUsage(provider.id), [agents, provider.id])
-  const window = fullest(relevantWindows(usage, agents.modelOf(provider)))
+  const window = mostUsedWindow(relevantWindows(usage, agents.modelOf(provider)))
   if (!window) return null
   const label = `${window.label}: ${usedLabel(window)}`
   return (
     <button
       type="button"
       className="agent-pie"
-      data-level={ringOf(window)}
+      data-level={usageLevel(window)}
       aria-label={label}
       onClick={() => agents.openSetting('section:usage')}
       {...tooltipProps(label)}
     >
       <svg width="16" height="16" viewBox="0 0 16 16" aria-hidden>
         <circle cx="8" cy="8" r="6.5" fill="none" stroke="currentColor" strokeOpacity="0.4" />
-        <path d={pieOf(usedShare(window))} fill="currentColor" />
+        <path d={pieChartPath(usedPercent(window))} fill="currentColor" />
       </svg>
     </button>
   )

@@ -2,11 +2,11 @@ import { expect, test } from 'vitest'
 import type { AgentChat } from '../../../../../shared/agents/chats.ts'
 import { type ChatAttachment, MAX_ATTACHMENTS } from '../../../../../shared/agents/files.ts'
 import { suggestionKeyAction } from '../../../../design/lists/pick-key.ts'
-import { resetLabel, tokensOf } from '../settings/usage.ts'
+import { countTokens, resetLabel } from '../settings/usage.ts'
 import { Drafts } from './drafts.ts'
-import { modelMenu, modelValue, splitModelValue } from './models.ts'
-import { pieOf } from './pie.ts'
-import { matching, typedWord, withName } from './words.ts'
+import { joinModelValue, modelMenuEntries, splitModelValue } from './models.ts'
+import { pieChartPath } from './pie.ts'
+import { filterByName, findTypedWord, insertName } from './words.ts'
 
 const file = (id: string) => ({ id }) as ChatAttachment
 
@@ -18,17 +18,20 @@ test.each([
 ])(
   'in "%s" with the caret at %s, the skill replaces the word that was being typed',
   (text, caret, next, before) => {
-    const word = typedWord(text, caret, '/')
-    expect(withName(text, word, '/', 'review')).toEqual({ text: next, caret: before.length })
+    const word = findTypedWord(text, caret, '/')
+    expect(insertName(text, word, '/', 'review')).toEqual({ text: next, caret: before.length })
   },
 )
 
 test('a skill from the menu is put at the start; a "/" or "@" in an address starts no suggestions', () => {
-  expect(withName('  make a post', null, '/', 'review').text).toBe('/review make a post')
-  expect(typedWord('see https://x/rev', 17, '/')).toBeNull()
-  expect(typedWord('ada@exa', 7, '@')).toBeNull()
+  expect(insertName('  make a post', null, '/', 'review').text).toBe('/review make a post')
+  expect(findTypedWord('see https://x/rev', 17, '/')).toBeNull()
+  expect(findTypedWord('ada@exa', 7, '@')).toBeNull()
   const names = [{ name: 'tidy-images' }, { name: 'images' }]
-  expect(matching(names, 'İM', ({ name }) => name).map(({ name }) => name)).toEqual(['images', 'tidy-images'])
+  expect(filterByName(names, 'İM', ({ name }) => name).map(({ name }) => name)).toEqual([
+    'images',
+    'tidy-images',
+  ])
 })
 
 test('arrow keys move through a list, and Tab chooses an entry', () => {
@@ -44,19 +47,19 @@ test('arrow keys move through a list, and Tab chooses an entry', () => {
 test('collects files from several selections, up to the maximum number', async () => {
   const drafts = new Drafts()
   const several = Array.from({ length: MAX_ATTACHMENTS - 1 }, (_, i) => file(`${i}`))
-  drafts.change('c', { text: 'Hello' })
-  const first = drafts.add('c', Promise.resolve({ attachments: several, errors: ['Too large'] }))
-  expect(drafts.of('c').adding).toBe(1)
+  drafts.updateDraft('c', { text: 'Hello' })
+  const first = drafts.attachFiles('c', Promise.resolve({ attachments: several, errors: ['Too large'] }))
+  expect(drafts.getDraft('c').adding).toBe(1)
   await first
-  expect(drafts.of('c').problems).toEqual(['Too large'])
-  await drafts.add('c', Promise.resolve({ attachments: [file('a'), file('b')], errors: [] }))
-  expect(drafts.of('c').files.map(({ id }) => id)).toEqual([...several.map(({ id }) => id), 'a'])
-  await drafts.add('c', Promise.reject(new Error('Gone')))
-  expect(drafts.of('c')).toMatchObject({ text: 'Hello', problems: ['Gone'], adding: 0 })
-  const sent = drafts.hand('c', Promise.resolve(true))
-  expect(drafts.of('c')).toMatchObject({ text: '', files: [] })
+  expect(drafts.getDraft('c').problems).toEqual(['Too large'])
+  await drafts.attachFiles('c', Promise.resolve({ attachments: [file('a'), file('b')], errors: [] }))
+  expect(drafts.getDraft('c').files.map(({ id }) => id)).toEqual([...several.map(({ id }) => id), 'a'])
+  await drafts.attachFiles('c', Promise.reject(new Error('Gone')))
+  expect(drafts.getDraft('c')).toMatchObject({ text: 'Hello', problems: ['Gone'], adding: 0 })
+  const sent = drafts.clearWhileSending('c', Promise.resolve(true))
+  expect(drafts.getDraft('c')).toMatchObject({ text: '', files: [] })
   await sent
-  expect(drafts.of('c').text).toBe('')
+  expect(drafts.getDraft('c').text).toBe('')
 })
 
 test.each([
@@ -65,18 +68,28 @@ test.each([
 ])('if %s, the message returns to the text field, above newer text', async (_why, sending, problems) => {
   const drafts = new Drafts()
   const files = [file('a')]
-  drafts.change('c', { text: 'First', files })
-  const sent = drafts.hand('c', sending())
-  drafts.change('c', { text: 'Second' })
+  drafts.updateDraft('c', { text: 'First', files })
+  const sent = drafts.clearWhileSending('c', sending())
+  drafts.updateDraft('c', { text: 'Second' })
   await sent
-  expect(drafts.of('c')).toEqual({ text: 'First\nSecond', files, problems, adding: 0 })
+  expect(drafts.getDraft('c')).toEqual({ text: 'First\nSecond', files, problems, adding: 0 })
 })
 
 test('a model’s menu value can be split into agent and model, whatever their names', () => {
-  expect(splitModelValue(modelValue('custom:1', 'a:b/c'))).toEqual({ providerId: 'custom:1', key: 'a:b/c' })
+  expect(splitModelValue(joinModelValue('custom:1', 'a:b/c'))).toEqual({
+    providerId: 'custom:1',
+    key: 'a:b/c',
+  })
   const provider = { id: 'a', kind: 'a', label: 'A', available: true, models: [] }
-  const menu = modelMenu([provider, { ...provider, id: 'b', available: false }, { ...provider, id: 'c' }], {})
-  expect(menu).toEqual([{ value: modelValue('a'), label: 'A' }, '-', { value: modelValue('c'), label: 'A' }])
+  const menu = modelMenuEntries(
+    [provider, { ...provider, id: 'b', available: false }, { ...provider, id: 'c' }],
+    {},
+  )
+  expect(menu).toEqual([
+    { value: joinModelValue('a'), label: 'A' },
+    '-',
+    { value: joinModelValue('c'), label: 'A' },
+  ])
 })
 
 test.each([
@@ -85,7 +98,7 @@ test.each([
   [75, 'M8 8V3A5 5 0 1 1 3.00 8.00Z'],
   [130, 'M8 3a5 5 0 1 1 0 10a5 5 0 1 1 0 -10Z'],
 ])('draws a pie chart of %s per cent', (percent, path) => {
-  expect(pieOf(percent)).toBe(path)
+  expect(pieChartPath(percent)).toBe(path)
 })
 
 test.each([
@@ -112,6 +125,6 @@ test('counts tokens per agent, also if several agents have answered in one chat'
       { route: { providerId: 'claude-code' }, worker: { usage: { input: 7, output: 0 } }, endedAt: 12 },
     ],
   } as unknown as AgentChat
-  expect([tokensOf([chat], 'claude-code'), tokensOf([chat], 'codex')]).toEqual([108, 21])
-  expect(tokensOf([chat], 'claude-code', 8)).toBe(7)
+  expect([countTokens([chat], 'claude-code'), countTokens([chat], 'codex')]).toEqual([108, 21])
+  expect(countTokens([chat], 'claude-code', 8)).toBe(7)
 })

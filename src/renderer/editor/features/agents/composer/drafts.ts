@@ -25,7 +25,7 @@ export class Drafts {
    * Whether the next text field that is shown should get the focus, because the user has just sent a message or started
    * a chat.
    */
-  writesOn = false
+  focusNextField = false
 
   get hasFiles(): boolean {
     return Object.values(this.#store.get()).some(({ files, adding }) => files.length + adding > 0)
@@ -35,17 +35,17 @@ export class Drafts {
     Object.entries(this.#store.get()).flatMap(([chat, { text }]) => (text.trim() ? [[chat, text]] : []))
 
   subscribe = this.#store.subscribe
-  of = (chat: string): Draft => this.#store.get()[chat] ?? EMPTY_DRAFT
-  change(chat: string, patch: Partial<Draft>): void {
-    this.#store.set({ [chat]: { ...this.of(chat), ...patch } })
+  getDraft = (chat: string): Draft => this.#store.get()[chat] ?? EMPTY_DRAFT
+  updateDraft(chat: string, patch: Partial<Draft>): void {
+    this.#store.set({ [chat]: { ...this.getDraft(chat), ...patch } })
   }
 
   /**
    * Empties the text field while a message is being sent. If sending fails, puts the message back, above what the user
    * has written since.
    */
-  async hand(chat: string, sending: Promise<boolean>): Promise<void> {
-    const { text, files, adding } = this.of(chat)
+  async clearWhileSending(chat: string, sending: Promise<boolean>): Promise<void> {
+    const { text, files, adding } = this.getDraft(chat)
     // files that are still being read belong to the next message
     this.#store.set({ [chat]: { ...EMPTY_DRAFT, adding } })
     let problems: string[] = []
@@ -54,8 +54,8 @@ export class Drafts {
       return false
     })
     if (isSent) return
-    const now = this.of(chat)
-    this.change(chat, {
+    const now = this.getDraft(chat)
+    this.updateDraft(chat, {
       text: [text, now.text].filter(Boolean).join('\n'),
       files: [...files, ...now.files].slice(0, MAX_ATTACHMENTS),
       problems,
@@ -63,15 +63,15 @@ export class Drafts {
   }
 
   /** Attaches files to a draft as soon as they have been read. */
-  async add(chat: string, job: Promise<AttachResult>): Promise<void> {
-    const count = (by: number) => this.change(chat, { adding: this.of(chat).adding + by })
+  async attachFiles(chat: string, job: Promise<AttachResult>): Promise<void> {
+    const count = (by: number) => this.updateDraft(chat, { adding: this.getDraft(chat).adding + by })
     count(1)
     try {
       const { attachments, errors } = await job
-      const files = [...this.of(chat).files, ...attachments].slice(0, MAX_ATTACHMENTS)
-      this.change(chat, { files, problems: errors })
+      const files = [...this.getDraft(chat).files, ...attachments].slice(0, MAX_ATTACHMENTS)
+      this.updateDraft(chat, { files, problems: errors })
     } catch (error) {
-      this.change(chat, { problems: [errorMessageForUsers(error) ?? String(error)] })
+      this.updateDraft(chat, { problems: [errorMessageForUsers(error) ?? String(error)] })
     }
     count(-1)
   }
@@ -94,7 +94,7 @@ export const draftsOf = perFileService((ed: EditorController) => {
   const key = `quorix.agents.drafts.${fileKey}`
   if (!fileKey) return drafts
   for (const [id, text] of Object.entries(readDeviceObject(key)))
-    if (typeof text === 'string') drafts.change(id === NEW_CHAT_KEY ? agents.nextChatId : id, { text })
+    if (typeof text === 'string') drafts.updateDraft(id === NEW_CHAT_KEY ? agents.nextChatId : id, { text })
   drafts.subscribe(() => {
     const texts = drafts.texts().map(([id, text]) => [id === agents.nextChatId ? NEW_CHAT_KEY : id, text])
     writeDeviceValue(key, texts.length > 0 ? JSON.stringify(Object.fromEntries(texts)) : null)

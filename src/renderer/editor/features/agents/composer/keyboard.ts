@@ -4,7 +4,7 @@ import { type RefObject, useEffect } from 'react'
  * Keeps the keyboard focus in the message field or on the canvas when the user clicks in the chat. Many buttons there
  * disappear after a click, and the focus would be lost with them.
  */
-export function useKeyboard(messageField: RefObject<HTMLTextAreaElement | null>): void {
+export function useKeepFocusOnClick(messageField: RefObject<HTMLTextAreaElement | null>): void {
   useEffect(() => {
     const chat = messageField.current?.closest<HTMLElement>('.agent-chat')
     if (!chat) return undefined

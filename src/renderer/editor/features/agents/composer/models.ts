@@ -15,7 +15,8 @@ export const MANAGER_VALUE = '\nmanager'
 
 export type ModelEntry = '-' | { value: string; label: string }
 
-export const modelValue = (providerId: string, key = ''): string => `${providerId}${MODEL_SEPARATOR}${key}`
+export const joinModelValue = (providerId: string, key = ''): string =>
+  `${providerId}${MODEL_SEPARATOR}${key}`
 
 export function splitModelValue(value: string): { providerId: string; key: string } {
   const at = value.indexOf(MODEL_SEPARATOR)
@@ -23,17 +24,17 @@ export function splitModelValue(value: string): { providerId: string; key: strin
 }
 
 /** Returns the models of all available agents, with a separator between the agents. */
-export function modelMenu(providers: readonly ProviderInfo[], resolved: ResolvedNames): ModelEntry[] {
+export function modelMenuEntries(providers: readonly ProviderInfo[], resolved: ResolvedNames): ModelEntry[] {
   return providers
     .filter(({ available }) => available)
     .flatMap((provider, i): ModelEntry[] => [
       ...(i > 0 ? (['-'] as const) : []),
       ...modelOptions(provider, resolved).map(({ key, label }) => ({
-        value: modelValue(provider.id, key),
+        value: joinModelValue(provider.id, key),
         label,
       })),
     ])
 }
 
-export const effortMenu = (option: ModelOption | undefined): { value: string; label: string }[] =>
+export const effortOptions = (option: ModelOption | undefined): { value: string; label: string }[] =>
   (option?.efforts ?? []).map(({ id, label }: EffortOption) => ({ value: id, label }))

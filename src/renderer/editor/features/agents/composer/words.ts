@@ -2,14 +2,14 @@
  * Finds and completes the word that the user is typing: the name of a skill after "/", or of a team member after "@".
  */
 
-export interface Typed {
+export interface TypedWord {
   /** The index of the "/" or "@". */
   start: number
   end: number
   /** The text between the "/" or "@" and the caret. */
   query: string
 }
-export interface Edited {
+export interface EditedText {
   text: string
   caret: number
 }
@@ -19,7 +19,7 @@ const WORD_BEFORE_CARET = {
   '@': /(?:^|\s)@([\p{L}\d-]*)$/u,
 }
 
-export function typedWord(text: string, caret: number, prefix: '/' | '@'): Typed | null {
+export function findTypedWord(text: string, caret: number, prefix: '/' | '@'): TypedWord | null {
   const [, query] = WORD_BEFORE_CARET[prefix].exec(text.slice(0, caret)) ?? []
   if (query === undefined) return null
   const [rest = ''] = /^[\p{L}\d-]*/u.exec(text.slice(caret)) ?? []
@@ -27,13 +27,18 @@ export function typedWord(text: string, caret: number, prefix: '/' | '@'): Typed
 }
 
 /** Replaces the word that is being typed with a name. If `word` is null, adds the name at the start of the text. */
-export function withName(text: string, word: Typed | null, prefix: '/' | '@', name: string): Edited {
+export function insertName(
+  text: string,
+  word: TypedWord | null,
+  prefix: '/' | '@',
+  name: string,
+): EditedText {
   const before = `${text.slice(0, word?.start ?? 0)}${prefix}${name} `
   return { text: before + text.slice(word?.end ?? 0).replace(/^ +/, ''), caret: before.length }
 }
 
 /** Returns the entries whose name contains the query. Names that start with it come first. */
-export function matching<T>(list: readonly T[], query: string, nameOf: (one: T) => string): T[] {
+export function filterByName<T>(list: readonly T[], query: string, nameOf: (one: T) => string): T[] {
   // Turkish keyboards produce "ı" and "İ", but names contain only "i"
   const wanted = query.toLowerCase().replaceAll('\u0307', '').replaceAll('ı', 'i')
   const rank = (one: T) => {

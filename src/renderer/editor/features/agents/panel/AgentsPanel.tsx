@@ -18,7 +18,7 @@ import { ChatView } from '../chat/ChatView.tsx'
 import { draftsOf } from '../composer/drafts.ts'
 import { PanelSettings } from '../settings/PanelSettings.tsx'
 import { ChatList } from './ChatList.tsx'
-import { Header } from './Header.tsx'
+import { PanelHeader } from './Header.tsx'
 import { NO_FILTER } from './search.ts'
 import './panel.css'
 
@@ -98,7 +98,7 @@ const HeaderButtons = ({ service, isNew = false }: { service: AgentsService; isN
   const t = useT()
   const drafts = draftsOf(useEditor())
   const begin = () => {
-    drafts.writesOn = true
+    drafts.focusNextField = true
     service.startChat()
   }
   return (
@@ -141,9 +141,9 @@ function ChatsView({ service }: { service: AgentsService }) {
   const isFiltered = filter.agent !== null || filter.sort !== 'newest'
   return (
     <>
-      <Header title={t('Agents')}>
+      <PanelHeader title={t('Agents')}>
         <HeaderButtons service={service} />
-      </Header>
+      </PanelHeader>
       <div className="agent-search">
         <SearchField
           label={t('Search chats')}
@@ -178,7 +178,7 @@ function OpenChat({ service }: { service: AgentsService }) {
   const back = hasOthers ? () => service.setView('list') : undefined
   return (
     <>
-      <Header
+      <PanelHeader
         back={back}
         title={
           id !== null && isRenaming ? (
@@ -199,7 +199,7 @@ function OpenChat({ service }: { service: AgentsService }) {
         }
       >
         <HeaderButtons service={service} isNew={id === null} />
-      </Header>
+      </PanelHeader>
       <ChatView chatId={id} />
     </>
   )

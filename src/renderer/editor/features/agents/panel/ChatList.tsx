@@ -5,11 +5,11 @@ import { ContextMenu, RenameField, useNow, useT, VirtualList } from '../../../..
 import { isWaitingForUser } from '../../../agents/chats/state.ts'
 import type { AgentsService } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
-import { isAtWork, lastAnswer, questionsOf } from '../cards/questions.ts'
-import { AiOff, useAiOff } from '../composer/AiOff.tsx'
+import { isAgentWorking, lastAnswer, openQuestionsOf } from '../cards/questions.ts'
+import { AiUnavailableNotice, useAiUnavailableReason } from '../composer/AiOff.tsx'
 import { Composer } from '../composer/Composer.tsx'
 import { draftsOf, EMPTY_DRAFT } from '../composer/drafts.ts'
-import { type ChatFilter, filterChats, matchSnippet, splitMatches } from './search.ts'
+import { type ChatFilter, filterChats, matchSnippet, splitAtMatches } from './search.ts'
 
 const ROW_HEIGHT = 52
 /** The status of a chat whose last answer ended without any text. */
@@ -25,7 +25,7 @@ interface ChatListProps {
 export function ChatList({ service, chats, filter }: ChatListProps) {
   const t = useT()
   const drafts = draftsOf(useEditor())
-  const why = useAiOff()
+  const why = useAiUnavailableReason()
   const { query } = filter
   const running = useStoreSlice(service.state, (state) => state.running)
   const consents = useStoreSlice(service.state, (state) => state.consents)
@@ -38,12 +38,12 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
     (index: number) => {
       const chat = shown[index]!
       const { id, title, updatedAt } = chat
-      const found = query.trim() && splitMatches(title, query).length < 2 ? matchSnippet(chat, query) : null
+      const found = query.trim() && splitAtMatches(title, query).length < 2 ? matchSnippet(chat, query) : null
       const state = () => {
-        const questions = questionsOf(chat, { consents, running })
+        const questions = openQuestionsOf(chat, { consents, running })
         if (isWaitingForUser({ consents: questions, running, chats: [chat] }, service.studio.isCardOpen))
           return t('Waiting for approval')
-        if (isAtWork(chat, running)) return t('Working on it…')
+        if (isAgentWorking(chat, running)) return t('Working on it…')
         return chat.status || t(STATUS_WITHOUT_TEXT[lastAnswer(chat)?.state ?? ''] ?? '')
       }
       const status = found ?? state()
@@ -73,7 +73,7 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
           data-chat={id}
           data-marked={menu?.id === id ? '' : undefined}
           onClick={() => {
-            drafts.writesOn = true
+            drafts.focusNextField = true
             service.openChat(id)
           }}
           onContextMenu={(event: MouseEvent) => {
@@ -97,7 +97,7 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
     if (!menu) return
     if (choice === 'rename') setRenaming(menu.id)
     else {
-      drafts.change(menu.id, EMPTY_DRAFT)
+      drafts.updateDraft(menu.id, EMPTY_DRAFT)
       void service.deleteChat(menu.id)
     }
   }
@@ -110,7 +110,7 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
           <p className="agent-note">{t('No chats found')}</p>
         )}
       </div>
-      {why ? <AiOff why={why} /> : <Composer chatId={null} running={false} />}
+      {why ? <AiUnavailableNotice why={why} /> : <Composer chatId={null} running={false} />}
       {menu && (
         <ContextMenu
           at={menu.at}
@@ -126,7 +126,7 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
 
 /** Shows a text in which the matches of a search are highlighted. */
 function HighlightedText({ text, query }: { text: string; query: string }) {
-  const pieces = splitMatches(text, query)
+  const pieces = splitAtMatches(text, query)
   if (pieces.length < 2) return text
   return pieces.map((piece, i) => (i % 2 === 0 ? piece : <mark key={i}>{piece}</mark>))
 }

@@ -8,7 +8,7 @@ interface HeaderProps {
 }
 
 /** The title bar of the agents panel, which all its views use. */
-export function Header({ title, back, children }: HeaderProps) {
+export function PanelHeader({ title, back, children }: HeaderProps) {
   const t = useT()
   return (
     <header className="agent-header" data-back={back ? '' : undefined}>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AgentChat } from '../../../../../shared/agents/chats.ts'
-import { filterChats, matchSnippet, NO_FILTER, splitMatches } from './search.ts'
+import { filterChats, matchSnippet, NO_FILTER, splitAtMatches } from './search.ts'
 
 const chat = (title: string, updatedAt: number, ...said: string[]): AgentChat => ({
   id: title,
@@ -25,8 +25,8 @@ test('finds chats by words from different messages, regardless of case and Turki
 })
 
 test('highlights matches in the original text', () => {
-  expect(splitMatches('İstanbul’da İki kart', 'kart iki')).toEqual(['İstanbul’da ', 'İki', ' ', 'kart', ''])
-  expect(splitMatches('Plain', 'x')).toEqual(['Plain'])
+  expect(splitAtMatches('İstanbul’da İki kart', 'kart iki')).toEqual(['İstanbul’da ', 'İki', ' ', 'kart', ''])
+  expect(splitAtMatches('Plain', 'x')).toEqual(['Plain'])
 })
 
 test('the snippet starts shortly before the match in the newest message', () => {

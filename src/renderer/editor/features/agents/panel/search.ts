@@ -25,7 +25,8 @@ const toLowerCaseSameLength = (sign: string) => {
   return lower.length === sign.length ? lower : lower.slice(0, sign.length)
 }
 
-export const wordsOf = (query: string): string[] => toSearchText(query).trim().split(/\s+/).filter(Boolean)
+export const searchWords = (query: string): string[] =>
+  toSearchText(query).trim().split(/\s+/).filter(Boolean)
 
 /** The searchable text of each chat. It can be cached by the chat object, because a changed chat is a new object. */
 const searchTexts = new WeakMap<AgentChat, string>()
@@ -38,7 +39,7 @@ function searchTextOf(chat: AgentChat): string {
 }
 
 export function filterChats(chats: readonly AgentChat[], { query, agent, sort }: ChatFilter): AgentChat[] {
-  const words = wordsOf(query)
+  const words = searchWords(query)
   const order = sort === 'oldest' ? 1 : -1
   return chats
     .filter((chat) => agent === null || chat.providerId === agent)
@@ -50,8 +51,8 @@ export function filterChats(chats: readonly AgentChat[], { query, agent, sort }:
  * Splits a text at the matches of a query. The result starts with text that doesn't match and then alternates between
  * matches and other text.
  */
-export function splitMatches(text: string, query: string): string[] {
-  const words = wordsOf(query).sort((a, b) => b.length - a.length)
+export function splitAtMatches(text: string, query: string): string[] {
+  const words = searchWords(query).sort((a, b) => b.length - a.length)
   if (words.length === 0) return [text]
   const plain = toSearchText(text)
   const pieces: string[] = []
@@ -73,7 +74,7 @@ const isLowSurrogateAt = (text: string, at: number) => /[\uDC00-\uDFFF]/.test(te
 
 /** Returns the part of the newest matching message around the first match, or null if no message matches. */
 export function matchSnippet({ messages }: AgentChat, query: string): string | null {
-  const words = wordsOf(query)
+  const words = searchWords(query)
   for (const message of messages.toReversed()) {
     const text = messageText(message)
     const plain = toSearchText(text)

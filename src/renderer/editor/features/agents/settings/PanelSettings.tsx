@@ -7,7 +7,7 @@ import { settingsParentOf, settingsSectionOf } from '../../../agents/chats/state
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
-import { Header } from '../panel/Header.tsx'
+import { PanelHeader } from '../panel/Header.tsx'
 import { AccessSection } from './AccessSection.tsx'
 import { AgentsSection } from './AgentsSection.tsx'
 import { ConnectorsSection } from './ConnectorsSection.tsx'
@@ -49,9 +49,9 @@ export function PanelSettings() {
         back()
       }}
     >
-      <Header title={title} back={back}>
+      <PanelHeader title={title} back={back}>
         {section && <SectionAction section={section} />}
-      </Header>
+      </PanelHeader>
       <ScrollArea className="agent-page" key={item}>
         <div className="agent-page-body">
           {page ? (

@@ -4,16 +4,16 @@ import { useNow, useT } from '../../../../design/index.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
 import { formatTokens } from '../chat/Changes.tsx'
-import { AgentMark } from '../steps/AgentMark.tsx'
+import { AgentIcon } from '../steps/AgentMark.tsx'
 import {
-  fullest,
+  countTokens,
+  mostUsedWindow,
   relevantWindows,
   resetLabel,
-  ringOf,
-  tokensOf,
   type UsageLevel,
+  usageLevel,
   usedLabel,
-  usedShare,
+  usedPercent,
 } from './usage.ts'
 
 /** Shows how much of their plans the agents have used, and how many tokens in this file. */
@@ -43,14 +43,14 @@ export function UsageCards() {
   const { agents, able, windowsOf } = useUsage()
   const chat = agents.currentChat()
   const cards = able.flatMap((p) => {
-    const window = fullest(windowsOf(p))
-    const tokens = chat ? tokensOf([chat], p.id) : 0
+    const window = mostUsedWindow(windowsOf(p))
+    const tokens = chat ? countTokens([chat], p.id) : 0
     if (window)
       return [
         {
           p,
-          level: ringOf(window),
-          share: usedShare(window),
+          level: usageLevel(window),
+          share: usedPercent(window),
           amount: usedLabel(window),
           caption: resetLabel(window, now) ?? window.label,
         },
@@ -67,7 +67,7 @@ export function UsageCards() {
       {cards.map(({ p, level, share, amount, caption }) => (
         <div key={p.id} className="agent-usage">
           <h4>
-            <AgentMark providerId={p.id} />
+            <AgentIcon providerId={p.id} />
             {p.label}
           </h4>
           <UsageBar level={level} share={share} />
@@ -94,7 +94,7 @@ export function UsageSection() {
     return (
       <section key={p.id} className="agent-usage">
         <h4>
-          <AgentMark providerId={p.id} />
+          <AgentIcon providerId={p.id} />
           {[p.label, p.auth?.plan].filter(Boolean).join(' · ')}
         </h4>
         {windows.map((window) => (
@@ -103,7 +103,7 @@ export function UsageSection() {
               <span>{[window.group, window.label].filter(Boolean).join(' · ')}</span>
               <span>{usedLabel(window)}</span>
             </p>
-            <UsageBar level={ringOf(window)} share={usedShare(window)} />
+            <UsageBar level={usageLevel(window)} share={usedPercent(window)} />
             <small>{resetLabel(window, now)}</small>
           </div>
         ))}
@@ -116,11 +116,11 @@ export function UsageSection() {
         )}
         <p>
           <span>{t('This chat')}</span>
-          <span>{tokens(chat ? tokensOf([chat], p.id) : 0)}</span>
+          <span>{tokens(chat ? countTokens([chat], p.id) : 0)}</span>
         </p>
         <p>
           <span>{t('Today')}</span>
-          <span>{tokens(tokensOf(agents.get().chats, p.id, midnight))}</span>
+          <span>{tokens(countTokens(agents.get().chats, p.id, midnight))}</span>
         </p>
       </section>
     )

@@ -17,20 +17,20 @@ export const relevantWindows = (
     ({ group }) => !group || !model || model.toLowerCase().includes(group.toLowerCase().split(/\s/)[0]!),
   )
 
-export const usedShare = ({ usedPct }: Pick<UsageWindow, 'usedPct'>): number =>
+export const usedPercent = ({ usedPct }: Pick<UsageWindow, 'usedPct'>): number =>
   Math.min(100, Math.max(0, usedPct))
 
 export type UsageLevel = 'none' | 'fine' | 'high' | 'full'
 const HIGH_PERCENT = 75
 const FULL_PERCENT = 95
-export const ringOf = ({ usedPct }: Pick<UsageWindow, 'usedPct'>): UsageLevel =>
+export const usageLevel = ({ usedPct }: Pick<UsageWindow, 'usedPct'>): UsageLevel =>
   usedPct >= FULL_PERCENT ? 'full' : usedPct >= HIGH_PERCENT ? 'high' : 'fine'
 
 export const usedLabel = ({ usedPct }: Pick<UsageWindow, 'usedPct'>): string =>
   t('{pct}% used', { pct: Math.round(usedPct) })
 
 /** Returns the usage window with the highest percentage, or the first of several equal ones. */
-export const fullest = (windows: readonly UsageWindow[]): UsageWindow | undefined =>
+export const mostUsedWindow = (windows: readonly UsageWindow[]): UsageWindow | undefined =>
   windows.reduce<UsageWindow | undefined>(
     (most, one) => (most && most.usedPct >= one.usedPct ? most : one),
     undefined,
@@ -40,7 +40,7 @@ export const fullest = (windows: readonly UsageWindow[]): UsageWindow | undefine
  * Returns how many tokens an agent has used in these chats since a time in ms. Answers and tasks count separately,
  * because several agents can work in one chat.
  */
-export const tokensOf = (chats: readonly AgentChat[], providerId: string, since = 0): number =>
+export const countTokens = (chats: readonly AgentChat[], providerId: string, since = 0): number =>
   chats
     .flatMap(({ messages, tasks = [] }) => [
       ...messages.flatMap((message) => (message.role === 'assistant' ? message : [])),

@@ -1,8 +1,8 @@
 import { memo, useEffect, useRef, useState } from 'react'
 import { tp } from '../../../../../shared/i18n/index.ts'
 import { Icon, useT } from '../../../../design/index.ts'
-import { AgentMark } from './AgentMark.tsx'
-import { useSeconds } from './clock.ts'
+import { AgentIcon } from './AgentMark.tsx'
+import { useTimeEachSecond } from './clock.ts'
 import { ImageCard } from './ImageCard.tsx'
 import { elapsedLabel } from './labels.ts'
 import type { StepsSegment } from './segments.ts'
@@ -48,7 +48,7 @@ export const StepGroup = memo(function StepGroup({ segment, since, who }: StepGr
   const hidesFailure = !isOpen && steps.some(({ state }) => state === 'error')
   const head = (
     <>
-      {who ? <AgentMark providerId={who} /> : <Icon name="24.agents" size={16} />}
+      {who ? <AgentIcon providerId={who} /> : <Icon name="24.agents" size={16} />}
       <ReadableLabel label={label} hold={active} />
       {!active && steps.length > 1 && <small>{tp(steps.length, '· {n} step', '· {n} steps')}</small>}
       {active && <ElapsedTime since={since} />}
@@ -112,6 +112,6 @@ function ReadableLabel({ label, hold }: { label: string; hold: boolean }) {
 
 /** The time since the answer began. It updates every second, but only while the page is visible. */
 function ElapsedTime({ since }: { since: number }) {
-  const text = elapsedLabel(since, useSeconds(true))
+  const text = elapsedLabel(since, useTimeEachSecond(true))
   return text && <time className="agent-elapsed">{text}</time>
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { toReadableError } from '../../../../../shared/ai/errors.ts'
 import { Icon, Spinner, tooltipProps } from '../../../../design/index.ts'
-import { stepDetail, toolActiveLabel, toolLabel } from './labels.ts'
+import { finishedToolLabel, runningToolLabel, stepDetail } from './labels.ts'
 import type { ToolPart } from './segments.ts'
 
 const MAX_TOOLTIP_LENGTH = 300
@@ -15,7 +15,7 @@ export function ToolRow({ step }: { step: ToolPart }) {
       <div className="agent-step-failed">
         <button type="button" className="agent-step" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
           <Icon name="16.warning" />
-          <span>{toolLabel(name)}</span>
+          <span>{finishedToolLabel(name)}</span>
           <Icon name={isOpen ? '16.chevron.down' : '16.chevron.right'} />
         </button>
         {isOpen && <pre className="agent-step-error">{toReadableError(summary)}</pre>}
@@ -25,7 +25,7 @@ export function ToolRow({ step }: { step: ToolPart }) {
   return (
     <div className="agent-step" {...tooltipProps(summary?.slice(0, MAX_TOOLTIP_LENGTH))}>
       {state === 'running' ? <Spinner /> : <Icon name={state === 'error' ? '16.warning' : '16.check'} />}
-      <span>{state === 'running' ? toolActiveLabel(name) : toolLabel(name)}</span>
+      <span>{state === 'running' ? runningToolLabel(name) : finishedToolLabel(name)}</span>
       {detail && <small>{detail}</small>}
     </div>
   )

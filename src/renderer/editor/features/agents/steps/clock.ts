@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 
 /** Returns the current time in ms. It updates every second while `on` is true and the page is visible. */
-export function useSeconds(on: boolean): number {
+export function useTimeEachSecond(on: boolean): number {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {
     if (!on) return

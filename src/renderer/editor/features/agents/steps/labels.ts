@@ -164,23 +164,23 @@ function readableToolName(name: string): string {
   return words.charAt(0).toUpperCase() + words.slice(1)
 }
 
-export function toolActiveLabel(name: string): string {
+export function runningToolLabel(name: string): string {
   const running = textsOf(name)?.[0]
   if (running) return t(running)
   const plain = readableToolName(name)
   return plain ? `${plain}…` : t('Working…')
 }
 
-export function toolLabel(name: string): string {
+export function finishedToolLabel(name: string): string {
   const over = textsOf(name)?.[1]
   return over ? t(over) : readableToolName(name) || t('Worked')
 }
 
-export const thinking = (): string => t('Thinking…')
+export const thinkingLabel = (): string => t('Thinking…')
 
 export const stepsSummary = (steps: readonly { name: string }[]): string => {
   const last = steps.at(-1)
-  return last ? toolLabel(last.name) : t('Thinking')
+  return last ? finishedToolLabel(last.name) : t('Thinking')
 }
 
 const MIN_ELAPSED_SECONDS = 5

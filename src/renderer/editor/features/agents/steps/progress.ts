@@ -1,7 +1,7 @@
 import type { AgentChat, AnswerMessage, MessagePart, StudioTask } from '../../../../../shared/agents/chats.ts'
 import type { ConsentRequest } from '../../../../../shared/agents/questions.ts'
 import { t, tx } from '../../../../../shared/i18n/index.ts'
-import { thinking, toolActiveLabel, toolLabel } from './labels.ts'
+import { finishedToolLabel, runningToolLabel, thinkingLabel } from './labels.ts'
 import type { ToolPart } from './segments.ts'
 
 /** Computes the summary of a chat's last answer, which is shown between the messages and the message field. */
@@ -63,14 +63,14 @@ const CHECKING_TOOLS: ReadonlySet<string> = new Set([
 const READING_TOOLS =
   /^(?:get|list|find|read|describe)_|^(?:Read|view_file|review|library_(?:find|get|missing|image))$/
 
-export const stepsOf = (parts: readonly MessagePart[]) =>
+export const toolStepsOf = (parts: readonly MessagePart[]) =>
   parts.filter((part): part is ToolPart => part.kind === 'tool')
 const hasEnded = ({ state }: ToolPart) => state !== 'running'
 
 const isLive = ({ state }: StudioTask) => state === 'queued' || state === 'running'
 
 export function agentPhase(parts: readonly MessagePart[]): 0 | 1 | 3 {
-  const steps = stepsOf(parts)
+  const steps = toolStepsOf(parts)
   if (steps.length === 0) return 0
   const last = parts.at(-1)
   if (last?.kind === 'text' && last.text.trim()) return ANSWERING
@@ -79,15 +79,15 @@ export function agentPhase(parts: readonly MessagePart[]): 0 | 1 | 3 {
   return running && hasChanged && CHECKING_TOOLS.has(running.name) ? ANSWERING : WORKING
 }
 
-export function taskStep(task: StudioTask, waiting: boolean): string {
-  const steps = stepsOf(task.worker?.parts ?? [])
+export function currentStepLabel(task: StudioTask, waiting: boolean): string {
+  const steps = toolStepsOf(task.worker?.parts ?? [])
   if (waiting) return t('Waiting for approval')
   switch (task.state) {
     case 'queued':
       return t('Queued')
     case 'running': {
       const running = steps.findLast((step) => !hasEnded(step))
-      return running ? toolActiveLabel(running.name) : thinking()
+      return running ? runningToolLabel(running.name) : thinkingLabel()
     }
     case 'failed':
       return t('Failed')
@@ -95,7 +95,7 @@ export function taskStep(task: StudioTask, waiting: boolean): string {
       return t('Stopped')
     default: {
       const last = steps.findLast(({ state }) => state === 'done')
-      return last ? toolLabel(last.name) : t('Done')
+      return last ? finishedToolLabel(last.name) : t('Done')
     }
   }
 }
@@ -115,7 +115,10 @@ export interface ProgressOptions {
   cardOpen?: (cardId: string) => boolean
 }
 
-export function runProgress(chat: AgentChat | undefined, options: ProgressOptions): RunProgress | undefined {
+export function computeProgress(
+  chat: AgentChat | undefined,
+  options: ProgressOptions,
+): RunProgress | undefined {
   const answer = chat?.messages.findLast((message): message is AnswerMessage => message.role === 'assistant')
   if (!chat || !answer) return undefined
   const tasks = answer.manager ? (chat.tasks ?? []).filter(({ messageId }) => messageId === answer.id) : []
@@ -126,7 +129,7 @@ export function runProgress(chat: AgentChat | undefined, options: ProgressOption
     : answer.state === 'stopped' || answer.state === 'error'
       ? answer.state
       : 'done'
-  const steps = stepsOf(answer.parts)
+  const steps = toolStepsOf(answer.parts)
   if (!live && steps.length === 0 && tasks.length === 0) return undefined
 
   const workers = new Set(tasks.flatMap(({ worker }) => (worker ? [worker.turnId] : [])))
@@ -187,8 +190,8 @@ function toProgressRow(task: StudioTask, waiting: boolean): ProgressRow {
     title,
     state,
     waiting,
-    step: taskStep(task, waiting),
-    steps: stepsOf(worker?.parts ?? []).filter(hasEnded).length,
+    step: currentStepLabel(task, waiting),
+    steps: toolStepsOf(worker?.parts ?? []).filter(hasEnded).length,
     live: isLive(task),
     ...(kind === 'agent' && { providerId: route.providerId }),
     ...(startedAt !== undefined && { startedAt }),

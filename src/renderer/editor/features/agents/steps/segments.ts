@@ -1,6 +1,6 @@
 import type { AnswerMessage, ImageCard, MessagePart } from '../../../../../shared/agents/chats.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
-import { stepsSummary, thinking, toolActiveLabel, toolLabel } from './labels.ts'
+import { finishedToolLabel, runningToolLabel, stepsSummary, thinkingLabel } from './labels.ts'
 
 /** Splits an answer into what the chat shows one below the other: texts, groups of steps with a heading, and images. */
 
@@ -29,7 +29,7 @@ const PLACE_IMAGE_TOOL = 'place_image'
 const isToolStep = (part: MessagePart | undefined, name?: string): part is ToolPart =>
   part?.kind === 'tool' && (!name || part.name === name)
 
-export function segmentsOf(answer: Pick<AnswerMessage, 'parts' | 'state'>): Segment[] {
+export function splitIntoSegments(answer: Pick<AnswerMessage, 'parts' | 'state'>): Segment[] {
   const { parts, state } = answer
   const segments = new SegmentBuilder(parts).segments
   for (const segment of segments)
@@ -71,13 +71,13 @@ function findActiveGroup(segments: readonly Segment[]): StepsSegment | undefined
 function activityLabel({ parts, state }: Pick<AnswerMessage, 'parts' | 'state'>): string | undefined {
   if (state !== 'running') return undefined
   const running = parts.findLast((part): part is ToolPart => isToolStep(part) && part.state === 'running')
-  if (running) return toolActiveLabel(running.name)
+  if (running) return runningToolLabel(running.name)
   if (parts.some((part) => part.kind === 'image' && part.state === 'ready'))
-    return toolActiveLabel(PLACE_IMAGE_TOOL)
+    return runningToolLabel(PLACE_IMAGE_TOOL)
   const status = parts.find((part) => part.kind === 'status')
   if (status && parts.every(({ kind }) => kind === 'status' || kind === 'image')) return status.text
   const last = parts.at(-1)
-  return isToolStep(last) ? toolLabel(last.name) : thinking()
+  return isToolStep(last) ? finishedToolLabel(last.name) : thinkingLabel()
 }
 
 /** Collects the parts of an answer into segments, in the order in which they arrived. */

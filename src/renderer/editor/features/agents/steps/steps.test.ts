@@ -3,10 +3,17 @@ import type { AgentChat, AnswerMessage, MessagePart, StudioTask } from '../../..
 import type { ConsentRequest } from '../../../../../shared/agents/questions.ts'
 import { TOOLS } from '../../../../../shared/agents/tools/index.ts'
 import { TR } from '../../../../../shared/i18n/tr/index.ts'
-import { headLine } from '../cards/head-line.ts'
-import { elapsedLabel, stepDetail, stepsSummary, TOOL_TEXTS, toolActiveLabel, toolLabel } from './labels.ts'
-import { agentPhase, runProgress, taskStep } from './progress.ts'
-import { type Segment, segmentsOf } from './segments.ts'
+import { summaryHeading } from '../cards/head-line.ts'
+import {
+  elapsedLabel,
+  finishedToolLabel,
+  runningToolLabel,
+  stepDetail,
+  stepsSummary,
+  TOOL_TEXTS,
+} from './labels.ts'
+import { agentPhase, computeProgress, currentStepLabel } from './progress.ts'
+import { type Segment, splitIntoSegments } from './segments.ts'
 
 const text = (words: string): MessagePart => ({ kind: 'text', text: words })
 const step = (id: string, name: string, state: 'running' | 'done' | 'error' = 'done') =>
@@ -27,11 +34,11 @@ test('every tool has texts in both languages', () => {
 
 test('tools without texts are shown by their names', () => {
   const named = ['Read', 'read', 'export_posts', 'stop_task', '_', 'mcp__my_site__find_pages', 'constructor']
-  expect(named.map(toolActiveLabel)).toEqual([
+  expect(named.map(runningToolLabel)).toEqual([
     ...['Looking at the attached file…', 'Read…', 'Export posts…', 'Stop task…', 'Working…'],
     ...['Find pages…', 'Constructor…'],
   ])
-  expect(toolLabel('stop_task')).toBe('Stopped a task')
+  expect(finishedToolLabel('stop_task')).toBe('Stopped a task')
   expect(stepsSummary([])).toBe('Thinking')
   expect(stepDetail('create_nodes', 'create_nodes: everything applied.')).toBe('')
   expect(stepDetail('get_metadata', '{"id":"1"}')).toBe('')
@@ -55,7 +62,7 @@ const shape = (segment: Segment) =>
     ? segment.text
     : [segment.label, segment.steps.map(({ id }) => id).join(), ...(segment.active ? ['active'] : [])]
 const read = (state: AnswerMessage['state'], ...parts: MessagePart[]) =>
-  segmentsOf({ state, parts }).map(shape)
+  splitIntoSegments({ state, parts }).map(shape)
 
 test('splits an answer into texts, groups of steps and images', () => {
   const [a, b, c] = [step('a', 'get_selection'), step('b', 'create_nodes'), text('Done')]
@@ -87,7 +94,8 @@ test('splits an answer into texts, groups of steps and images', () => {
 
 test('a group keeps its key while its answer gets longer', () => {
   const parts = [text('One'), step('a', 'create_nodes', 'running')]
-  const keys = (all: MessagePart[]) => segmentsOf({ state: 'running', parts: all }).map(({ key }) => key)
+  const keys = (all: MessagePart[]) =>
+    splitIntoSegments({ state: 'running', parts: all }).map(({ key }) => key)
   expect(keys([...parts, text('Two'), step('b', 'get_screenshot')]).slice(0, 2)).toEqual(keys(parts))
 })
 
@@ -121,28 +129,28 @@ const chat = (answer: Partial<AnswerMessage>, tasks: StudioTask[] = []): AgentCh
   ],
 })
 const question = (turnId: string, chatId = 'c') => ({ reqId: 1, chatId, turnId }) as ConsentRequest
-const phaseOf = (progress: ReturnType<typeof runProgress>) =>
+const phaseOf = (progress: ReturnType<typeof computeProgress>) =>
   progress?.phases.findIndex(({ state }) => state === 'now' || state === 'ended')
 
 test('summarises what a single agent does; an answer without steps has no summary', () => {
   const options = { running: true, consents: [] }
   const over = { state: 'done' as const, parts: [text('Hello')] }
-  expect(runProgress(chat(over), { ...options, running: false })).toBeUndefined()
-  expect(runProgress(chat({}), options)).toMatchObject({ live: true, pct: null, total: null, working: 1 })
+  expect(computeProgress(chat(over), { ...options, running: false })).toBeUndefined()
+  expect(computeProgress(chat({}), options)).toMatchObject({ live: true, pct: null, total: null, working: 1 })
   const steps = [step('a', 'create_nodes'), step('b', 'get_screenshot', 'running')]
   expect(agentPhase(steps)).toBe(3)
   expect(agentPhase([...steps, text(' ')])).toBe(3)
   expect(agentPhase([step('a', 'get_metadata'), step('b', 'get_screenshot', 'running')])).toBe(1)
-  const waiting = runProgress(chat({ parts: steps }), { ...options, consents: [question('t')] })!
+  const waiting = computeProgress(chat({ parts: steps }), { ...options, consents: [question('t')] })!
   expect([waiting.waiting, phaseOf(waiting), waiting.done]).toEqual([1, 2, 1])
-  expect(headLine(waiting, 'Codex', '')).toEqual({
+  expect(summaryHeading(waiting, 'Codex', '')).toEqual({
     title: 'Codex is working',
     rest: '1 waiting for approval',
   })
-  const others = runProgress(chat({ parts: steps }), { ...options, consents: [question('x', 'other')] })
+  const others = computeProgress(chat({ parts: steps }), { ...options, consents: [question('x', 'other')] })
   expect(others?.waiting).toBe(0)
-  const stopped = runProgress(chat({ parts: steps, state: 'stopped', endedAt: 66_000 }), options)!
-  expect(headLine(stopped, 'Codex', '')).toEqual({ title: 'Stopped', rest: '1m 05s' })
+  const stopped = computeProgress(chat({ parts: steps, state: 'stopped', endedAt: 66_000 }), options)!
+  expect(summaryHeading(stopped, 'Codex', '')).toEqual({ title: 'Stopped', rest: '1m 05s' })
 })
 
 test('lists the tasks of a manager if there are at least two', () => {
@@ -150,35 +158,41 @@ test('lists the tasks of a manager if there are at least two', () => {
   const worker = { turnId: 'w', provider: 'Codex', state: 'running', parts } as const
   const tasks = [task('one', 'done'), task('two', 'running', { worker }), task('three', 'queued')]
   const options = { running: true, consents: [] }
-  const live = runProgress(chat({ manager: true }, tasks), options)!
+  const live = computeProgress(chat({ manager: true }, tasks), options)!
   expect(live).toMatchObject({ done: 1, total: 3, pct: 33, working: 2, waiting: 0 })
   expect(live.rows.map(({ step: line }) => line)).toEqual(['Done', 'Creating layers…', 'Queued'])
-  expect(headLine(live, 'Studio', 'Codex').title).toBe('2 agents working')
-  expect(taskStep(tasks[1]!, true)).toBe('Waiting for approval')
+  expect(summaryHeading(live, 'Studio', 'Codex').title).toBe('2 agents working')
+  expect(currentStepLabel(tasks[1]!, true)).toBe('Waiting for approval')
   // the manager's answer has ended, but the tasks continue
-  const after = runProgress(chat({ manager: true, state: 'done' }, tasks), { ...options, running: false })!
-  expect(headLine(after, 'Studio', 'Codex').title).toBe('2 agents working')
-  const asked = runProgress(chat({ manager: true }, tasks), { ...options, consents: [question('w', 'x')] })!
+  const after = computeProgress(chat({ manager: true, state: 'done' }, tasks), {
+    ...options,
+    running: false,
+  })!
+  expect(summaryHeading(after, 'Studio', 'Codex').title).toBe('2 agents working')
+  const asked = computeProgress(chat({ manager: true }, tasks), {
+    ...options,
+    consents: [question('w', 'x')],
+  })!
   expect(asked.rows[1]).toMatchObject({ waiting: true })
   const cards = [{ id: 'q', kind: 'choice' as const, question: '?', options: [] }]
   const open = { ...options, cardOpen: () => true }
-  expect(runProgress(chat({ manager: true, cards }), open)).toMatchObject({
+  expect(computeProgress(chat({ manager: true, cards }), open)).toMatchObject({
     waiting: 1,
     pct: null,
     total: null,
   })
   // the manager's answer has ended, but a task is still waiting for permission
-  const later = runProgress(chat({ manager: true, state: 'done', endedAt: 1000 }, tasks.slice(1, 2)), {
+  const later = computeProgress(chat({ manager: true, state: 'done', endedAt: 1000 }, tasks.slice(1, 2)), {
     running: false,
     consents: [question('w', 'x')],
   })!
-  expect(headLine(later, 'Studio', '')).toEqual({
+  expect(summaryHeading(later, 'Studio', '')).toEqual({
     title: 'Studio is working',
     rest: '1 waiting for approval',
   })
   const ended = [task('one', 'done'), task('two', 'done'), task('three', 'failed')]
-  const over = runProgress(chat({ manager: true, state: 'done' }, ended), { ...options, running: false })!
-  expect(headLine(over, 'Studio', '').title).toBe('2 agents finished, 1 stopped')
-  const alone = runProgress(chat({ manager: true, state: 'done' }, [task('one', 'done')]), options)!
-  expect([alone.rows, headLine(alone, 'Studio', '').title]).toEqual([[], 'Studio finished'])
+  const over = computeProgress(chat({ manager: true, state: 'done' }, ended), { ...options, running: false })!
+  expect(summaryHeading(over, 'Studio', '').title).toBe('2 agents finished, 1 stopped')
+  const alone = computeProgress(chat({ manager: true, state: 'done' }, [task('one', 'done')]), options)!
+  expect([alone.rows, summaryHeading(alone, 'Studio', '').title]).toEqual([[], 'Studio finished'])
 })

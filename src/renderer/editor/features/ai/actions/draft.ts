@@ -1,19 +1,19 @@
 import { createNodes } from '../../../agents/tools/create.ts'
 import { prepareFonts } from '../../../agents/tools/fonts.ts'
 import { selectOnTheirPage } from '../../../controller/select.ts'
-import { buildDraft, created } from '../draft/build.ts'
-import { type BlockKit, DEFAULT_STYLE, kitById, kitFor } from '../draft/kits.ts'
+import { buildDraft, firstCreatedId } from '../draft/build.ts'
+import { type BlockKit, chooseKit, DEFAULT_STYLE, kitById } from '../draft/kits.ts'
 import {
   type DraftPlan,
   type DraftRestyle,
   type DraftSession,
   draftSchema,
   firstDraftPrompt,
-  readDraft,
+  readDraftPlan,
 } from '../draft/plan.ts'
-import { failureOf } from '../failures.ts'
+import { toAiFailure } from '../failures.ts'
 import type { AiRunner } from '../runner.ts'
-import { showBeside } from './show-beside.ts'
+import { showNextToMenu } from './show-beside.ts'
 
 const UNDO_LABEL = 'First Draft'
 
@@ -32,28 +32,28 @@ async function requestPlan(
     signal,
   )
   signal.throwIfAborted()
-  return readDraft(answer, ids)
+  return readDraftPlan(answer, ids)
 }
 
 /**
  * Creates a screen from a description and moves the view to it. Returns the id of its frame, or null if that failed or
  * was cancelled.
  */
-export const firstDraft = (ai: AiRunner, prompt: string, library: string): Promise<string | null> =>
-  ai.execute('first-draft', true, async (signal) => {
+export const createFirstDraft = (ai: AiRunner, prompt: string, library: string): Promise<string | null> =>
+  ai.runAction('first-draft', true, async (signal) => {
     const { ed } = ai
-    const kit = kitFor(library, prompt)
+    const kit = chooseKit(library, prompt)
     const theme = kit.themes[0]!
     const plan = await requestPlan(ai, prompt, kit, signal)
     const spec = buildDraft(plan, kit, theme, DEFAULT_STYLE)
     await prepareFonts([spec])
     await ed.whenFree()
     signal.throwIfAborted()
-    const frame = ai.apply(UNDO_LABEL, (env) => created(createNodes(env, { nodes: [spec] })))
+    const frame = ai.writeAsUser(UNDO_LABEL, (env) => firstCreatedId(createNodes(env, { nodes: [spec] })))
     selectOnTheirPage(ed, [frame])
     const session = { prompt, plan, kit: kit.id, theme: theme.id, style: DEFAULT_STYLE, frame }
     ai.state.set({ draft: { ...session, before: [] } })
-    showBeside(ed, frame)
+    showNextToMenu(ed, frame)
     return frame
   })
 
@@ -61,12 +61,12 @@ export const firstDraft = (ai: AiRunner, prompt: string, library: string): Promi
 export async function changeDraft(ai: AiRunner, prompt: string): Promise<string | null> {
   const session = ai.get().draft
   if (!session) return null
-  return ai.execute('first-draft', true, async (signal) => {
+  return ai.runAction('first-draft', true, async (signal) => {
     const plan = await requestPlan(ai, prompt, kitById(session.kit), signal, session.plan)
     await ai.ed.whenFree()
     signal.throwIfAborted()
     const draft = rebuildDraft(ai, { ...session, plan })
-    ai.typed.delete('change')
+    ai.typedTexts.delete('change')
     ai.state.set({ draft })
     return draft.frame
   })
@@ -85,7 +85,7 @@ export function restyleDraft(ai: AiRunner, { theme, style }: DraftRestyle): stri
     ai.state.set({ draft: rebuilt, error: null })
     return rebuilt.frame
   } catch (error) {
-    ai.state.set({ error: failureOf('first-draft', error) })
+    ai.state.set({ error: toAiFailure('first-draft', error) })
     return null
   }
 }
@@ -103,11 +103,11 @@ function rebuildDraft(ai: AiRunner, session: DraftSession): DraftSession {
   const { m02 = 0, m12 = 0 } = old?.transform ?? {}
   const at = old && { x: Math.round(m02), y: Math.round(m12) }
   const spec = buildDraft(plan, kit, kit.themes.find(({ id }) => id === theme) ?? kit.themes[0]!, style, at)
-  const frame = ai.apply(
+  const frame = ai.writeAsUser(
     UNDO_LABEL,
     (env) => {
       if (old) ed.engine.command('DELETE', { refs: [old.guid] })
-      return created(createNodes(env, { nodes: [spec], parentId: old?.parentIndex?.guid }))
+      return firstCreatedId(createNodes(env, { nodes: [spec], parentId: old?.parentIndex?.guid }))
     },
     old ? [old.guid] : [],
   )

@@ -7,12 +7,12 @@ import type { EditorController } from '../../../controller/controller.ts'
 import { addInteractionTool } from '../../prototype/tools/interactions.ts'
 import { interactionsPrompt } from '../asking/prompts.ts'
 import { INTERACTION_ACTIONS, INTERACTIONS_SCHEMA, type InteractionAction } from '../asking/schemas.ts'
-import { onPersonsChange } from '../banners.ts'
+import { onUserChange } from '../banners.ts'
 import { AiActionError, AnswerError } from '../failures.ts'
 import { type LayerInfo, readLayers } from '../reading/layers.ts'
-import { formatOutline, outlineBatches } from '../reading/outline.ts'
-import { screensAmong } from '../reading/screens.ts'
-import type { AiRunner, Started } from '../runner.ts'
+import { formatOutline, splitIntoBatches } from '../reading/outline.ts'
+import { filterScreens } from '../reading/screens.ts'
+import type { AiRunner, StartOptions } from '../runner.ts'
 import { ADD_INTERACTIONS } from '../state.ts'
 
 const INTERACTIONS_MAX_FRAMES = 10
@@ -132,7 +132,7 @@ async function findInteractions(ai: AiRunner, refs: readonly string[], signal: A
     frames.has(id) ? 'screen' : linked.has(id) ? 'has interaction' : buttons.has(id) ? 'button?' : undefined
   const screens = roots.map(({ id, name }) => ({ id, name }))
   const found = new Map<string, FoundInteraction>()
-  for (const batch of outlineBatches(roots, mark)) {
+  for (const batch of splitIntoBatches(roots, mark)) {
     const pair = interactionsPrompt(screens, formatOutline(batch))
     const options = { timeoutMs: INTERACTIONS_TIMEOUT_MS }
     const answer = await ai.ask('add-interactions', pair, INTERACTIONS_SCHEMA, signal, options)
@@ -157,9 +157,9 @@ async function findInteractions(ai: AiRunner, refs: readonly string[], signal: A
 }
 
 /** Lets a model find links between the selected screens and adds them to the prototype. Returns how many were added. */
-export const addInteractions = (ai: AiRunner, { fromPanel = false }: Started): Promise<number | null> =>
-  ai.execute('add-interactions', fromPanel, async (signal) => {
-    const frames = screensAmong(ai.ed, ai.ed.selection)
+export const addInteractions = (ai: AiRunner, { fromPanel = false }: StartOptions): Promise<number | null> =>
+  ai.runAction('add-interactions', fromPanel, async (signal) => {
+    const frames = filterScreens(ai.ed, ai.ed.selection)
     if (frames.length < 2)
       throw new AiActionError('nothing-selected', 'Select two or more top-level frames to connect.')
     if (frames.length > INTERACTIONS_MAX_FRAMES) {
@@ -169,7 +169,7 @@ export const addInteractions = (ai: AiRunner, { fromPanel = false }: Started): P
     const found = await findInteractions(ai, frames, signal)
 
     let isForeign = false
-    const off = onPersonsChange(ai.ed, () => {
+    const off = onUserChange(ai.ed, () => {
       isForeign = true
     })
     let count = 0
@@ -185,7 +185,7 @@ export const addInteractions = (ai: AiRunner, { fromPanel = false }: Started): P
         // after a cancellation, links that were already added stay
         if (signal.aborted) break
         ai.showStage(label)
-        const written = ai.apply(
+        const written = ai.writeAsUser(
           ADD_INTERACTIONS,
           (env) =>
             links.filter(({ sourceId: nodeId, written }) => {

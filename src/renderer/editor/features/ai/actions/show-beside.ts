@@ -16,7 +16,7 @@ const MIN_SHARE_OF_WIDTH_ZOOM = 0.6
  * Moves the view so that a new screen is visible next to the open menu, in which the user can change the screen's
  * style.
  */
-export function showBeside({ engine, canvas }: EditorController, frame: string): void {
+export function showNextToMenu({ engine, canvas }: EditorController, frame: string): void {
   const box = engine.pageBox([frame])
   const view = document.querySelector('[data-canvas-view]')?.getBoundingClientRect()
   if (!box || !view || !canvas) return

@@ -3,23 +3,23 @@ import { AI_ACTION_LABEL, type AiTextAction } from '../../../ai/service.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { selectOnTheirPage } from '../../../controller/select.ts'
 import { fonts } from '../../../fonts/index.ts'
-import { readTexts, readTextsSoFar } from '../asking/answers.ts'
+import { readPartialTexts, readTexts } from '../asking/answers.ts'
 import {
-  type AskedText,
   type PromptPair,
   replaceContentPrompt,
   type TextTask,
+  type TextToChange,
   textPrompt,
 } from '../asking/prompts.ts'
 import { TEXTS_SCHEMA } from '../asking/schemas.ts'
 import { AiActionError } from '../failures.ts'
 import { type LayerInfo, readLayers } from '../reading/layers.ts'
-import { formatOutline, idsMarked, outlineBatches } from '../reading/outline.ts'
-import { repeatGroups } from '../reading/repeats.ts'
-import type { AiRunner, Started } from '../runner.ts'
+import { formatOutline, idsWithMark, splitIntoBatches } from '../reading/outline.ts'
+import { findRepeatedTexts } from '../reading/repeats.ts'
+import type { AiRunner, StartOptions } from '../runner.ts'
 import { TextStream, type TextTarget } from '../writing/text-stream.ts'
-import { unfinishedTexts } from '../writing/unfinished.ts'
-import { wholeOrNothing } from '../writing/whole.ts'
+import { createTextOriginalsStore } from '../writing/unfinished.ts'
+import { writeWholeOrNothing } from '../writing/whole.ts'
 
 const TEXT_TOOLS_MAX_LAYERS = 100
 const TEXT_TOOLS_MAX_CHARACTERS = 40_000
@@ -84,7 +84,7 @@ function selectedTextTargets(
 interface TextRun {
   action: AiTextAction
   signal: AbortSignal
-  pairOf(texts: readonly AskedText[], context: string, ids: readonly string[]): PromptPair
+  pairOf(texts: readonly TextToChange[], context: string, ids: readonly string[]): PromptPair
   /** Reads the complete answer of the model. */
   read?(json: unknown, ids: readonly string[]): Map<string, string>
 }
@@ -101,20 +101,20 @@ async function streamTexts(
   const byId = new Map(targets.map((target) => [target.layer.id, target]))
   const stream = new TextStream(
     ai.ed,
-    ai.stepsOf(AI_ACTION_LABEL[action]),
+    ai.createWriteStep(AI_ACTION_LABEL[action]),
     byId,
-    unfinishedTexts(ai.ed.source),
+    createTextOriginalsStore(ai.ed.source),
   )
-  return wholeOrNothing(ai, stream, signal, async () => {
-    for (const batch of outlineBatches(roots, ({ id }) => (byId.has(id) ? 'text' : undefined))) {
-      const marked = new Set(idsMarked(batch, 'text'))
+  return writeWholeOrNothing(ai, stream, signal, async () => {
+    for (const batch of splitIntoBatches(roots, ({ id }) => (byId.has(id) ? 'text' : undefined))) {
+      const marked = new Set(idsWithMark(batch, 'text'))
       const texts = targets.flatMap(({ layer: { id }, text }) =>
         marked.has(id) ? { id, characters: text } : [],
       )
       if (texts.length === 0) continue
       const ids = texts.map(({ id }) => id)
       const answer = await ai.ask(action, pairOf(texts, formatOutline(batch), ids), TEXTS_SCHEMA, signal, {
-        onText: (raw) => stream.update(readTextsSoFar(raw, ids)),
+        onText: (raw) => stream.update(readPartialTexts(raw, ids)),
       })
       signal.throwIfAborted()
       stream.done(read(answer, ids))
@@ -129,9 +129,9 @@ async function streamTexts(
 export const editTexts = (
   ai: AiRunner,
   task: TextTask,
-  { fromPanel = false }: Started,
+  { fromPanel = false }: StartOptions,
 ): Promise<number | null> =>
-  ai.execute(task.kind, fromPanel, async (signal) =>
+  ai.runAction(task.kind, fromPanel, async (signal) =>
     streamTexts(ai, selectedTextTargets(ai.ed, { range: true, single: task.kind === 'shorten' }), {
       action: task.kind,
       signal,
@@ -149,7 +149,7 @@ class DistinctTexts {
 
   constructor({ roots, targets }: TextTargets) {
     const ids = new Set(targets.map(({ layer }) => layer.id))
-    this.#groups = repeatGroups(roots)
+    this.#groups = findRepeatedTexts(roots)
       .map((group) => group.filter((id) => ids.has(id)))
       .filter(({ length }) => length > 1)
   }
@@ -158,7 +158,7 @@ class DistinctTexts {
    * Returns the groups of texts in a batch that have to differ, with the texts that earlier batches have already used
    * for each group.
    */
-  of(ids: readonly string[]) {
+  groupsIn(ids: readonly string[]) {
     const asked = new Set(ids)
     return this.#groups
       .map((group) => ({
@@ -169,7 +169,7 @@ class DistinctTexts {
   }
 
   read = (json: unknown, ids: readonly string[]): Map<string, string> => {
-    const parts = this.of(ids)
+    const parts = this.groupsIn(ids)
     const groups = parts.map((part) => part.ids)
     const texts = readTexts(json, ids, groups, (group) => parts[group]!.values)
     for (const [id, text] of texts) this.#usedTexts.set(id, text)
@@ -181,9 +181,9 @@ class DistinctTexts {
 export const replaceContent = (
   ai: AiRunner,
   about: string,
-  { refs, fromPanel = false }: Started & { refs?: readonly string[] },
+  { refs, fromPanel = false }: StartOptions & { refs?: readonly string[] },
 ): Promise<number | null> =>
-  ai.execute('replace-content', fromPanel, async (signal) => {
+  ai.runAction('replace-content', fromPanel, async (signal) => {
     if (refs) selectOnTheirPage(ai.ed, refs)
     const found = selectedTextTargets(ai.ed)
     const differing = new DistinctTexts(found)
@@ -192,7 +192,7 @@ export const replaceContent = (
       signal,
       read: differing.read,
       pairOf(texts, context, ids) {
-        const parts = differing.of(ids)
+        const parts = differing.groupsIn(ids)
         const groups = parts.map((part) => part.ids).filter(({ length }) => length > 1)
         const taken = parts.filter(({ values }) => values.length > 0)
         return replaceContentPrompt(texts, groups, context, about, taken)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { readNamesSoFar, readRename, readTexts, readTextsSoFar } from './answers.ts'
+import { readNames, readPartialNames, readPartialTexts, readTexts } from './answers.ts'
 
 const WORDS = 'Fırın 🥐\nher gün\\taze "çıtır"'
 
@@ -15,29 +15,25 @@ test('partial answers contain only whole characters, and their texts only get lo
     const raw = `Here: {"texts": [{"id": "1:2", "characters": ${value}}, {"id": "1:3", "characters": "a\\r\\nb"}]}`
     let before = ''
     for (let cut = 0; cut <= raw.length; cut++) {
-      const text = readTextsSoFar(raw.slice(0, cut), ['1:2']).get('1:2') ?? ''
+      const text = readPartialTexts(raw.slice(0, cut), ['1:2']).get('1:2') ?? ''
       expect(WORDS.startsWith(text) && !/\p{Surrogate}/u.test(text), JSON.stringify(text)).toBe(true)
       expect(text.length).toBeGreaterThanOrEqual(before.length)
       before = text
     }
     expect(before).toBe(WORDS)
-    expect(readTextsSoFar(raw, ['1:3']).get('1:3')).toBe('a\nb')
+    expect(readPartialTexts(raw, ['1:3']).get('1:3')).toBe('a\nb')
   }
 })
 
 test('reads a name only when it is complete', () => {
   const raw =
     '{"names":[{"id":"1:2","name":" Sign  up\\n button "},{"id":"9:9","name":"No"},{"id":"1:3","name":"Ava'
-  expect([...readNamesSoFar(raw, ['1:2', '1:3'])]).toEqual([['1:2', 'Sign up button']])
+  expect([...readPartialNames(raw, ['1:2', '1:3'])]).toEqual([['1:2', 'Sign up button']])
 })
 
 test.each<[string, () => unknown, RegExp]>([
-  [
-    'a name that isn’t a text',
-    () => readRename({ names: [{ id: '1', name: 4 }] }, ['1']),
-    /an id and a name/,
-  ],
-  ['an empty name', () => readRename({ names: [{ id: '1', name: ' ' }] }, ['1']), /renamed none/],
+  ['a name that isn’t a text', () => readNames({ names: [{ id: '1', name: 4 }] }, ['1']), /an id and a name/],
+  ['an empty name', () => readNames({ names: [{ id: '1', name: ' ' }] }, ['1']), /renamed none/],
   ['other layers', () => readTexts({ texts: [{ id: '2', characters: 'a' }] }, ['1']), /changed none/],
   ['no list', () => readTexts({}, ['1']), /changed none/],
   [

@@ -16,7 +16,7 @@ function listEntries(json: unknown, name: string): unknown[] {
 }
 
 /** Reads the new names from a model's answer, by the ids of their layers. Throws if the answer isn't usable. */
-export function readRename(json: unknown, ids: readonly string[]): Map<string, string> {
+export function readNames(json: unknown, ids: readonly string[]): Map<string, string> {
   const asked = new Set(ids)
   const names = new Map<string, string>()
   for (const entry of listEntries(json, 'names')) {
@@ -72,7 +72,7 @@ function parseStringOrNull(literal: string): string | null {
 }
 
 /** Reads all complete names from the part of an answer that has arrived. */
-export function readNamesSoFar(raw: string, ids: readonly string[]): Map<string, string> {
+export function readPartialNames(raw: string, ids: readonly string[]): Map<string, string> {
   const asked = new Set(ids)
   const names = new Map<string, string>()
   for (const [, id, name] of raw.matchAll(COMPLETE_NAME)) {
@@ -89,7 +89,7 @@ export function readNamesSoFar(raw: string, ids: readonly string[]): Map<string,
 const MAX_DROPPED_CHARACTERS = 5
 
 /** Reads all texts, including the incomplete last one, from the part of an answer that has arrived. */
-export function readTextsSoFar(raw: string, ids: readonly string[]): Map<string, string> {
+export function readPartialTexts(raw: string, ids: readonly string[]): Map<string, string> {
   const asked = new Set(ids)
   const texts = new Map<string, string>()
   for (const match of raw.matchAll(TEXT_START)) {

@@ -14,21 +14,21 @@ export type TextTask =
   /** `language` is the English name of the language. */
   | { kind: 'translate'; language: string }
 
-export interface AskedText {
+export interface TextToChange {
   id: string
   characters: string
 }
 
 const INTRODUCTION =
   'You help in a design tool. Answer with one JSON object and nothing else. Write in the language of the request, else of the texts around.'
-export const system = (...rules: string[]): string => [INTRODUCTION, ...rules].join('\n\n')
+export const systemPrompt = (...rules: string[]): string => [INTRODUCTION, ...rules].join('\n\n')
 
 const quote = JSON.stringify
-const textLines = (texts: readonly AskedText[]) =>
+const textLines = (texts: readonly TextToChange[]) =>
   texts.map(({ id, characters }) => `${id}: ${quote(characters)}`).join('\n')
 
 export const renamePrompt = (outline: string): PromptPair => ({
-  system: system(
+  system: systemPrompt(
     'Task: rename layers the way a careful designer would. Names are short (1–4 words, at most 60 characters), describe the layer\'s role or content ("Header", "Sign up button", "Avatar", "Product card"), use sentence case, and never repeat the layer type alone ("Frame", "Group").',
     "A text layer's name is its role, not its whole text. An image's name says what the image is for. Siblings that repeat take the same name.",
     'Answer {"names": [{"id", "name"}]} with one entry for every layer marked [rename], and none for the others.',
@@ -44,8 +44,8 @@ function taskSentence(task: TextTask): string {
   return `Translate each text to ${task.language}. Keep names of products and people, numbers, and line breaks.`
 }
 
-export const textPrompt = (task: TextTask, texts: readonly AskedText[], context: string): PromptPair => ({
-  system: system(
+export const textPrompt = (task: TextTask, texts: readonly TextToChange[], context: string): PromptPair => ({
+  system: systemPrompt(
     `Task: ${taskSentence(task)}`,
     "Keep each text's role: a button stays a button label, a heading stays a heading. Keep line breaks where the text has them.",
     'Answer {"texts": [{"id", "characters"}]} with one entry for every text listed.',
@@ -58,7 +58,7 @@ export const textPrompt = (task: TextTask, texts: readonly AskedText[], context:
  * contains texts that earlier requests have already used for such a group.
  */
 export function replaceContentPrompt(
-  texts: readonly AskedText[],
+  texts: readonly TextToChange[],
   groups: readonly (readonly string[])[],
   context: string,
   about: string,
@@ -82,7 +82,7 @@ export function replaceContentPrompt(
     `Where they are:\n${context}`,
   ]
   return {
-    system: system(
+    system: systemPrompt(
       "Task: replace placeholder content with realistic content that fits the design: names, titles, prices, dates, messages, descriptions. Match each text's role and roughly its length.",
       'Texts in the same group are repeated layers (list items, cards): give each a different, plausible value.',
       'Answer {"texts": [{"id", "characters"}]} with one entry for every text listed.',
@@ -95,7 +95,7 @@ export const interactionsPrompt = (
   screens: readonly { id: string; name: string }[],
   outline: string,
 ): PromptPair => ({
-  system: system(
+  system: systemPrompt(
     'Task: prototype the flow between these screens. For each layer a person would click to go somewhere (buttons, links, tabs, list rows, cards) add an interaction: NAVIGATE to the screen it leads to; OVERLAY to open a screen that shows above the current one (a menu, a dialog, a sheet); CLOSE for the close or cancel button of a screen opened as an overlay; BACK for back arrows and Cancel on full screens.',
     "Only use the listed screens as destinations; never navigate a screen to itself. Layers marked [button?] are likely buttons; leave out layers marked [has interaction] (they are connected already) and layers that don't lead anywhere.",
     'Answer {"interactions": [{"sourceId", "trigger": "ON_CLICK", "action": "NAVIGATE" | "OVERLAY" | "CLOSE" | "BACK", "destinationId"}]} (destinationId for NAVIGATE and OVERLAY).',

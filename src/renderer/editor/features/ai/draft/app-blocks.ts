@@ -1,31 +1,31 @@
 import {
   button,
   column,
+  entryOr,
   formBlock,
-  innerWidth,
-  listed,
-  nth,
-  picture,
+  imagePlaceholder,
+  type LayerSpec,
+  readList,
+  readText,
   rect,
   row,
-  type Spec,
-  said,
   section,
+  sectionContentWidth,
   text,
-  trailing,
+  textAtRowEnd,
 } from './elements.ts'
-import type { DraftLook } from './look.ts'
+import type { DraftTheme } from './look.ts'
 import type { BlockBuilder } from './web-blocks.ts'
 
 const YES_VALUES = /^(yes|true|1|evet)$/i
 /** The values that a plan gives for a setting with a switch. */
 const SWITCH_VALUES = /^(on|off)$/i
 
-const toCapitals = (L: DraftLook, words: string) => words.toLocaleUpperCase(L.language)
-const title = (L: DraftLook, words: string): Spec[] =>
+const toCapitals = (L: DraftTheme, words: string) => words.toLocaleUpperCase(L.language)
+const title = (L: DraftTheme, words: string): LayerSpec[] =>
   words ? [text(L, 'heading', words, { name: 'Title', fill: true })] : []
 
-function createSwitch(L: DraftLook, isOn: boolean): Spec {
+function createSwitch(L: DraftTheme, isOn: boolean): LayerSpec {
   const knob = rect('Knob', '#FFFFFF', 22, { width: 22, radius: 11 })
   const fill = isOn ? L.p.primary : L.p.border
   return row('Switch', [knob], { pad: 3, radius: 14, width: 50, fill, justify: isOn ? 'MAX' : 'MIN' })
@@ -38,7 +38,7 @@ const LONG_MESSAGE_WIDTH = 272
 /** The number of characters from which a message counts as long. */
 const LONG_MESSAGE_LENGTH = 30
 
-export const APP: Readonly<Record<string, BlockBuilder>> = {
+export const APP_BLOCK_BUILDERS: Readonly<Record<string, BlockBuilder>> = {
   'status-bar'(L, props) {
     const bars = [4, 6, 8, 10].map((height) => rect('Bar', L.p.text, height, { width: 3, radius: 1 }))
     const battery = row('Battery', [rect('Charge', L.p.text, 7, { width: 16, radius: 1 })], {
@@ -51,7 +51,7 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
     return row(
       'Status bar',
       [
-        text(L, 'label', said(props, 'time', '9:41'), { name: 'Time', fill: true }),
+        text(L, 'label', readText(props, 'time', '9:41'), { name: 'Time', fill: true }),
         row('Icons', [row('Signal', bars, { gap: 2, align: 'MAX', width: 'HUG' }), battery], {
           gap: 6,
           align: 'CENTER',
@@ -63,9 +63,9 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
   },
 
   'top-bar'(L, props) {
-    const action = said(props, 'action')
-    const hasBack = YES_VALUES.test(said(props, 'back', 'no'))
-    const words = said(props, 'title', 'Title')
+    const action = readText(props, 'action')
+    const hasBack = YES_VALUES.test(readText(props, 'back', 'no'))
+    const words = readText(props, 'title', 'Title')
     const isShort = words.length <= MAX_LARGE_TITLE_LENGTH && action.length <= MAX_LARGE_TITLE_LENGTH
     const leading = [
       ...(hasBack ? [text(L, 'heading', '‹', { name: 'Back' })] : []),
@@ -75,7 +75,7 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
       'Top bar',
       [
         row('Leading', leading, { gap: L.s, align: 'CENTER' }),
-        ...(action ? [trailing(L, 'label', action, { name: 'Action', color: L.p.primary })] : []),
+        ...(action ? [textAtRowEnd(L, 'label', action, { name: 'Action', color: L.p.primary })] : []),
       ],
       { pad: [L.s, 16], gap: L.s, justify: 'SPACE_BETWEEN', align: 'CENTER' },
     )
@@ -84,7 +84,7 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
   search(L, props) {
     const { muted } = L.p
     const glass = `<svg xmlns="http://www.w3.org/2000/svg" width="18" height="18" viewBox="0 0 18 18"><path d="M13 8A5 5 0 1 1 3 8A5 5 0 0 1 13 8ZM11.6 11.6L16 16" fill="none" stroke="${muted}" stroke-width="1.6"/></svg>`
-    const words = text(L, 'body', said(props, 'placeholder', 'Search'), {
+    const words = text(L, 'body', readText(props, 'placeholder', 'Search'), {
       name: 'Placeholder',
       color: muted,
       fill: true,
@@ -105,8 +105,8 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
   },
 
   chips(L, props) {
-    const chips = listed(props, 'chips', ['All', 'New', 'Popular'])
-    const selected = said(props, 'selected') || chips[0]
+    const chips = readList(props, 'chips', ['All', 'New', 'Popular'])
+    const selected = readText(props, 'selected') || chips[0]
     return row(
       'Chips',
       chips.map((chip) => {
@@ -122,12 +122,12 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
   },
 
   'list-rows'(L, props) {
-    const [subtitles, values] = [listed(props, 'subtitles'), listed(props, 'values')]
-    const items = listed(props, 'items', ['First item', 'Second item', 'Third item'])
+    const [subtitles, values] = [readList(props, 'subtitles'), readList(props, 'values')]
+    const items = readList(props, 'items', ['First item', 'Second item', 'Third item'])
     return section(L, 'List', [
-      ...title(L, said(props, 'title')),
+      ...title(L, readText(props, 'title')),
       ...items.map((item, i) => {
-        const [subtitle, value] = [nth(subtitles, i), nth(values, i)]
+        const [subtitle, value] = [entryOr(subtitles, i), entryOr(values, i)]
         return row(
           'Row',
           [
@@ -140,7 +140,7 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
               ],
               { gap: 2 },
             ),
-            ...(value ? [trailing(L, 'label', value, { name: 'Value' })] : []),
+            ...(value ? [textAtRowEnd(L, 'label', value, { name: 'Value' })] : []),
           ],
           { gap: 1.5 * L.s, align: 'CENTER' },
         )
@@ -153,17 +153,17 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
       column(
         'Card',
         [
-          picture(L, said(props, 'image', 'Image'), innerWidth(L), 180, 0),
+          imagePlaceholder(L, readText(props, 'image', 'Image'), sectionContentWidth(L), 180, 0),
           column(
             'Words',
             [
-              text(L, 'heading', said(props, 'title', 'Card title'), { name: 'Title', fill: true }),
-              text(L, 'body', said(props, 'body', 'One or two sentences about it.'), {
+              text(L, 'heading', readText(props, 'title', 'Card title'), { name: 'Title', fill: true }),
+              text(L, 'body', readText(props, 'body', 'One or two sentences about it.'), {
                 name: 'Body',
                 fill: true,
                 color: L.p.muted,
               }),
-              button(L, said(props, 'cta', 'See more'), 'primary', true),
+              button(L, readText(props, 'cta', 'See more'), 'primary', true),
             ],
             { pad: 2 * L.s, gap: 1.5 * L.s },
           ),
@@ -173,7 +173,7 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
     ]),
 
   'profile-header'(L, props) {
-    const stats = listed(props, 'stats').map(
+    const stats = readList(props, 'stats').map(
       (stat) => /^(\S*\d\S*)\s+(.+)$/.exec(stat)?.slice(1) ?? [stat, ''],
     )
     const centred = { fill: true, align: 'CENTER' } as const
@@ -185,8 +185,12 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
         column(
           'Who',
           [
-            text(L, 'title', said(props, 'name', 'Alex Morgan'), { name: 'Name', ...centred }),
-            text(L, 'body', said(props, 'detail', '@alex'), { name: 'Detail', color: L.p.muted, ...centred }),
+            text(L, 'title', readText(props, 'name', 'Alex Morgan'), { name: 'Name', ...centred }),
+            text(L, 'body', readText(props, 'detail', '@alex'), {
+              name: 'Detail',
+              color: L.p.muted,
+              ...centred,
+            }),
           ],
           { gap: 0.5 * L.s },
         ),
@@ -210,9 +214,9 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
   },
 
   'settings-list'(L, props) {
-    const values = listed(props, 'values')
-    const heading = said(props, 'title')
-    const items = listed(props, 'items', ['Notifications', 'Dark mode', 'Language'])
+    const values = readList(props, 'values')
+    const heading = readText(props, 'title')
+    const items = readList(props, 'items', ['Notifications', 'Dark mode', 'Language'])
     const line = (item: string, value: string) =>
       row(
         'Row',
@@ -220,7 +224,7 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
           text(L, 'body', item, { name: 'Title', fill: true }),
           SWITCH_VALUES.test(value)
             ? createSwitch(L, /^on$/i.test(value))
-            : trailing(L, 'body', value || '›', { name: 'Value', color: L.p.muted }),
+            : textAtRowEnd(L, 'body', value || '›', { name: 'Value', color: L.p.muted }),
         ],
         { pad: [1.5 * L.s, 2 * L.s], gap: L.s, justify: 'SPACE_BETWEEN', align: 'CENTER' },
       )
@@ -231,7 +235,7 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
         ...(heading ? [text(L, 'small', toCapitals(L, heading), { name: 'Title', fill: true })] : []),
         column(
           'Group',
-          items.map((item, i) => line(item, nth(values, i))),
+          items.map((item, i) => line(item, entryOr(values, i))),
           { fill: L.p.surface, radius: L.r },
         ),
       ],
@@ -241,19 +245,19 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
 
   'form-fields': (L, props) =>
     formBlock(L, 'Form', {
-      title: said(props, 'title'),
-      fields: listed(props, 'fields', ['Name', 'Email']),
-      placeholders: listed(props, 'placeholders'),
+      title: readText(props, 'title'),
+      fields: readList(props, 'fields', ['Name', 'Email']),
+      placeholders: readList(props, 'placeholders'),
       submit: '',
     }),
 
   buttons(L, props) {
-    const second = said(props, 'secondary')
+    const second = readText(props, 'secondary')
     return section(
       L,
       'Buttons',
       [
-        button(L, said(props, 'primary', 'Continue'), 'primary', true),
+        button(L, readText(props, 'primary', 'Continue'), 'primary', true),
         ...(second ? [button(L, second, 'secondary', true)] : []),
       ],
       { gap: 1.5 * L.s },
@@ -263,14 +267,14 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
   'empty-state'(L, props) {
     const centred = { fill: true, align: 'CENTER' } as const
     const [heading, body] = [
-      said(props, 'title', 'Nothing here yet'),
-      said(props, 'body', 'What you add shows here.'),
+      readText(props, 'title', 'Nothing here yet'),
+      readText(props, 'body', 'What you add shows here.'),
     ]
     return section(
       L,
       'Empty state',
       [
-        picture(L, 'Illustration', 120, 120, 60),
+        imagePlaceholder(L, 'Illustration', 120, 120, 60),
         column(
           'Words',
           [
@@ -279,7 +283,7 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
           ],
           { gap: L.s },
         ),
-        button(L, said(props, 'cta', 'Add something'), 'primary', true),
+        button(L, readText(props, 'cta', 'Add something'), 'primary', true),
       ],
       { pad: [64, 32], gap: 3 * L.s, align: 'CENTER' },
     )
@@ -289,7 +293,7 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
     section(
       L,
       'Chat',
-      listed(props, 'messages', ['Hi! Are you coming?', 'On my way.', 'Great, see you soon.'], /;/).map(
+      readList(props, 'messages', ['Hi! Are you coming?', 'On my way.', 'Great, see you soon.'], /;/).map(
         (message, i) => {
           const isMine = i % 2 === 1
           const isWide = message.length > LONG_MESSAGE_LENGTH
@@ -311,23 +315,26 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
     ),
 
   'checkout-summary'(L, props) {
-    const prices = listed(props, 'prices')
+    const prices = readList(props, 'prices')
     const line = (item: string, price: string) =>
       row(
         'Line',
-        [text(L, 'body', item, { name: 'Item', fill: true }), trailing(L, 'body', price, { name: 'Price' })],
+        [
+          text(L, 'body', item, { name: 'Item', fill: true }),
+          textAtRowEnd(L, 'body', price, { name: 'Price' }),
+        ],
         { gap: 2 * L.s, justify: 'SPACE_BETWEEN' },
       )
     const total = row(
       'Total',
       [
         text(L, 'heading', L.language === 'tr' ? 'Toplam' : 'Total', { name: 'Label', fill: true }),
-        trailing(L, 'heading', said(props, 'total', '$0.00'), { name: 'Amount' }),
+        textAtRowEnd(L, 'heading', readText(props, 'total', '$0.00'), { name: 'Amount' }),
       ],
       { gap: 2 * L.s, justify: 'SPACE_BETWEEN' },
     )
-    const lines = listed(props, 'items', ['Item', 'Shipping']).map((item, i) =>
-      line(item, nth(prices, i, '$0.00')),
+    const lines = readList(props, 'items', ['Item', 'Shipping']).map((item, i) =>
+      line(item, entryOr(prices, i, '$0.00')),
     )
     return section(L, 'Order summary', [
       column('Summary', [...lines, rect('Divider', L.p.border, 1), total], {
@@ -336,13 +343,13 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
         fill: L.p.surface,
         radius: L.r,
       }),
-      button(L, said(props, 'cta', 'Pay now'), 'primary', true),
+      button(L, readText(props, 'cta', 'Pay now'), 'primary', true),
     ])
   },
 
   'tab-bar'(L, props) {
-    const tabs = listed(props, 'tabs', ['Home', 'Search', 'Profile'])
-    const selected = said(props, 'selected') || tabs[0]
+    const tabs = readList(props, 'tabs', ['Home', 'Search', 'Profile'])
+    const selected = readText(props, 'selected') || tabs[0]
     return row(
       'Tab bar',
       tabs.map((tab) => {

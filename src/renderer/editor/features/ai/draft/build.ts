@@ -1,20 +1,23 @@
 import type { ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { getLocale } from '../../../../../shared/i18n/index.ts'
 import { AiActionError } from '../failures.ts'
-import { APP } from './app-blocks.ts'
-import type { Spec } from './elements.ts'
+import { APP_BLOCK_BUILDERS } from './app-blocks.ts'
+import type { LayerSpec } from './elements.ts'
 import { type BlockKit, DEFAULT_STYLE, type DraftStyle, type KitTheme } from './kits.ts'
-import { type DraftLook, lookOf } from './look.ts'
+import { applyStyleToTheme, type DraftTheme } from './look.ts'
 import type { DraftPlan } from './plan.ts'
-import { type BlockBuilder, WEB } from './web-blocks.ts'
+import { type BlockBuilder, WEB_BLOCK_BUILDERS } from './web-blocks.ts'
 
-const BLOCK_BUILDERS: Readonly<Record<string, BlockBuilder>> = { ...WEB, ...APP }
+const BLOCK_BUILDERS: Readonly<Record<string, BlockBuilder>> = {
+  ...WEB_BLOCK_BUILDERS,
+  ...APP_BLOCK_BUILDERS,
+}
 
 /**
  * Returns the language of a plan's texts. Turkish is recognised by its letters. If the texts could be either, the
  * language of the user interface decides.
  */
-function planLanguage({ blocks }: DraftPlan): DraftLook['language'] {
+function planLanguage({ blocks }: DraftPlan): DraftTheme['language'] {
   const words = blocks.flatMap(({ props }) => Object.values(props)).join(' ')
   if (/[ğışĞİŞ]/.test(words)) return 'tr'
   return getLocale() === 'tr' && !/[qwx]/i.test(words) ? 'tr' : 'en'
@@ -27,8 +30,8 @@ export function buildDraft(
   theme: KitTheme,
   style: DraftStyle = DEFAULT_STYLE,
   at?: { x: number; y: number },
-): Spec {
-  const look = lookOf(kit, theme, style, planLanguage(plan))
+): LayerSpec {
+  const look = applyStyleToTheme(kit, theme, style, planLanguage(plan))
   const known = new Set(kit.blocks.map(({ id }) => id))
   const children = plan.blocks.flatMap(({ block, props }) =>
     known.has(block) ? (BLOCK_BUILDERS[block]?.(look, props) ?? []) : [],
@@ -49,7 +52,7 @@ export function buildDraft(
 }
 
 /** Returns the id of the first layer that a tool call has created. Throws if the call failed. */
-export function created({ content, isError }: ToolResult): string {
+export function firstCreatedId({ content, isError }: ToolResult): string {
   const words = content.map((part) => (part.type === 'text' ? part.text : '')).join('')
   const id = isError ? undefined : (JSON.parse(words) as { created?: { id: string }[] }).created?.[0]?.id
   if (!id) throw new AiActionError('apply', "The design couldn't be made.")

@@ -1,33 +1,35 @@
 import { expect, test } from 'vitest'
 import { createNodes } from '../../../agents/tools/create.ts'
 import { createTestAgent } from '../../../agents/tools/fixture.ts'
-import { buildDraft, created } from './build.ts'
-import { KITS, kitFor } from './kits.ts'
-import { onColor } from './look.ts'
-import { type DraftPlan, readDraft } from './plan.ts'
+import { buildDraft, firstCreatedId } from './build.ts'
+import { chooseKit, KITS } from './kits.ts'
+import { readableTextColor } from './look.ts'
+import { type DraftPlan, readDraftPlan } from './plan.ts'
 
 test.each([
   ['A pricing page for a bakery', 'website'],
   ['Fırın uygulaması için sepet ekranı', 'app'],
   ['A landing page for an app', 'website'],
   ['Wireframe of a login screen', 'app-wireframe'],
-])('plans “%s” with the kit %s', (prompt, kit) => expect(kitFor('auto', prompt).id).toBe(kit))
+])('plans “%s” with the kit %s', (prompt, kit) => expect(chooseKit('auto', prompt).id).toBe(kit))
 
 test.each([
   ['#ffcc00', '#141414'],
   ['#1e40af', '#FFFFFF'],
   ['blue', '#FFFFFF'],
-])('on the background %s, the readable text colour is %s', (color, on) => expect(onColor(color)).toBe(on))
+])('on the background %s, the readable text colour is %s', (color, on) =>
+  expect(readableTextColor(color)).toBe(on),
+)
 
 test('drops unknown blocks from a plan and limits its size', () => {
   const blocks = [
     { block: 'other' },
     ...Array(30).fill({ block: 'nav', props: { links: Array(20).fill('a'), x: null } }),
   ]
-  const plan = readDraft({ platform: 'web', blocks }, ['nav'])
+  const plan = readDraftPlan({ platform: 'web', blocks }, ['nav'])
   expect(plan).toMatchObject({ name: 'First Draft', blocks: { length: 24 } })
   expect(plan.blocks[0]!.props).toEqual({ links: Array(12).fill('a') })
-  expect(() => readDraft({ platform: 'web', blocks: [{ block: 'x' }] }, ['nav'])).toThrow(/no blocks/)
+  expect(() => readDraftPlan({ platform: 'web', blocks: [{ block: 'x' }] }, ['nav'])).toThrow(/no blocks/)
 })
 
 const LONG = 'Müşteri değerlendirmeleri ve yanıtları'
@@ -51,7 +53,7 @@ test.each(KITS.flatMap((kit) => kit.themes.map((theme) => [`${kit.id} ${theme.id
     }
     const result = createNodes(env, { nodes: [buildDraft(plan, kit, theme)] })
     expect(JSON.stringify(result)).toContain('everything applied')
-    const frame = created(result)
+    const frame = firstCreatedId(result)
     const layers = ed.engine.readNodes([frame], { subtree: true, childIds: true })
     const byId = new Map(layers.map((layer) => [layer.guid, layer]))
     const outside = layers.flatMap((layer) => {

@@ -1,10 +1,10 @@
 import { truncateText } from '../../../../../shared/text/clip.ts'
 import type { FontRole } from './kits.ts'
-import type { DraftLook } from './look.ts'
+import type { DraftTheme } from './look.ts'
 import type { BlockProps } from './plan.ts'
 
 /** The description of a layer, from which `createNodes` creates it. Blocks are built from these. */
-export type Spec = Record<string, unknown>
+export type LayerSpec = Record<string, unknown>
 
 export type TextRole = 'display' | 'title' | 'heading' | 'body' | 'label' | 'small'
 type Sizing = number | 'FILL' | 'HUG'
@@ -26,10 +26,11 @@ const LARGE_ROLES: readonly TextRole[] = ['display', 'title']
 const SECTION_PADDING = { web: [80, 120], app: [16, 16] } as const
 const MAX_NAME_LENGTH = 60
 
-export const sizeOf = (L: DraftLook, role: TextRole): number => FONT_SIZES[L.web ? 'web' : 'app'][role]
+export const fontSizeOf = (L: DraftTheme, role: TextRole): number => FONT_SIZES[L.web ? 'web' : 'app'][role]
 /** Returns the width of a section's content, without its padding. */
-export const innerWidth = (L: DraftLook): number => L.width - 2 * SECTION_PADDING[L.web ? 'web' : 'app'][1]
-export const named = (words: string): string => truncateText(words, MAX_NAME_LENGTH)
+export const sectionContentWidth = (L: DraftTheme): number =>
+  L.width - 2 * SECTION_PADDING[L.web ? 'web' : 'app'][1]
+export const clipName = (words: string): string => truncateText(words, MAX_NAME_LENGTH)
 
 export interface TextOptions {
   name?: string
@@ -40,11 +41,11 @@ export interface TextOptions {
 }
 
 export function text(
-  L: DraftLook,
+  L: DraftTheme,
   role: TextRole,
   characters: string,
   { name, color, align, fill }: TextOptions = {},
-): Spec {
+): LayerSpec {
   const { family, style } = L.f[FONT_ROLES[role]]
   const isLarge = LARGE_ROLES.includes(role)
   return {
@@ -53,7 +54,7 @@ export function text(
     characters,
     fontFamily: family,
     fontStyle: style,
-    fontSize: sizeOf(L, role),
+    fontSize: fontSizeOf(L, role),
     lineHeight: isLarge ? '112%' : role === 'body' ? '150%' : '135%',
     ...(isLarge && { letterSpacing: '-2%' }),
     fills: color ?? (role === 'small' ? L.p.muted : L.p.text),
@@ -83,7 +84,7 @@ export interface BoxOptions {
   clip?: boolean
 }
 
-const sizingFields = (side: 'width' | 'height', sizing: Sizing): Spec => {
+const sizingFields = (side: 'width' | 'height', sizing: Sizing): LayerSpec => {
   const name = side === 'width' ? 'layoutSizingHorizontal' : 'layoutSizingVertical'
   return typeof sizing === 'number' ? { [side]: sizing, [name]: 'FIXED' } : { [name]: sizing }
 }
@@ -91,13 +92,13 @@ const sizingFields = (side: 'width' | 'height', sizing: Sizing): Spec => {
 export function box(
   name: string,
   direction: 'HORIZONTAL' | 'VERTICAL',
-  children: Spec[],
+  children: LayerSpec[],
   options: BoxOptions = {},
-): Spec {
+): LayerSpec {
   const { gap = 0, fill, pad, radius, stroke, align, justify, wrap, width = 'FILL', height = 'HUG' } = options
   return {
     type: 'FRAME',
-    name: named(name) || 'Frame',
+    name: clipName(name) || 'Frame',
     layoutMode: direction,
     itemSpacing: gap,
     fills: fill ?? [],
@@ -114,9 +115,9 @@ export function box(
   }
 }
 
-export const row = (name: string, children: Spec[], options?: BoxOptions): Spec =>
+export const row = (name: string, children: LayerSpec[], options?: BoxOptions): LayerSpec =>
   box(name, 'HORIZONTAL', children, options)
-export const column = (name: string, children: Spec[], options?: BoxOptions): Spec =>
+export const column = (name: string, children: LayerSpec[], options?: BoxOptions): LayerSpec =>
   box(name, 'VERTICAL', children, options)
 
 export interface ShapeOptions {
@@ -130,7 +131,7 @@ export const rect = (
   fills: string,
   height: number,
   { radius, width }: ShapeOptions = {},
-): Spec => ({
+): LayerSpec => ({
   type: 'RECTANGLE',
   name,
   fills,
@@ -151,15 +152,15 @@ function mixHexColors(from: string, to: string, share: number): string {
 }
 
 /** Returns a placeholder for an image that shows `about`. In wireframes it is a crossed box. */
-export function picture(
-  L: DraftLook,
+export function imagePlaceholder(
+  L: DraftTheme,
   about: string,
   width: number,
   height: number,
   radius = L.r,
   name = 'Image',
-): Spec {
-  const called = named(about) || name
+): LayerSpec {
+  const called = clipName(about) || name
   if (!L.wire) {
     const stops = [
       { color: L.p.placeholder, position: 0 },
@@ -177,11 +178,11 @@ export function picture(
 }
 
 export function button(
-  L: DraftLook,
+  L: DraftTheme,
   label: string,
   kind: 'primary' | 'secondary' = 'primary',
   fill = false,
-): Spec {
+): LayerSpec {
   const isPrimary = kind === 'primary'
   const color = isPrimary ? L.p.onPrimary : L.p.text
   const words = text(L, 'label', label, { name: 'Label', color, ...(fill && { fill, align: 'CENTER' }) })
@@ -195,14 +196,23 @@ export function button(
   })
 }
 
-export function section(L: DraftLook, name: string, children: Spec[], options: BoxOptions = {}): Spec {
+export function section(
+  L: DraftTheme,
+  name: string,
+  children: LayerSpec[],
+  options: BoxOptions = {},
+): LayerSpec {
   const pad = SECTION_PADDING[L.web ? 'web' : 'app']
   return column(name, children, { pad, gap: L.web ? 4 * L.s : 2 * L.s, ...options })
 }
 
 /** Returns a text at the end of a row. A long one wraps and shares the width with the text before it. */
-export const trailing = (L: DraftLook, role: TextRole, words: string, options: TextOptions = {}): Spec =>
-  text(L, role, words, words.length > 12 ? { ...options, fill: true, align: 'RIGHT' } : options)
+export const textAtRowEnd = (
+  L: DraftTheme,
+  role: TextRole,
+  words: string,
+  options: TextOptions = {},
+): LayerSpec => text(L, role, words, words.length > 12 ? { ...options, fill: true, align: 'RIGHT' } : options)
 
 // ---------------------------------------------------------------- reading the properties of a planned block
 
@@ -210,7 +220,7 @@ const LINE_BREAK = /\r?\n/
 const LIST_SEPARATOR = /;|,(?!\d)/
 
 /** Returns a property of a block as text, or `fallback` if the plan doesn't contain it. */
-export function said(props: BlockProps, name: string, fallback = ''): string {
+export function readText(props: BlockProps, name: string, fallback = ''): string {
   const value = props[name]
   return (Array.isArray(value) ? value.join(' ') : String(value ?? '')).trim() || fallback
 }
@@ -219,7 +229,7 @@ export function said(props: BlockProps, name: string, fallback = ''): string {
  * Returns a property of a block as a list. If the model wrote it as one text, it is split into lines, or else at commas
  * and semicolons.
  */
-export function listed(
+export function readList(
   props: BlockProps,
   name: string,
   fallback: readonly string[] = [],
@@ -235,9 +245,10 @@ export function listed(
 }
 
 /** Returns the entry at the same index as in a related list, or `fallback` if the list is too short. */
-export const nth = (list: readonly string[], index: number, fallback = ''): string => list[index] || fallback
+export const entryOr = (list: readonly string[], index: number, fallback = ''): string =>
+  list[index] || fallback
 
-export interface FormWords {
+export interface FormTexts {
   title: string
   fields: readonly string[]
   placeholders: readonly string[]
@@ -246,10 +257,10 @@ export interface FormWords {
 
 /** Returns a form with its fields in a column. It has a button if `submit` contains a label for it. */
 export function formBlock(
-  L: DraftLook,
+  L: DraftTheme,
   name: string,
-  { title, fields, placeholders, submit }: FormWords,
-): Spec {
+  { title, fields, placeholders, submit }: FormTexts,
+): LayerSpec {
   const input = (words: string) =>
     row('Input', [text(L, 'body', words, { name: 'Placeholder', color: L.p.muted, fill: true })], {
       pad: [12, 14],
@@ -265,9 +276,13 @@ export function formBlock(
     [
       ...(title ? [text(L, 'title', title, { name: 'Title', fill: true })] : []),
       ...fields.map((field, i) =>
-        column(field, [text(L, 'label', field, { name: 'Label', fill: true }), input(nth(placeholders, i))], {
-          gap: 0.75 * L.s,
-        }),
+        column(
+          field,
+          [text(L, 'label', field, { name: 'Label', fill: true }), input(entryOr(placeholders, i))],
+          {
+            gap: 0.75 * L.s,
+          },
+        ),
       ),
       ...(submit ? [button(L, submit, 'primary', !L.web)] : []),
     ],

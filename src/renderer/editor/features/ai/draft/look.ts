@@ -12,7 +12,7 @@ import {
  * The theme of a draft, with the user's changes applied. The names of its fields are short, because blocks use them in
  * nearly every line.
  */
-export interface DraftLook {
+export interface DraftTheme {
   /** The colours. */
   p: Palette
   /** The corner radius in px. */
@@ -34,19 +34,19 @@ const srgbToLinear = (channel: number): number => {
 }
 
 /** Returns black or white, whichever is readable on a background colour. */
-export function onColor(hex: string): string {
+export function readableTextColor(hex: string): string {
   const digits = /^#?([0-9a-f]{6})/i.exec(hex)?.[1]
   if (!digits) return '#FFFFFF'
   const [r, g, b] = [0, 2, 4].map((at) => srgbToLinear(Number.parseInt(digits.slice(at, at + 2), 16)))
   return 0.2126 * r! + 0.7152 * g! + 0.0722 * b! > 0.4 ? '#141414' : '#FFFFFF'
 }
 
-export function lookOf(
+export function applyStyleToTheme(
   kit: BlockKit,
   theme: KitTheme,
   style: DraftStyle = DEFAULT_STYLE,
-  language: DraftLook['language'] = 'en',
-): DraftLook {
+  language: DraftTheme['language'] = 'en',
+): DraftTheme {
   const own = style.mode === 'dark' ? theme.dark : theme.light
   const primary = style.primary?.toUpperCase()
   const font = (role: FontRole) => {
@@ -55,7 +55,7 @@ export function lookOf(
     return { family: style.fonts?.[role] ?? family, style: styles ? closestStyle(styles, weight) : weight }
   }
   return {
-    p: primary ? { ...own, primary, onPrimary: onColor(primary) } : own,
+    p: primary ? { ...own, primary, onPrimary: readableTextColor(primary) } : own,
     r: style.radius ?? theme.radius,
     s: style.spacing ?? theme.spacing,
     f: { title: font('title'), body: font('body'), label: font('label') },

@@ -1,7 +1,7 @@
 import { isObject } from '../../../../../shared/json.ts'
 import { truncateText } from '../../../../../shared/text/clip.ts'
 import { MAX_LAYER_NAME } from '../asking/answers.ts'
-import { type PromptPair, system } from '../asking/prompts.ts'
+import { type PromptPair, systemPrompt } from '../asking/prompts.ts'
 import { AnswerError } from '../failures.ts'
 import type { BlockKit, DraftStyle } from './kits.ts'
 
@@ -55,7 +55,7 @@ export function firstDraftPrompt(prompt: string, kit: BlockKit, previous?: Draft
   const isApp = kit.platform === 'app'
   const what = isApp ? 'mobile app screen (390 wide)' : 'website page (1440 wide)'
   return {
-    system: system(
+    system: systemPrompt(
       `Task: plan one ${what} from the blocks of this library, top to bottom, with realistic content in the blocks' props.`,
       isApp
         ? 'An app screen usually starts with status-bar and top-bar and may end with tab-bar.'
@@ -106,7 +106,7 @@ function readProps(props: unknown): BlockProps {
   return read
 }
 
-export function readDraft(json: unknown, blockIds: readonly string[]): DraftPlan {
+export function readDraftPlan(json: unknown, blockIds: readonly string[]): DraftPlan {
   if (!isObject(json)) throw new AnswerError("The answer isn't a plan.")
   const { platform, name, blocks } = json
   if (platform !== 'web' && platform !== 'app') throw new AnswerError('The plan has no platform.')

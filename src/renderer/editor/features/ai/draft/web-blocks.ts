@@ -2,24 +2,24 @@ import {
   box,
   button,
   column,
+  entryOr,
+  fontSizeOf,
   formBlock,
-  innerWidth,
-  listed,
-  nth,
-  picture,
+  imagePlaceholder,
+  type LayerSpec,
+  readList,
+  readText,
   rect,
   row,
-  type Spec,
-  said,
   section,
-  sizeOf,
+  sectionContentWidth,
   type TextRole,
   text,
 } from './elements.ts'
-import type { DraftLook } from './look.ts'
+import type { DraftTheme } from './look.ts'
 import type { BlockProps } from './plan.ts'
 
-export type BlockBuilder = (L: DraftLook, props: BlockProps) => Spec
+export type BlockBuilder = (L: DraftTheme, props: BlockProps) => LayerSpec
 
 const FEATURE_WIDTH = 380
 const PRICING_PLAN_WIDTH = 360
@@ -28,46 +28,46 @@ const MAX_TEXT_WIDTH = 880
 /** The average width of a character compared with the font size. */
 const CHARACTER_WIDTH = 0.6
 
-const hugColumn = (name: string, children: Spec[], options = {}) =>
+const hugColumn = (name: string, children: LayerSpec[], options = {}) =>
   column(name, children, { width: 'HUG', ...options })
 
 /** Returns the larger of two text sizes if the longest word fits into the column with it, otherwise the smaller one. */
-const largestFittingRole = (L: DraftLook, words: readonly string[], width: number): TextRole => {
+const largestFittingRole = (L: DraftTheme, words: readonly string[], width: number): TextRole => {
   const longest = Math.max(...words.map((each) => each.length))
-  return longest * sizeOf(L, 'display') * CHARACTER_WIDTH <= width ? 'display' : 'title'
+  return longest * fontSizeOf(L, 'display') * CHARACTER_WIDTH <= width ? 'display' : 'title'
 }
 
-const centredText = (L: DraftLook, role: TextRole, words: string, name: string, color?: string): Spec =>
+const centredText = (L: DraftTheme, role: TextRole, words: string, name: string, color?: string): LayerSpec =>
   text(L, role, words, { name, fill: true, align: 'CENTER', color })
 
 const splitCells = (line: string) => line.split(/[,|]/).map((cell) => cell.trim())
 
-export const WEB: Readonly<Record<string, BlockBuilder>> = {
+export const WEB_BLOCK_BUILDERS: Readonly<Record<string, BlockBuilder>> = {
   nav: (L, props) =>
     row(
       'Nav',
       [
-        text(L, 'heading', said(props, 'brand', 'Brand'), { name: 'Brand', fill: true }),
+        text(L, 'heading', readText(props, 'brand', 'Brand'), { name: 'Brand', fill: true }),
         row(
           'Links',
-          listed(props, 'links', ['Product', 'Pricing', 'About']).map((link) => text(L, 'label', link)),
+          readList(props, 'links', ['Product', 'Pricing', 'About']).map((link) => text(L, 'label', link)),
           { gap: 4 * L.s, justify: 'MAX', wrap: true },
         ),
-        button(L, said(props, 'cta', 'Get started')),
+        button(L, readText(props, 'cta', 'Get started')),
       ],
       { gap: 4 * L.s, pad: [20, 120], align: 'CENTER', fill: L.p.background },
     ),
 
   hero(L, props) {
-    const [eyebrow, second] = [said(props, 'eyebrow'), said(props, 'secondary')]
+    const [eyebrow, second] = [readText(props, 'eyebrow'), readText(props, 'secondary')]
     const words = [
       ...(eyebrow ? [centredText(L, 'label', eyebrow, 'Eyebrow', L.p.primary)] : []),
-      centredText(L, 'display', said(props, 'title', 'A headline that says what this is'), 'Title'),
-      centredText(L, 'body', said(props, 'body', 'One or two sentences about it.'), 'Body', L.p.muted),
+      centredText(L, 'display', readText(props, 'title', 'A headline that says what this is'), 'Title'),
+      centredText(L, 'body', readText(props, 'body', 'One or two sentences about it.'), 'Body', L.p.muted),
       row(
         'Buttons',
         [
-          button(L, said(props, 'primary', 'Get started')),
+          button(L, readText(props, 'primary', 'Get started')),
           ...(second ? [button(L, second, 'secondary')] : []),
         ],
         { gap: 2 * L.s, justify: 'CENTER', wrap: true, pad: [L.s, 0, 0, 0] },
@@ -78,7 +78,7 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
       'Hero',
       [
         column('Words', words, { width: MAX_TEXT_WIDTH, gap: 2 * L.s, align: 'CENTER' }),
-        picture(L, said(props, 'image', 'Image'), innerWidth(L), 560, L.r),
+        imagePlaceholder(L, readText(props, 'image', 'Image'), sectionContentWidth(L), 560, L.r),
       ],
       { gap: 7 * L.s, align: 'CENTER' },
     )
@@ -89,10 +89,10 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
       L,
       'Logos',
       [
-        centredText(L, 'small', said(props, 'title', 'Trusted by teams everywhere'), 'Title'),
+        centredText(L, 'small', readText(props, 'title', 'Trusted by teams everywhere'), 'Title'),
         row(
           'Logo row',
-          listed(props, 'logos', ['Acme', 'Northwind', 'Globex', 'Initech']).map((logo) =>
+          readList(props, 'logos', ['Acme', 'Northwind', 'Globex', 'Initech']).map((logo) =>
             text(L, 'heading', logo, { color: L.p.muted }),
           ),
           { gap: 7 * L.s, justify: 'CENTER', align: 'CENTER', wrap: true },
@@ -102,11 +102,11 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
     ),
 
   'feature-grid'(L, props) {
-    const details = listed(props, 'details', [], /;/)
-    const intro = said(props, 'body')
-    const features = listed(props, 'features', ['Fast', 'Secure', 'Simple'])
+    const details = readList(props, 'details', [], /;/)
+    const intro = readText(props, 'body')
+    const features = readList(props, 'features', ['Fast', 'Secure', 'Simple'])
     return section(L, 'Features', [
-      text(L, 'title', said(props, 'title', 'Features'), { name: 'Title', fill: true }),
+      text(L, 'title', readText(props, 'title', 'Features'), { name: 'Title', fill: true }),
       ...(intro ? [text(L, 'body', intro, { name: 'Body', fill: true, color: L.p.muted })] : []),
       row(
         'Feature grid',
@@ -116,7 +116,7 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
             [
               rect('Icon', L.p.primary, 40, { width: 40, radius: L.r }),
               text(L, 'heading', feature, { name: 'Title', fill: true }),
-              text(L, 'body', nth(details, i, 'A short sentence about this feature.'), {
+              text(L, 'body', entryOr(details, i, 'A short sentence about this feature.'), {
                 name: 'Description',
                 fill: true,
                 color: L.p.muted,
@@ -137,20 +137,20 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
   },
 
   stats(L, props) {
-    const values = listed(props, 'values', ['10k+', '99.9%', '24/7'])
-    const labels = listed(props, 'labels')
+    const values = readList(props, 'values', ['10k+', '99.9%', '24/7'])
+    const labels = readList(props, 'labels')
     const gap = 10 * L.s
-    const width = (innerWidth(L) - gap * (values.length - 1)) / values.length
+    const width = (sectionContentWidth(L) - gap * (values.length - 1)) / values.length
     const role = largestFittingRole(L, values, width)
     return section(L, 'Stats', [
       row(
         'Stat row',
         values.map((value, i) =>
           column(
-            nth(labels, i, 'Stat'),
+            entryOr(labels, i, 'Stat'),
             [
               centredText(L, role, value, 'Value'),
-              centredText(L, 'body', nth(labels, i), 'Label', L.p.muted),
+              centredText(L, 'body', entryOr(labels, i), 'Label', L.p.muted),
             ],
             { gap: L.s },
           ),
@@ -161,13 +161,13 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
   },
 
   pricing(L, props) {
-    const plans = listed(props, 'plans', ['Starter', 'Pro'])
-    const prices = plans.map((_, i) => nth(listed(props, 'prices'), i, '$0'))
-    const features = listed(props, 'features', ['Unlimited projects', 'Email support'])
-    const cta = said(props, 'cta', 'Choose plan')
+    const plans = readList(props, 'plans', ['Starter', 'Pro'])
+    const prices = plans.map((_, i) => entryOr(readList(props, 'prices'), i, '$0'))
+    const features = readList(props, 'features', ['Unlimited projects', 'Email support'])
+    const cta = readText(props, 'cta', 'Choose plan')
     const role = largestFittingRole(L, prices, PRICING_PLAN_WIDTH - 8 * L.s)
     return section(L, 'Pricing', [
-      centredText(L, 'title', said(props, 'title', 'Pricing'), 'Title'),
+      centredText(L, 'title', readText(props, 'title', 'Pricing'), 'Title'),
       row(
         'Plans',
         plans.map((plan, i) =>
@@ -203,14 +203,14 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
         column(
           'Quote',
           [
-            centredText(L, 'title', `“${said(props, 'quote', 'It changed how we work.')}”`, 'Words'),
+            centredText(L, 'title', `“${readText(props, 'quote', 'It changed how we work.')}”`, 'Words'),
             row(
               'Author',
               [
                 rect('Avatar', L.p.placeholder, 48, { width: 48, radius: 24 }),
                 hugColumn('Who', [
-                  text(L, 'label', said(props, 'author', 'Alex Morgan'), { name: 'Name' }),
-                  text(L, 'small', said(props, 'role', 'Customer'), { name: 'Role' }),
+                  text(L, 'label', readText(props, 'author', 'Alex Morgan'), { name: 'Name' }),
+                  text(L, 'small', readText(props, 'role', 'Customer'), { name: 'Role' }),
                 ]),
               ],
               { gap: 1.5 * L.s, justify: 'CENTER', align: 'CENTER' },
@@ -223,19 +223,22 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
     ),
 
   faq(L, props) {
-    const answers = listed(props, 'answers', [], /;/)
-    const questions = listed(props, 'questions', ['How does it work?', 'Can I cancel anytime?'], /;/)
+    const answers = readList(props, 'answers', [], /;/)
+    const questions = readList(props, 'questions', ['How does it work?', 'Can I cancel anytime?'], /;/)
     return section(
       L,
       'FAQ',
       [
-        text(L, 'title', said(props, 'title', 'Frequently asked questions'), { name: 'Title', fill: true }),
+        text(L, 'title', readText(props, 'title', 'Frequently asked questions'), {
+          name: 'Title',
+          fill: true,
+        }),
         ...questions.map((question, i) =>
           column(
             'Question',
             [
               text(L, 'heading', question, { name: 'Question', fill: true }),
-              text(L, 'body', nth(answers, i, 'A short answer.'), {
+              text(L, 'body', entryOr(answers, i, 'A short answer.'), {
                 name: 'Answer',
                 fill: true,
                 color: L.p.muted,
@@ -251,10 +254,10 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
 
   cta(L, props) {
     const on = { fill: true, align: 'CENTER', color: L.p.onPrimary } as const
-    const label = said(props, 'cta', 'Get started')
+    const label = readText(props, 'cta', 'Get started')
     const words = [
-      text(L, 'title', said(props, 'title', 'Ready to start?'), { name: 'Title', ...on }),
-      text(L, 'body', said(props, 'body', 'It takes a minute.'), { name: 'Body', ...on }),
+      text(L, 'title', readText(props, 'title', 'Ready to start?'), { name: 'Title', ...on }),
+      text(L, 'body', readText(props, 'body', 'It takes a minute.'), { name: 'Body', ...on }),
     ]
     const button = row(`${label} button`, [text(L, 'label', label, { name: 'Label', color: L.p.primary })], {
       pad: [14, 24],
@@ -275,15 +278,15 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
 
   form: (L, props) =>
     formBlock(L, 'Form', {
-      title: said(props, 'title', 'Get in touch'),
-      fields: listed(props, 'fields', ['Name', 'Email', 'Message']),
+      title: readText(props, 'title', 'Get in touch'),
+      fields: readList(props, 'fields', ['Name', 'Email', 'Message']),
       placeholders: [],
-      submit: said(props, 'submit', 'Send'),
+      submit: readText(props, 'submit', 'Send'),
     }),
 
   table(L, props) {
-    const columns = listed(props, 'columns', ['Name', 'Status', 'Date'])
-    const rows = listed(props, 'rows', [], /;/).map(splitCells)
+    const columns = readList(props, 'columns', ['Name', 'Status', 'Date'])
+    const rows = readList(props, 'rows', [], /;/).map(splitCells)
     const cell = (words: string, isHead: boolean) =>
       row(
         'Cell',
@@ -298,7 +301,7 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
       )
     const lines = rows.length > 0 ? rows : [columns.map(() => '—')]
     return section(L, 'Table', [
-      text(L, 'title', said(props, 'title', 'Overview'), { name: 'Title', fill: true }),
+      text(L, 'title', readText(props, 'title', 'Overview'), { name: 'Title', fill: true }),
       column(
         'Table',
         [
@@ -330,10 +333,10 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
           'Links',
           'HORIZONTAL',
           [
-            text(L, 'heading', said(props, 'brand', 'Brand'), { name: 'Brand' }),
+            text(L, 'heading', readText(props, 'brand', 'Brand'), { name: 'Brand' }),
             row(
               'Link columns',
-              listed(props, 'links', ['About', 'Careers', 'Privacy', 'Terms']).map((link) =>
+              readList(props, 'links', ['About', 'Careers', 'Privacy', 'Terms']).map((link) =>
                 text(L, 'body', link, { color: L.p.muted }),
               ),
               { gap: 4 * L.s, justify: 'MAX', wrap: true },
@@ -341,7 +344,7 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
           ],
           { gap: 8 * L.s },
         ),
-        text(L, 'small', said(props, 'legal', '© All rights reserved.'), { name: 'Legal', fill: true }),
+        text(L, 'small', readText(props, 'legal', '© All rights reserved.'), { name: 'Legal', fill: true }),
       ],
       { pad: [0, 120, 48, 120] },
     ),

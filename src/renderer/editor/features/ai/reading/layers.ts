@@ -45,7 +45,7 @@ export interface LayerInfo {
   children: LayerInfo[]
 }
 
-export interface LayerPlace {
+export interface LayerPosition {
   top: string | null
   path: string[]
   inInstance: boolean
@@ -74,7 +74,7 @@ function numberEqualNames(names: readonly string[]): string[] {
 }
 
 /** Returns the path of a layer below its top-level layer, and whether it is inside an instance. */
-export function placeOf({ engine }: Editor, id: string): LayerPlace {
+export function positionInPage({ engine }: Editor, id: string): LayerPosition {
   const path: string[] = []
   let inInstance = false
   let current = engine.readNode(id, { fields: ['name', 'parentIndex'] })
@@ -117,7 +117,7 @@ export function readLayers({ engine }: Editor, refs: readonly string[]): LayerIn
     mains.set(id, known)
     return known
   }
-  const infoOf = (node: NodeRecord, place: LayerPlace, isVariant: boolean): LayerInfo => {
+  const infoOf = (node: NodeRecord, place: LayerPosition, isVariant: boolean): LayerInfo => {
     const { textData, fillPaints = [], size } = node
     const inside = (node.childIds ?? []).toReversed().flatMap((id) => nodes.get(id) ?? [])
     const steps = numberEqualNames(inside.map(({ name = '' }) => name))
@@ -161,6 +161,6 @@ export function readLayers({ engine }: Editor, refs: readonly string[]): LayerIn
     .filter(({ parentIndex }) => !nodes.has(parentIndex?.guid ?? ''))
     .map((root) => {
       const parent = engine.readNode(root.parentIndex?.guid ?? '', { fields: ['isStateGroup'] })
-      return infoOf(root, placeOf({ engine }, root.guid), isComponentSet(parent))
+      return infoOf(root, positionInPage({ engine }, root.guid), isComponentSet(parent))
     })
 }

@@ -18,12 +18,12 @@ const isRenamable = ({ isVariant }: LayerInfo): boolean => !isVariant
 /**
  * Returns the layers that should get a new name. With `includeNamed`, layers that already have a chosen name are included.
  */
-export function renameCandidates(roots: readonly LayerInfo[], includeNamed = false): LayerInfo[] {
+export function findLayersToRename(roots: readonly LayerInfo[], includeNamed = false): LayerInfo[] {
   return roots.flatMap((layer) => {
     const { hidden, transparent, locked, inInstance, type, children } = layer
     if (hidden || transparent || locked || inInstance) return []
     const own = isRenamable(layer) && (includeNamed || hasDefaultName(layer)) ? [layer] : []
-    return type === 'INSTANCE' ? own : [...own, ...renameCandidates(children, includeNamed)]
+    return type === 'INSTANCE' ? own : [...own, ...findLayersToRename(children, includeNamed)]
   })
 }
 
@@ -31,7 +31,7 @@ export function renameCandidates(roots: readonly LayerInfo[], includeNamed = fal
  * Groups layers that are in the same position of different top-level layers, such as copies of a card. A model is asked
  * only for the name of the first one, and all others get the same name.
  */
-export function matchGroups(candidates: readonly LayerInfo[]): LayerInfo[][] {
+export function groupCopies(candidates: readonly LayerInfo[]): LayerInfo[][] {
   const groups: LayerInfo[][] = []
   const byPlace = new Map<string, LayerInfo[]>()
   for (const layer of candidates) {
@@ -49,8 +49,9 @@ export function matchGroups(candidates: readonly LayerInfo[]): LayerInfo[][] {
 }
 
 /** Counts the visible layers in these trees. */
-export const countShown = (roots: readonly LayerInfo[]): number =>
+export const countVisibleLayers = (roots: readonly LayerInfo[]): number =>
   roots.reduce(
-    (sum, { hidden, transparent, children }) => sum + (hidden || transparent ? 0 : 1) + countShown(children),
+    (sum, { hidden, transparent, children }) =>
+      sum + (hidden || transparent ? 0 : 1) + countVisibleLayers(children),
     0,
   )

@@ -69,7 +69,7 @@ const toOutlineNode = (layer: LayerInfo, mark: Mark, whole: boolean): OutlineNod
 }
 
 /** Splits trees of layers into batches that are small enough for one request, in their original order. */
-export function outlineBatches(
+export function splitIntoBatches(
   roots: readonly LayerInfo[],
   mark: Mark = () => undefined,
   maxLayers = OUTLINE_MAX_LAYERS,
@@ -98,9 +98,9 @@ export function outlineBatches(
 }
 
 /** Returns the ids of all layers in a batch that have a certain mark. */
-export function idsMarked(nodes: readonly OutlineNode[], mark: string): string[] {
+export function idsWithMark(nodes: readonly OutlineNode[], mark: string): string[] {
   return nodes.flatMap((node) => [
     ...(node.mark === mark ? [node.id] : []),
-    ...idsMarked(node.children ?? [], mark),
+    ...idsWithMark(node.children ?? [], mark),
   ])
 }

@@ -9,18 +9,18 @@ import type { LayerInfo } from './layers.ts'
 /** The maximum length of an image's longer side in px. */
 const MAX_SIDE_PX = 1024
 
-export interface Picture {
+export interface LayerImage {
   name: string
   /** The image as a PNG file in base64. */
   data: string
 }
 
 /** Draws layers as images for a model. Layers that can't be drawn are left out. */
-export async function layerImages(
+export async function drawLayerImages(
   { engine }: Pick<EditorController, 'engine'>,
   layers: readonly LayerInfo[],
-): Promise<Picture[]> {
-  const pictures: Picture[] = []
+): Promise<LayerImage[]> {
+  const pictures: LayerImage[] = []
   for (const { id, name, width, height } of layers) {
     const value = Math.min(1, MAX_SIDE_PX / Math.max(1, width, height))
     const settings = { imageType: 'PNG', constraint: { type: 'CONTENT_SCALE', value } } as Setting

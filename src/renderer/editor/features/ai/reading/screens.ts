@@ -2,7 +2,7 @@ import { isFrame } from '../../../../../shared/document/kinds.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 
 /** Returns the layers that are screens, which means frames directly on the page. */
-export function screensAmong({ engine, store }: EditorController, refs: readonly string[]): string[] {
+export function filterScreens({ engine, store }: EditorController, refs: readonly string[]): string[] {
   const nodes = engine.readNodes(refs, { fields: ['parentIndex', 'resizeToFit', 'isStateGroup'] })
   const screens = new Set(
     nodes.flatMap((node) => (isFrame(node) && node.parentIndex?.guid === store.page ? node.guid : [])),
@@ -11,4 +11,4 @@ export function screensAmong({ engine, store }: EditorController, refs: readonly
 }
 
 export const areScreens = (ed: EditorController, refs: readonly string[]): boolean =>
-  screensAmong(ed, refs).length === refs.length
+  filterScreens(ed, refs).length === refs.length

@@ -1,6 +1,6 @@
 import { Badge, Button, ignoreDoubleClick, useT } from '../../../../design/index.ts'
 import { useEditor, useEngineSelection } from '../../../controller/hooks.ts'
-import { aiOf } from '../controller.ts'
+import { aiActionsOf } from '../controller.ts'
 import { areScreens } from '../reading/screens.ts'
 import { useAiState } from './AiPanel.tsx'
 
@@ -11,7 +11,7 @@ import { useAiState } from './AiPanel.tsx'
 export function AddInteractionsButton() {
   const t = useT()
   const ed = useEditor()
-  const ai = aiOf(ed)
+  const ai = aiActionsOf(ed)
   const { run, enabled } = useAiState(ai)
   const { refs } = useEngineSelection(ed.store)
   if (refs.length < 2 || !areScreens(ed, refs)) return null

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { tp } from '../../../../../shared/i18n/index.ts'
 import { Button, IconButton, ignoreDoubleClick, Portal, Spinner, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { type AiActionsController, aiOf } from '../controller.ts'
+import { type AiActionsController, aiActionsOf } from '../controller.ts'
 import { useAiState } from './AiPanel.tsx'
 
 function FloatingBar({ children }: { children: ReactNode }) {
@@ -17,9 +17,9 @@ function FloatingBar({ children }: { children: ReactNode }) {
 }
 
 /** Shows the progress of AI actions that were started outside of the Actions menu, and the banners that follow them. */
-export function AiHost() {
+export function AiProgressAndBanners() {
   const t = useT()
-  const ai = aiOf(useEditor())
+  const ai = aiActionsOf(useEditor())
   const { run, banner } = useAiState(ai)
   if (run)
     return run.fromPanel ? null : (

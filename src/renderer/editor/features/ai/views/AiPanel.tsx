@@ -13,12 +13,12 @@ import {
 import { useSettingsState } from '../../../../settings/state.ts'
 import { AI_ACTION_LABEL } from '../../../ai/service.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { closeActions } from '../../actions/close.ts'
-import { type AiActionsController, aiOf } from '../controller.ts'
-import { isForSettings, openAiSettings } from '../runner.ts'
+import { closeActionsMenu } from '../../actions/close.ts'
+import { type AiActionsController, aiActionsOf } from '../controller.ts'
+import { isSolvedInSettings, openAiSettings } from '../runner.ts'
 import type { AiActionsState } from '../state.ts'
 import { FirstDraft } from './FirstDraft.tsx'
-import { Languages, PromptForm } from './Forms.tsx'
+import { LanguageList, PromptForm } from './Forms.tsx'
 import './ai.css'
 
 export const useAiState = (ai: AiActionsController): AiActionsState =>
@@ -27,7 +27,7 @@ export const useAiState = (ai: AiActionsController): AiActionsState =>
 /** The page of the Actions menu with the form, the progress or the error of an AI action. */
 export function AiPage() {
   const ed = useEditor()
-  return <AiPanelView ai={aiOf(ed)} onDone={() => closeActions(ed)} />
+  return <AiPanelView ai={aiActionsOf(ed)} onDone={() => closeActionsMenu(ed)} />
 }
 
 interface Props {
@@ -91,7 +91,7 @@ function AiPanelBody({ ai, onDone }: Props) {
         <p>{t(error.message)}</p>
         <div className="ai-buttons">
           {error.code === 'over-limit' && <Button onClick={openAiSettings}>{t('AI balance')}</Button>}
-          {isForSettings(error) && <Button onClick={openAiSettings}>{t('Settings › AI')}</Button>}
+          {isSolvedInSettings(error) && <Button onClick={openAiSettings}>{t('Settings › AI')}</Button>}
           <Button variant="primary" onClick={() => void finish(ai.retry())}>
             {t('Try again')}
           </Button>
@@ -109,13 +109,16 @@ function AiPanelBody({ ai, onDone }: Props) {
       {t('Connect an AI provider in Settings › AI to use AI features.')}
     </Banner>
   )
-  const typing = { typed: ai.typed.get(form), onType: (text: string) => void ai.typed.set(form, text) }
+  const typing = {
+    typed: ai.typedTexts.get(form),
+    onType: (text: string) => void ai.typedTexts.set(form, text),
+  }
   const fromPanel = { fromPanel: true }
   if (form === 'translate')
     return (
       <>
         {nobody}
-        <Languages
+        <LanguageList
           onPick={(language) => void finish(ai.editTexts({ kind: 'translate', language }, fromPanel))}
         />
       </>

@@ -33,8 +33,8 @@ export function FirstDraft({ ai, state: { draft } }: Props) {
       <>
         <DraftStyling key={draft.prompt} ai={ai} draft={draft} />
         <PromptForm
-          typed={ai.typed.get('change')}
-          onType={(text) => void ai.typed.set('change', text)}
+          typed={ai.typedTexts.get('change')}
+          onType={(text) => void ai.typedTexts.set('change', text)}
           placeholder={t('Describe a change')}
           button={t('Change it')}
           required
@@ -44,8 +44,8 @@ export function FirstDraft({ ai, state: { draft } }: Props) {
     )
   return (
     <PromptForm
-      typed={ai.typed.get('first-draft')}
-      onType={(text) => void ai.typed.set('first-draft', text)}
+      typed={ai.typedTexts.get('first-draft')}
+      onType={(text) => void ai.typedTexts.set('first-draft', text)}
       placeholder={t('Describe a screen, such as “A pricing page for a bakery”')}
       button={t('Make it')}
       required

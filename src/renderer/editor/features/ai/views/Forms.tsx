@@ -57,7 +57,7 @@ export function PromptForm({
 }
 
 /** A list of languages with a search field. `onPick` receives the English name of the chosen language. */
-export function Languages({ onPick }: { onPick: (language: string) => void }) {
+export function LanguageList({ onPick }: { onPick: (language: string) => void }) {
   const t = useT()
   const id = useId()
   const [query, setQuery] = useState('')

@@ -3,7 +3,7 @@ import type { EditorController } from '../../../controller/controller.ts'
 import { animateRename, clearRenameAnimations } from '../../../layers/rename-animation.ts'
 import type { LayerInfo } from '../reading/layers.ts'
 import type { WriteStep } from './text-stream.ts'
-import type { UnfinishedNames } from './unfinished.ts'
+import type { NameOriginalsStore } from './unfinished.ts'
 
 interface OriginalName {
   name: string
@@ -30,7 +30,7 @@ export class NameStream {
     private readonly ed: Pick<EditorController, 'engine'>,
     private readonly write: WriteStep,
     private readonly groups: ReadonlyMap<string, readonly LayerInfo[]>,
-    private readonly unfinished: UnfinishedNames,
+    private readonly unfinished: NameOriginalsStore,
   ) {}
 
   update(names: ReadonlyMap<string, string>): void {
@@ -59,10 +59,10 @@ export class NameStream {
     this.#pendingNames.clear()
     for (const { id, from, to } of renamed) {
       this.#newNames.set(id, to)
-      this.unfinished.note(id, { was: this.#originals.get(id)!, now: to })
+      this.unfinished.addOriginal(id, { was: this.#originals.get(id)!, now: to })
       animateRename(id, from, to)
     }
-    this.unfinished.keep()
+    this.unfinished.saveOriginals()
   }
 
   finish(): number {
@@ -75,7 +75,7 @@ export class NameStream {
     }
     this.#flush()
     this.end()
-    this.unfinished.over()
+    this.unfinished.clearOriginals()
     return [...this.#writtenNames.keys()].reduce(
       (sum, leader) => sum + (this.groups.get(leader)?.length ?? 0),
       0,
@@ -134,7 +134,7 @@ export class NameStream {
     clearRenameAnimations()
     try {
       this.#restoreNames()
-      this.unfinished.over()
+      this.unfinished.clearOriginals()
     } catch (error) {
       console.warn('ai: names weren’t put back', error)
     }

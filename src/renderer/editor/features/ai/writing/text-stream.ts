@@ -4,7 +4,7 @@ import { replaceTextRange, replaceWholeText } from '../../../../../shared/text/t
 import { EngineBusy } from '../../../agents/turns/turns.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import type { LayerInfo } from '../reading/layers.ts'
-import { type OriginalText, originalText, putBackText, type UnfinishedTexts } from './unfinished.ts'
+import { type OriginalText, readOriginalText, restoreText, type TextOriginalsStore } from './unfinished.ts'
 
 /** How often texts are written to their layers while they are arriving, in ms. */
 const WRITE_INTERVAL_MS = 120
@@ -44,7 +44,7 @@ export class TextStream {
     private readonly ed: Pick<EditorController, 'engine'>,
     private readonly write: WriteStep,
     private readonly targets: ReadonlyMap<string, TextTarget>,
-    private readonly unfinished?: UnfinishedTexts,
+    private readonly unfinished?: TextOriginalsStore,
   ) {}
 
   /** Takes the texts that have arrived so far. The last one may be incomplete. */
@@ -104,7 +104,7 @@ export class TextStream {
           continue
         }
         const original =
-          this.#originals.get(id) ?? originalText(this.ed, id, now, target.layer.autoRename === true)
+          this.#originals.get(id) ?? readOriginalText(this.ed, id, now, target.layer.autoRename === true)
         this.#originals.set(id, original)
         const textData = replaceCharacters(target.range ? original.was : now, value, target.range)
         this.ed.engine.setProps([id], { textData } as WrittenFields)
@@ -113,9 +113,9 @@ export class TextStream {
     })
     for (const [id, now] of said) {
       this.#textsAfterWrite.set(id, now)
-      this.unfinished?.note(id, { ...this.#originals.get(id)!, now })
+      this.unfinished?.addOriginal(id, { ...this.#originals.get(id)!, now })
     }
-    this.unfinished?.keep()
+    this.unfinished?.saveOriginals()
     for (const [id, value] of values) {
       this.#written.set(id, value)
       if (this.#pending.get(id) === value) this.#pending.delete(id)
@@ -131,7 +131,7 @@ export class TextStream {
     }
     this.#flush()
     this.end()
-    this.unfinished?.over()
+    this.unfinished?.clearOriginals()
     return [...this.#final].filter(([id, value]) => {
       const target = this.targets.get(id)
       return target && this.#textsAfterWrite.has(id) && !this.#lost.has(id) && value !== target.text
@@ -145,7 +145,7 @@ export class TextStream {
     const own = [...this.#originals].filter(([id]) => !this.#lost.has(id))
     if (own.length > 0)
       this.write(() => {
-        for (const [id, original] of own) putBackText(this.ed, id, original)
+        for (const [id, original] of own) restoreText(this.ed, id, original)
       }, this.isCrossed)
   }
 
@@ -156,7 +156,7 @@ export class TextStream {
   restore(): void {
     try {
       this.#restoreTexts()
-      this.unfinished?.over()
+      this.unfinished?.clearOriginals()
     } catch (error) {
       console.warn('ai: texts weren’t put back', error)
     }

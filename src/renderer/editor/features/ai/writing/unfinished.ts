@@ -38,7 +38,12 @@ const bindingsOf = ({ engine }: WithEngine, id: string) =>
   engine.readNode(id, { fields: ['parameterConsumptionMap'] })?.parameterConsumptionMap?.entries ?? []
 const isTextBinding = ({ variableField }: Binding) => variableField === 'TEXT_DATA'
 
-export const originalText = (ed: WithEngine, id: string, was: TextData, follows: boolean): OriginalText => {
+export const readOriginalText = (
+  ed: WithEngine,
+  id: string,
+  was: TextData,
+  follows: boolean,
+): OriginalText => {
   const binding = bindingsOf(ed, id).find(isTextBinding)
   return { was, follows, ...(binding && { binding }) }
 }
@@ -47,7 +52,7 @@ export const originalText = (ed: WithEngine, id: string, was: TextData, follows:
  * Restores the original text of a layer. In an instance, the override is removed so that the text follows its component
  * again, unless the text already differed before.
  */
-export function putBackText(ed: WithEngine, id: string, { was, follows, binding }: OriginalText) {
+export function restoreText(ed: WithEngine, id: string, { was, follows, binding }: OriginalText) {
   const { engine } = ed
   const entries = binding && [...bindingsOf(ed, id).filter((each) => !isTextBinding(each)), binding]
   if (isIdInsideInstance(id)) {
@@ -79,30 +84,30 @@ class OriginalsStore<Replaced extends Entry> {
     private readonly key: 'unfinishedTexts' | 'unfinishedNames',
   ) {}
 
-  note(id: string, replaced: Replaced): void {
+  addOriginal(id: string, replaced: Replaced): void {
     // some texts contain binary data, which JSON can't store
     if (isSameEngineValue(JSON.parse(JSON.stringify(replaced.was)), replaced.was))
       this.#replaced[id] = replaced
   }
 
-  keep(): void {
+  saveOriginals(): void {
     this.source.setUiState?.({ [this.key]: { ...this.#replaced } }, { now: true })
   }
 
-  over(): void {
+  clearOriginals(): void {
     if (Object.keys(this.#replaced).length > 0) this.source.setUiState?.({ [this.key]: null }, { now: true })
   }
 }
 
-export type UnfinishedTexts = OriginalsStore<ReplacedText>
-export type UnfinishedNames = OriginalsStore<ReplacedName>
-export const unfinishedTexts = (source: WithUiState): UnfinishedTexts =>
+export type TextOriginalsStore = OriginalsStore<ReplacedText>
+export type NameOriginalsStore = OriginalsStore<ReplacedName>
+export const createTextOriginalsStore = (source: WithUiState): TextOriginalsStore =>
   new OriginalsStore(source, 'unfinishedTexts')
-export const unfinishedNames = (source: WithUiState): UnfinishedNames =>
+export const createNameOriginalsStore = (source: WithUiState): NameOriginalsStore =>
   new OriginalsStore(source, 'unfinishedNames')
 
 /** Restores texts and names that were left incomplete when the application crashed during an AI action. */
-export function putBackUnfinished(ed: EditorController): void {
+export function restoreAfterCrash(ed: EditorController): void {
   const { uiState } = ed.source
   if (ed.ui.get().viewOnly) return
   const kept = <Replaced extends Entry>(key: string, now: (id: string) => string | undefined) =>
@@ -115,7 +120,7 @@ export function putBackUnfinished(ed: EditorController): void {
   try {
     if (texts.length + names.length > 0)
       agentsOf(ed).turns.discardAction('AI', () => {
-        for (const [id, text] of texts) putBackText(ed, id, text)
+        for (const [id, text] of texts) restoreText(ed, id, text)
         ed.engine.setEach(names.map(([id, { was }]) => ({ refs: [id], fields: was })))
       })
   } catch (error) {

@@ -1,4 +1,4 @@
-import { onPersonsChange } from '../banners.ts'
+import { onUserChange } from '../banners.ts'
 import type { AiRunner } from '../runner.ts'
 
 /** Writes texts or names to the document while a model's answer is still arriving. */
@@ -24,7 +24,7 @@ interface AnswerStream {
  * while the answer is arriving, the action is cancelled. A complete answer, which has been paid for, is always written,
  * but only after the user has finished a drag.
  */
-export async function wholeOrNothing(
+export async function writeWholeOrNothing(
   ai: AiRunner,
   stream: AnswerStream,
   signal: AbortSignal,
@@ -32,7 +32,7 @@ export async function wholeOrNothing(
 ): Promise<number> {
   const { ed } = ai
   let isWhole = false
-  const off = onPersonsChange(ed, () => {
+  const off = onUserChange(ed, () => {
     stream.isCrossed = true
     if (!isWhole) ai.stop()
   })

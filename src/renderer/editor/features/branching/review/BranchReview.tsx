@@ -13,16 +13,16 @@ import { Button, cx, Dialog, showToast, useT } from '../../../../design/index.ts
 import { BranchBadge } from '../../../../files/branches/BranchBadge.tsx'
 import { openFile } from '../../../links/open-file.ts'
 import type { Branching } from '../state.ts'
-import { isDecided } from './Conflicts.tsx'
-import { isAsSeen } from './changes.ts'
+import { areConflictsDecided } from './Conflicts.tsx'
+import { hasSameConflicts } from './changes.ts'
 import { FinishReview } from './FinishReview.tsx'
 import { ForceDialog } from './ForceDialog.tsx'
 import { MergeStep } from './MergeStep.tsx'
-import { canEditMain } from './people.ts'
+import { canEditMainFile } from './people.ts'
 import { RequestReview } from './RequestReview.tsx'
-import { ReviewWords } from './ReviewWords.tsx'
-import { Summary, type SummaryView, SummaryViews } from './Summary.tsx'
-import { usePreview } from './use-preview.ts'
+import { ReviewMessages } from './ReviewWords.tsx'
+import { Summary, type SummaryView, SummaryViewSwitch } from './Summary.tsx'
+import { useMergePreview } from './use-preview.ts'
 import '../branching.css'
 
 type Step = 'summary' | 'reviewers' | 'describe' | 'merge'
@@ -56,7 +56,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
   const t = useT()
   const { branches } = branching
   const me = useAccount().state?.user?.id
-  const previewed = usePreview(branching, branchFileKey, 'merge')
+  const previewed = useMergePreview(branching, branchFileKey, 'merge')
   const { preview, picks, setPicks, load } = previewed
   const [record, setRecord] = useState<BranchRecord | null>(null)
   const [mayMerge, setMayMerge] = useState(false)
@@ -82,7 +82,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
   }, [branches, branchFileKey])
   useEffect(() => {
     let open = true
-    if (mainFileKey) void canEditMain(mainFileKey).then((may) => open && setMayMerge(may))
+    if (mainFileKey) void canEditMainFile(mainFileKey).then((may) => open && setMayMerge(may))
     return () => {
       open = false
     }
@@ -102,7 +102,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
       } catch (error) {
         if (tries <= 1 || !isStale(error)) throw error
         const next = await branches.preview(branchFileKey, 'merge')
-        if (!isAsSeen(seen, next)) throw error
+        if (!hasSameConflicts(seen, next)) throw error
         return mergeSeen(next, tries - 1)
       }
     }
@@ -196,7 +196,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
         {(!own || mayMerge) && (
           <Button
             variant="primary"
-            disabled={!canMerge || !isDecided(preview, picks)}
+            disabled={!canMerge || !areConflictsDecided(preview, picks)}
             onClick={() => setStep('merge')}
           >
             {t('Merge branch')}
@@ -228,13 +228,13 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
       extra={
         <>
           {record && <BranchBadge branch={record} />}
-          {step === 'summary' && <SummaryViews previewed={seen} view={view} onView={setView} />}
+          {step === 'summary' && <SummaryViewSwitch previewed={seen} view={view} onView={setView} />}
         </>
       }
       onClose={close}
       footer={step === 'summary' && footer()}
     >
-      {record && step === 'summary' && <ReviewWords record={record} />}
+      {record && step === 'summary' && <ReviewMessages record={record} />}
       {step === 'summary' && (
         <Summary
           previewed={seen}

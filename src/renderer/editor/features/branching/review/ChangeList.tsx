@@ -1,6 +1,6 @@
 import type { MergeChunk } from '../../../../../shared/merge/index.ts'
 import { Icon, ScrollArea, useT } from '../../../../design/index.ts'
-import { changeTag, chunkName, detailLines, groupChunks } from './changes.ts'
+import { changedItemName, changeKindLabel, describeLayerChange, groupChangesByPage } from './changes.ts'
 
 interface ChangeListProps {
   chunks: readonly MergeChunk[]
@@ -11,7 +11,7 @@ interface ChangeListProps {
 
 export function ChangeList({ chunks, selected, onSelect }: ChangeListProps) {
   const t = useT()
-  const groups = groupChunks(chunks)
+  const groups = groupChangesByPage(chunks)
   if (groups.length === 0) return <p className="branch-hint">{t('No changes')}</p>
   return (
     <ScrollArea className="branch-changes">
@@ -26,9 +26,9 @@ export function ChangeList({ chunks, selected, onSelect }: ChangeListProps) {
               data-phase={chunk.phase ?? undefined}
               onClick={() => onSelect(chunk.index)}
             >
-              <span>{chunkName(chunk)}</span>
+              <span>{changedItemName(chunk)}</span>
               {chunk.conflicts.length > 0 && <Icon name="24.warning" />}
-              <small>{changeTag(chunk)}</small>
+              <small>{changeKindLabel(chunk)}</small>
             </button>
           ))}
         </section>
@@ -47,7 +47,7 @@ export function ChangeDetails({ chunk }: { chunk: MergeChunk }) {
       {told.map((detail) => (
         <p key={detail.guid}>
           <strong>{detail.name || detail.type}</strong>
-          <span>{detailLines(detail).join(' · ')}</span>
+          <span>{describeLayerChange(detail).join(' · ')}</span>
         </p>
       ))}
     </section>

@@ -10,7 +10,13 @@ import {
   Spinner,
   useT,
 } from '../../../../design/index.ts'
-import { type Picture, type Shot, type SideDocs, type SideName, useShot } from './sides.ts'
+import {
+  type MergeDocuments,
+  type SideImage,
+  type SideImageState,
+  type SideName,
+  useSideImage,
+} from './sides.ts'
 
 export interface ComparedSide {
   side: SideName
@@ -18,7 +24,7 @@ export interface ComparedSide {
 }
 
 interface ChunkCompareProps {
-  docs: SideDocs
+  docs: MergeDocuments
   preview: MergePreview
   chunk: MergeChunk
   sides: readonly [ComparedSide, ComparedSide]
@@ -41,18 +47,18 @@ const MAX_ZOOM = 4
  */
 type ImageFrame = { width: number; height: number; zoom: number }
 
-const loadedImagesOf = (shots: readonly Shot[]) =>
+const loadedImagesOf = (shots: readonly SideImageState[]) =>
   shots.flatMap((shot) => (shot.state === 'ready' && shot.picture ? [shot.picture] : []))
 
 /** Shows a changed layer in two versions, side by side or as an overlay. */
-export function ChunkCompare({ docs, preview, chunk, sides, picks, modes = true }: ChunkCompareProps) {
+export function ChangeComparison({ docs, preview, chunk, sides, picks, modes = true }: ChunkCompareProps) {
   const t = useT()
   const [mode, setMode] = useState<'side' | 'overlay'>('side')
   const [opacity, setOpacity] = useState(50)
   const [zoom, setZoom] = useState(1)
-  const first = useShot(docs, preview, sides[0].side, chunk.displayNode)
-  const second = useShot(docs, preview, sides[1].side, chunk.displayNode)
-  const outcome = useShot(docs, preview, 'merged', chunk.displayNode, picks ?? null)
+  const first = useSideImage(docs, preview, sides[0].side, chunk.displayNode)
+  const second = useSideImage(docs, preview, sides[1].side, chunk.displayNode)
+  const outcome = useSideImage(docs, preview, 'merged', chunk.displayNode, picks ?? null)
   const pictures = loadedImagesOf([first, second, outcome])
   const frame: ImageFrame = {
     width: Math.max(1, ...pictures.map(({ width }) => width)),
@@ -134,7 +140,7 @@ export function ChunkCompare({ docs, preview, chunk, sides, picks, modes = true 
 
 interface FigureProps {
   /** Null while there is nothing to show, for example because conflicts are undecided. */
-  shot: Shot | null
+  shot: SideImageState | null
   caption: string
   frame: ImageFrame
   /** The text to show if there is no image. */
@@ -181,7 +187,7 @@ const ImageStage = ({
 )
 
 interface ShownProps {
-  picture: Picture
+  picture: SideImage
   frame: ImageFrame
   alt: string
   opacity?: number

@@ -7,11 +7,11 @@ import type { MergePreview, PreviewConflict } from '../../../../../shared/store/
 import { formatVariableValue } from '../../../../../shared/variables/format.ts'
 import { isVarType, parseVariableData } from '../../../../../shared/variables/values.ts'
 import { Spinner, useT } from '../../../../design/index.ts'
-import { fieldName } from './changes.ts'
-import type { SideDocs } from './sides.ts'
+import { fieldDisplayName } from './changes.ts'
+import type { MergeDocuments } from './sides.ts'
 
 interface ConflictValuesProps {
-  docs: SideDocs
+  docs: MergeDocuments
   preview: MergePreview
   chunk: MergeChunk
 }
@@ -42,8 +42,8 @@ export function ConflictValues({ docs, preview, chunk }: ConflictValuesProps) {
           <p key={conflict.id}>
             <strong>{conflictName(engines, conflict)}</strong>
             <span>
-              {t('Main file')}: {sideText(engines, conflict, conflict.main?.value)} · {t('Branch')}:{' '}
-              {sideText(engines, conflict, conflict.branch?.value)}
+              {t('Main file')}: {formatConflictValue(engines, conflict, conflict.main?.value)} · {t('Branch')}
+              : {formatConflictValue(engines, conflict, conflict.branch?.value)}
             </span>
           </p>
         ))
@@ -70,14 +70,15 @@ export function conflictName(
   { guid, field, itemKey }: Pick<PreviewConflict, 'guid' | 'field' | 'itemKey'>,
 ): string {
   const name = findNameOf(engines, guid) ?? ''
-  if (field !== VARIABLE_VALUES_FIELD) return [name, field && fieldName(field)].filter(Boolean).join(', ')
+  if (field !== VARIABLE_VALUES_FIELD)
+    return [name, field && fieldDisplayName(field)].filter(Boolean).join(', ')
   const collections = engines.flatMap((engine) => engine.variableCollections())
   const modes = collections.find((each) => each.modes.some(({ modeId }) => modeId === itemKey))?.modes ?? []
   const mode = modes.length > 1 && modes.find(({ modeId }) => modeId === itemKey)?.name
   return mode ? `${name}, ${mode}` : name
 }
 
-export function sideText(
+export function formatConflictValue(
   engines: readonly Engine[],
   { field }: Pick<PreviewConflict, 'field'>,
   stored: unknown,

@@ -1,16 +1,16 @@
 import type { MergeChunk, MergeSide } from '../../../../../shared/merge/index.ts'
 import type { MergePreview, Picks } from '../../../../../shared/store/index.ts'
 import { Badge, Button, Icon, MenuButton, ScrollArea, useT } from '../../../../design/index.ts'
-import { ChunkCompare } from './ChunkCompare.tsx'
+import { ChangeComparison } from './ChunkCompare.tsx'
 import { ConflictValues } from './ConflictValues.tsx'
-import { chunkName, hasPicture } from './changes.ts'
-import type { SideDocs } from './sides.ts'
+import { changedItemName, hasImage } from './changes.ts'
+import type { MergeDocuments } from './sides.ts'
 
 interface ConflictsProps {
   preview: MergePreview
   picks: Picks
   onPicks: (picks: Picks) => void
-  docs: SideDocs
+  docs: MergeDocuments
   /** The `index` of the selected change. */
   selected: number | null
   onSelect: (index: number) => void
@@ -20,7 +20,7 @@ interface ConflictsProps {
 const pickSideForAll = (ids: readonly string[], side: MergeSide): Picks =>
   Object.fromEntries(ids.map((id) => [id, side]))
 
-export const isDecided = (preview: MergePreview, picks: Picks) =>
+export const areConflictsDecided = (preview: MergePreview, picks: Picks) =>
   preview.conflicts.every(({ id }) => id in picks)
 
 /** Lists the conflicting changes, shows both versions of the selected one, and lets the user choose which to keep. */
@@ -75,7 +75,7 @@ export function Conflicts(props: ConflictsProps) {
                 onClick={() => onSelect(chunk.index)}
               >
                 <span>
-                  {chunkName(chunk)}
+                  {changedItemName(chunk)}
                   <small>{page}</small>
                 </span>
                 {side && (
@@ -90,8 +90,8 @@ export function Conflicts(props: ConflictsProps) {
       </div>
       {shown && (
         <div className="branch-main">
-          {hasPicture(shown) ? (
-            <ChunkCompare
+          {hasImage(shown) ? (
+            <ChangeComparison
               key={shown.index}
               docs={docs}
               preview={preview}
@@ -114,7 +114,7 @@ export function Conflicts(props: ConflictsProps) {
               {t('Keep branch')}
             </Button>
             <span />
-            <Button variant="primary" disabled={!isDecided(preview, picks)} onClick={onNext}>
+            <Button variant="primary" disabled={!areConflictsDecided(preview, picks)} onClick={onNext}>
               {t('Next')}
             </Button>
           </div>

@@ -15,7 +15,7 @@ import {
 } from '../../../../design/index.ts'
 import { useFormDraft } from '../../../../drafts.ts'
 import type { Branching } from '../state.ts'
-import { type ReviewerCandidate, reviewerCandidates } from './people.ts'
+import { listReviewerCandidates, type ReviewerCandidate } from './people.ts'
 
 interface RequestReviewProps {
   branching: Branching
@@ -51,7 +51,7 @@ export function RequestReview({ branching, record, step, onNext, onSent }: Reque
       (found) => open && setNow(found),
       () => {},
     )
-    void reviewerCandidates(record.mainFileKey, me).then((found) => open && setPeople(found))
+    void listReviewerCandidates(record.mainFileKey, me).then((found) => open && setPeople(found))
     return () => {
       open = false
     }

@@ -1,19 +1,19 @@
 import { useEffect, useState } from 'react'
 import type { BranchRecord } from '../../../../../shared/store/index.ts'
 import { ScrollArea, useT } from '../../../../design/index.ts'
-import { nameIn } from './people.ts'
+import { memberName } from './people.ts'
 
 const VERDICTS = { pending: '', approved: 'Approved', 'changes-suggested': 'Changes suggested' } as const
 
 /** Shows the message of the review request, and the reviewers' verdicts and comments. */
-export function ReviewWords({ record }: { record: BranchRecord }) {
+export function ReviewMessages({ record }: { record: BranchRecord }) {
   const t = useT()
   const { review, mainFileKey } = record
   const [author, setAuthor] = useState<string | null>(null)
   const requestedBy = review?.requestedBy
   useEffect(() => {
     let open = true
-    if (requestedBy) void nameIn(mainFileKey, requestedBy).then((name) => open && setAuthor(name))
+    if (requestedBy) void memberName(mainFileKey, requestedBy).then((name) => open && setAuthor(name))
     return () => {
       open = false
     }

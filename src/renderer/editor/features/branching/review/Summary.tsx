@@ -1,14 +1,14 @@
 import { Banner, EmptyState, SegmentedControl, Spinner, useT } from '../../../../design/index.ts'
 import { ChangeDetails, ChangeList } from './ChangeList.tsx'
-import { ChunkCompare, type ComparedSide } from './ChunkCompare.tsx'
-import { Conflicts, isDecided } from './Conflicts.tsx'
-import { hasPicture } from './changes.ts'
-import type { Previewed } from './use-preview.ts'
+import { ChangeComparison, type ComparedSide } from './ChunkCompare.tsx'
+import { areConflictsDecided, Conflicts } from './Conflicts.tsx'
+import { hasImage } from './changes.ts'
+import type { MergePreviewState } from './use-preview.ts'
 
 export type SummaryView = 'changes' | 'conflicts'
 
 interface SummaryProps {
-  previewed: Previewed
+  previewed: MergePreviewState
   view: SummaryView
   onView: (view: SummaryView) => void
   sides: readonly [ComparedSide, ComparedSide]
@@ -44,7 +44,7 @@ export function Summary({ previewed, view, onView, sides, onNext }: SummaryProps
   if (preview.chunks.length === 0) return <EmptyState title={t('No changes')} />
   return (
     <>
-      {!isDecided(preview, picks) && (
+      {!areConflictsDecided(preview, picks) && (
         <Banner
           tone="warning"
           className="branch-banner"
@@ -59,7 +59,9 @@ export function Summary({ previewed, view, onView, sides, onNext }: SummaryProps
         </div>
         {chunk && (
           <div className="branch-main">
-            {hasPicture(chunk) && <ChunkCompare docs={docs} preview={preview} chunk={chunk} sides={sides} />}
+            {hasImage(chunk) && (
+              <ChangeComparison docs={docs} preview={preview} chunk={chunk} sides={sides} />
+            )}
             <ChangeDetails chunk={chunk} />
           </div>
         )}
@@ -69,7 +71,7 @@ export function Summary({ previewed, view, onView, sides, onNext }: SummaryProps
 }
 
 /** Switches between the views "Changes" and "Conflicts". Hidden if there are no conflicts. */
-export function SummaryViews({
+export function SummaryViewSwitch({
   previewed,
   view,
   onView,

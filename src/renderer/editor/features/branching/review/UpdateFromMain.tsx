@@ -4,10 +4,10 @@ import type { MergeSide } from '../../../../../shared/merge/index.ts'
 import { errorMessageForUsers, type Picks } from '../../../../../shared/store/index.ts'
 import { Button, Dialog, showToast, useT } from '../../../../design/index.ts'
 import type { Branching } from '../state.ts'
-import { isDecided } from './Conflicts.tsx'
+import { areConflictsDecided } from './Conflicts.tsx'
 import { ForceDialog } from './ForceDialog.tsx'
-import { Summary, type SummaryView, SummaryViews } from './Summary.tsx'
-import { usePreview } from './use-preview.ts'
+import { Summary, type SummaryView, SummaryViewSwitch } from './Summary.tsx'
+import { useMergePreview } from './use-preview.ts'
 import '../branching.css'
 
 interface UpdateFromMainProps {
@@ -18,7 +18,7 @@ interface UpdateFromMainProps {
 /** The window in which a branch receives the latest changes of its main file. */
 export function UpdateFromMain({ branching, branchFileKey }: UpdateFromMainProps) {
   const t = useT()
-  const previewed = usePreview(branching, branchFileKey, 'update')
+  const previewed = useMergePreview(branching, branchFileKey, 'update')
   const { preview, picks, load } = previewed
   const [view, setView] = useState<SummaryView>('changes')
   const [forcing, setForcing] = useState(false)
@@ -47,14 +47,14 @@ export function UpdateFromMain({ branching, branchFileKey }: UpdateFromMainProps
   }
   const force = (side: MergeSide) =>
     apply(Object.fromEntries((preview?.conflicts ?? []).map(({ id }) => [id, side])))
-  const ready = preview !== null && isDecided(preview, picks)
+  const ready = preview !== null && areConflictsDecided(preview, picks)
   return (
     <Dialog
       open
       size="large"
       className="branch-window"
       title={t('Update from main file')}
-      extra={<SummaryViews previewed={previewed} view={view} onView={setView} />}
+      extra={<SummaryViewSwitch previewed={previewed} view={view} onView={setView} />}
       onClose={close}
       footer={
         <>

@@ -16,25 +16,25 @@ const CHANGE_TEXTS = {
   changed: '{property} changed',
 }
 
-export const fieldName = (field: string): string => tx('paint', fieldLabel(field))
+export const fieldDisplayName = (field: string): string => tx('paint', fieldLabel(field))
 
 /** Whether a change can be shown as an image. Pages, variables and their collections can't. */
-export const hasPicture = ({ displayType }: MergeChunk): boolean =>
+export const hasImage = ({ displayType }: MergeChunk): boolean =>
   !['DOCUMENT', 'CANVAS', 'VARIABLE_SET', 'VARIABLE'].includes(displayType)
 
 /** Describes how a layer changed, with one line per property, such as "Fill changed". */
-export function detailLines({ phase, fields }: ChangeDetail): string[] {
+export function describeLayerChange({ phase, fields }: ChangeDetail): string[] {
   if (phase !== 'updated') return [phase === 'created' ? t('Added') : t('Removed')]
   const lines = new Map<string, string>()
   for (const { field, change } of fields) {
-    const property = fieldName(field)
+    const property = fieldDisplayName(field)
     if (!lines.has(property)) lines.set(property, t(CHANGE_TEXTS[change], { property }))
   }
   return [...lines.values()]
 }
 
 /** Groups changes by page. Those that aren't on a visible page, such as variables, come last as "Assets". */
-export function groupChunks(chunks: readonly MergeChunk[]): ChangeGroup[] {
+export function groupChangesByPage(chunks: readonly MergeChunk[]): ChangeGroup[] {
   const pages = new Map<string, ChangeGroup>()
   const assets: ChangeGroup = { id: 'assets', name: t('Assets'), chunks: [] }
   for (const chunk of chunks) {
@@ -50,9 +50,10 @@ export function groupChunks(chunks: readonly MergeChunk[]): ChangeGroup[] {
   return [...pages.values(), ...(assets.chunks.length > 0 ? [assets] : [])]
 }
 
-export const chunkName = ({ displayName, displayType }: MergeChunk): string => displayName || displayType
+export const changedItemName = ({ displayName, displayType }: MergeChunk): string =>
+  displayName || displayType
 
-export function changeTag({ phase, libraryUpdate }: MergeChunk): string {
+export function changeKindLabel({ phase, libraryUpdate }: MergeChunk): string {
   if (phase) return phase === 'created' ? t('Added') : t('Removed')
   return libraryUpdate ? t('Library update') : t('Edited')
 }
@@ -61,7 +62,7 @@ export function changeTag({ phase, libraryUpdate }: MergeChunk): string {
  * Whether the user's decisions still apply to a newer preview: neither the branch nor the conflicts have changed. Other
  * changes in the main file don't matter.
  */
-export function isAsSeen(seen: MergePreview, now: MergePreview): boolean {
+export function hasSameConflicts(seen: MergePreview, now: MergePreview): boolean {
   const questions = ({ conflicts }: MergePreview) =>
     conflicts.map(({ id, base, main, branch }) => ({ id, base, main, branch }))
   return seen.branchHeadSeq === now.branchHeadSeq && sameValue(questions(seen), questions(now))

@@ -8,7 +8,7 @@ export interface ReviewerCandidate {
 }
 
 /** Returns everybody else who can edit the main file, and can therefore review its branches. */
-export async function reviewerCandidates(mainFileKey: string, me?: string): Promise<ReviewerCandidate[]> {
+export async function listReviewerCandidates(mainFileKey: string, me?: string): Promise<ReviewerCandidate[]> {
   const { multiplayer } = getStoreClient()
   const members = await multiplayer.people(mainFileKey).catch(() => [])
   return members.flatMap(({ userId, name, email, picture = null, role, pending }) =>
@@ -19,7 +19,7 @@ export async function reviewerCandidates(mainFileKey: string, me?: string): Prom
 }
 
 /** Returns a member's name, or null if they no longer have access to the main file. */
-export async function nameIn(mainFileKey: string, userId: string): Promise<string | null> {
+export async function memberName(mainFileKey: string, userId: string): Promise<string | null> {
   const members = await getStoreClient()
     .multiplayer.people(mainFileKey)
     .catch(() => [])
@@ -30,7 +30,7 @@ export async function nameIn(mainFileKey: string, userId: string): Promise<strin
  * Whether the user may edit the main file. Returns true if that can't be determined, because the store checks the
  * permission again when merging.
  */
-export async function canEditMain(mainFileKey: string): Promise<boolean> {
+export async function canEditMainFile(mainFileKey: string): Promise<boolean> {
   const { multiplayer } = getStoreClient()
   const state = await multiplayer.fileState(mainFileKey).catch(() => null)
   return !(state?.shared && state.role === 'viewer')

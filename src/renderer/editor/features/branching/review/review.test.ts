@@ -4,8 +4,8 @@ import type { MergeChunk } from '../../../../../shared/merge/index.ts'
 import { createSmallDocument } from '../../../../../shared/merge/testing.ts'
 import { encodeMessage } from '../../../../../shared/schema/index.ts'
 import type { MergePreview } from '../../../../../shared/store/index.ts'
-import { detailLines, groupChunks, isAsSeen } from './changes.ts'
-import { SideDocs } from './sides.ts'
+import { describeLayerChange, groupChangesByPage, hasSameConflicts } from './changes.ts'
+import { MergeDocuments } from './sides.ts'
 
 const HEADS = { previewId: 'p', mainHeadSeq: 1, branchHeadSeq: 2 }
 
@@ -15,7 +15,7 @@ function docs() {
     opened++
     return { snapshot: encodeMessage(createSmallDocument().toMessage()) } as never
   }
-  return { docs: new SideDocs({ openSide }, async () => null), opened: () => opened }
+  return { docs: new MergeDocuments({ openSide }, async () => null), opened: () => opened }
 }
 
 it('loads each document once, even for a second preview of unchanged files, and destroys its engine with the window', async () => {
@@ -38,7 +38,7 @@ it('leaves no engine running if the window closes while a document loads', async
 it('groups changes by page, with assets last, and lists each changed property once', () => {
   const chunk = (canvasId: string, canvasName = '', canvasIsInternal = false) =>
     ({ canvasId, canvasName, canvasIsInternal }) as MergeChunk
-  const groups = groupChunks([chunk(''), chunk('0:1', 'Home'), chunk('0:2', 'x', true), chunk('0:3')])
+  const groups = groupChangesByPage([chunk(''), chunk('0:1', 'Home'), chunk('0:2', 'x', true), chunk('0:3')])
   expect(groups.map(({ name, chunks }) => [name, chunks.length])).toEqual([
     ['Home', 1],
     ['Page', 1],
@@ -48,7 +48,7 @@ it('groups changes by page, with assets last, and lists each changed property on
     field,
     change: 'changed' as const,
   }))
-  expect(detailLines({ guid: '1:1', name: '', type: '', phase: 'updated', fields })).toEqual([
+  expect(describeLayerChange({ guid: '1:1', name: '', type: '', phase: 'updated', fields })).toEqual([
     'Rows changed',
     'Fill changed',
   ])
@@ -72,5 +72,5 @@ it('accepts a newer preview as the reviewed one only if the branch and the confl
   }
   const seen = preview('Title', 1)
   const later = [preview('Title', 9), preview('Headline', 9), preview('Title', 1, 3)]
-  expect(later.map((now) => isAsSeen(seen, now))).toEqual([true, false, false])
+  expect(later.map((now) => hasSameConflicts(seen, now))).toEqual([true, false, false])
 })

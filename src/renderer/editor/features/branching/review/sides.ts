@@ -14,7 +14,7 @@ interface PreviewVersions {
  * The documents that a merge compares, such as the main file and the branch. Each is loaded into its own engine, which
  * exists until `destroy()` is called.
  */
-export class SideDocs {
+export class MergeDocuments {
   readonly #sides = new Map<string, Promise<DocumentView>>()
   #ended = false
 
@@ -67,24 +67,24 @@ export class SideDocs {
   }
 }
 
-export interface Picture {
+export interface SideImage {
   url: string
   width: number
   height: number
 }
 /** The state of a layer's image. `picture` is null if the layer doesn't exist on this side. */
-export type Shot =
-  { state: 'loading' } | { state: 'ready'; picture: Picture | null } | { state: 'error'; message: string }
+export type SideImageState =
+  { state: 'loading' } | { state: 'ready'; picture: SideImage | null } | { state: 'error'; message: string }
 
-const LOADING: Shot = { state: 'loading' }
+const LOADING: SideImageState = { state: 'loading' }
 
 async function renderSideImage(
-  docs: SideDocs,
+  docs: MergeDocuments,
   heads: PreviewVersions,
   side: SideName,
   layer: string,
   picks?: Picks,
-): Promise<Picture | null> {
+): Promise<SideImage | null> {
   const found = await renderLayerPngWithSize(await docs.side(heads, side, picks), layer)
   if (!found) return null
   const { bytes, ...size } = found
@@ -100,13 +100,13 @@ async function renderSideImage(
  * Renders a layer as it is on one side of a merge. The merge result also needs `picks`, the side chosen for each
  * conflict; while they are null, nothing is rendered.
  */
-export function useShot(
-  docs: SideDocs,
+export function useSideImage(
+  docs: MergeDocuments,
   heads: PreviewVersions,
   side: SideName,
   layer: string,
   picks?: Picks | null,
-): Shot {
+): SideImageState {
   const key = `${heads.previewId} ${side} ${layer} ${picks ? JSON.stringify(picks) : ''}`
   const [{ of, shot }, setShot] = useState({ of: key, shot: LOADING })
   useEffect(() => {

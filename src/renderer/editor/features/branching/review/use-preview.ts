@@ -3,20 +3,20 @@ import type { MergeDirection } from '../../../../../shared/merge/index.ts'
 import { errorMessageForUsers, type MergePreview, type Picks } from '../../../../../shared/store/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import type { Branching } from '../state.ts'
-import { SideDocs } from './sides.ts'
+import { MergeDocuments } from './sides.ts'
 
 /**
  * Loads a preview of a merge, and keeps the side that the user picks for each conflict. Reloading the preview doesn't
  * reset the picks.
  */
-export function usePreview(branching: Branching, branchFileKey: string, direction: MergeDirection) {
+export function useMergePreview(branching: Branching, branchFileKey: string, direction: MergeDirection) {
   const ed = useEditor()
   const { branches } = branching
   const [preview, setPreview] = useState<MergePreview | null>(null)
   const [error, setError] = useState<string | null>(null)
   const [picks, setPicks] = useState<Picks>({})
   const [selected, select] = useState<number | null>(null)
-  const [docs, setDocs] = useState<SideDocs | null>(null)
+  const [docs, setDocs] = useState<MergeDocuments | null>(null)
   const loads = useRef(0)
   const load = useMemo(
     () => async () => {
@@ -40,7 +40,7 @@ export function usePreview(branching: Branching, branchFileKey: string, directio
     [ed, branches, branchFileKey, direction],
   )
   useEffect(() => {
-    const made = new SideDocs(branches, (hash) => ed.images.bytes(hash))
+    const made = new MergeDocuments(branches, (hash) => ed.images.bytes(hash))
     setDocs(made)
     void load()
     return () => {
@@ -51,4 +51,4 @@ export function usePreview(branching: Branching, branchFileKey: string, directio
   return { preview, error, picks, setPicks, selected, select, docs, load }
 }
 
-export type Previewed = ReturnType<typeof usePreview>
+export type MergePreviewState = ReturnType<typeof useMergePreview>

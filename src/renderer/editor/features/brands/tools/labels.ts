@@ -45,7 +45,7 @@ export function labelsPrompt(brand: string, { name, shape }: Pick<Product, 'name
 
 type ReadLabel = Pick<ProductLabel, 'text' | 'tier'>
 
-export function readLabelAnswer(response: unknown): ReadLabel[] {
+export function parseLabelResponse(response: unknown): ReadLabel[] {
   if (!isObject(response) || !Array.isArray(response.texts)) throw new Error('The answer has no `texts`')
   const found = response.texts.flatMap((entry: unknown): ReadLabel[] => {
     const { text, tier } = isObject(entry) ? entry : {}
@@ -62,7 +62,7 @@ const normalizeText = (text: string) => searchKey(text).replace(/\s+/g, ' ').tri
  * Adds texts that were read from photos to a product's label texts. Existing texts stay unchanged, because the user may
  * have written or corrected them.
  */
-export function withReadLabels(known: readonly ProductLabel[], read: readonly ReadLabel[]) {
+export function addReadLabels(known: readonly ProductLabel[], read: readonly ReadLabel[]) {
   const seen = new Set(known.map(({ text }) => normalizeText(text)))
   const added = read.filter(({ text }) => {
     const key = normalizeText(text)
@@ -100,7 +100,7 @@ async function readLabelsWithModel(api: AiRunApi, brand: Brand, product: Product
         },
       },
     )
-    read = readLabelAnswer(answer.json ?? JSON.parse(answer.text))
+    read = parseLabelResponse(answer.json ?? JSON.parse(answer.text))
     return read
   } finally {
     const { input = 0, output = 0, providerId = 'auto', model, credits } = usage ?? {}
@@ -139,7 +139,7 @@ export async function readLabels(brandId: string, productId: string) {
     const read = await readLabelsWithModel(api, brand!, product)
     // Read the product again: the user may have changed its label texts while the model was working.
     const now = productIn(await repo.get(brandId))
-    const { labels, isNew } = withReadLabels(now.labels, read)
+    const { labels, isNew } = addReadLabels(now.labels, read)
     const { id, name } = now
     const saved = isNew ? await repo.saveProduct({ id, brandId, name, labels, labelsConfirmed: false }) : now
     return {

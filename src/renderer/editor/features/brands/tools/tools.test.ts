@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { createErrorResult, textOfResult } from '../../../../../shared/agents/tool-call.ts'
 import type { Brand, Product } from '../../../../../shared/brands/records.ts'
 import type { ToolEnv } from '../../../agents/calls/env.ts'
-import { labelsPrompt, readLabelAnswer, withReadLabels } from './labels.ts'
+import { addReadLabels, labelsPrompt, parseLabelResponse } from './labels.ts'
 
 const product: Product = {
   id: 'p',
@@ -82,20 +82,20 @@ test('finds products with their brand, and saves only fields of the right type',
 })
 
 test('adds the texts that were read from a label and keeps the existing ones', () => {
-  const read = readLabelAnswer({
+  const read = parseLabelResponse({
     texts: [{ text: ' işil  20 l ', tier: 'sharp' }, { text: ' ' }, { text: 'Su, tuz', tier: 'large' }, 7],
   })
   expect(read).toEqual([
     { text: 'işil  20 l', tier: 'sharp' },
     { text: 'Su, tuz', tier: 'soft' },
   ])
-  expect(withReadLabels(product.labels, read)).toEqual({
+  expect(addReadLabels(product.labels, read)).toEqual({
     labels: [...product.labels, { text: 'Su, tuz', tier: 'soft' }],
     isNew: true,
   })
-  expect(withReadLabels(product.labels, read.slice(0, 1)).isNew).toBe(false)
-  expect(() => readLabelAnswer({ texts: [{ text: ' ' }] })).toThrow('No label text was read')
-  expect(() => readLabelAnswer('{}')).toThrow('The answer has no `texts`')
+  expect(addReadLabels(product.labels, read.slice(0, 1)).isNew).toBe(false)
+  expect(() => parseLabelResponse({ texts: [{ text: ' ' }] })).toThrow('No label text was read')
+  expect(() => parseLabelResponse('{}')).toThrow('The answer has no `texts`')
   expect(labelsPrompt('Işıl', product, 1)).toMatch(
     /^Brand: Işıl\. Product: Bidon\.\nThe 1 attached picture shows/,
   )

@@ -23,7 +23,7 @@ import {
   Select,
   useT,
 } from '../../../../design/index.ts'
-import type { CodeWriter } from '../plugins/code-writer.ts'
+import type { PluginCodeRunner } from '../plugins/code-writer.ts'
 import './code.css'
 
 export interface CodeSettings {
@@ -33,7 +33,7 @@ export interface CodeSettings {
   /** The plugin that generates the code, if one was chosen instead of a built-in language. */
   plugin: PluginLanguage | null
   /** Runs plugins that generate code. */
-  writer: CodeWriter | null
+  writer: PluginCodeRunner | null
   onLanguage: (language: CodeLanguage) => void
   onUnits: (units: UnitSettings) => void
   onPlugin: (plugin: PluginLanguage | null) => void

@@ -15,7 +15,7 @@ function loadCodeLanguage(): CodeLanguage {
 /**
  * Returns the language and units in which the user reads code. They are stored on this device and apply to all tabs.
  */
-export function useLanguage(): Pick<CodeSettings, 'language' | 'units' | 'onLanguage' | 'onUnits'> {
+export function useCodeLanguage(): Pick<CodeSettings, 'language' | 'units' | 'onLanguage' | 'onUnits'> {
   const [language, setLanguage] = useState(loadCodeLanguage)
   const [units, setUnits] = useState(readCodeUnits)
   useEffect(() => {

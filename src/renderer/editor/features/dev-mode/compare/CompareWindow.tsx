@@ -29,11 +29,11 @@ import {
   viewVersion,
 } from '../../../sides/side.ts'
 import '../dev-mode.css'
-import { useLanguage } from '../code/use-language.ts'
-import { markDesigns } from '../review/mark.ts'
-import { designStatus } from '../review/StatusMenu.tsx'
-import { mayMark } from '../state.ts'
-import { markedVersion } from './marked-version.ts'
+import { useCodeLanguage } from '../code/use-language.ts'
+import { setDesignStatus } from '../review/mark.ts'
+import { designStatusOf } from '../review/StatusMenu.tsx'
+import { canAnnotate } from '../state.ts'
+import { findVersionOfDesignStatus } from './marked-version.ts'
 import './compare.css'
 
 /** Dialog that shows how a design has changed since it got its status. */
@@ -52,7 +52,7 @@ async function compareWithMarkedVersion(
   ed: EditorController,
   design: string,
 ): Promise<ComparedVersions | null> {
-  const version = await markedVersion(ed, design)
+  const version = await findVersionOfDesignStatus(ed, design)
   if (!version) return null
   const before = await viewVersion(ed, version)
   const after = viewOpenDocument(ed)
@@ -168,14 +168,14 @@ function ReviewBar({ design, onDone }: { design: string; onDone: () => void }) {
   const t = useT()
   const ed = useEditor()
   const [reason, setReason] = useState('')
-  const [{ workflow, status }] = useState(() => designStatus(ed, design))
-  const marks = useUi(() => mayMark(ed))
+  const [{ workflow, status }] = useState(() => designStatusOf(ed, design))
+  const marks = useUi(() => canAnnotate(ed))
   const hint = comparisonHint(workflow, t)
   if (!hint || status !== 'CHANGED') return null
   const done = () => {
     const description = reason.trim()
     const dev = devStatusForOwnerStatus(workflow)
-    markDesigns(ed, [design], dev === 'NONE' ? null : dev, {
+    setDesignStatus(ed, [design], dev === 'NONE' ? null : dev, {
       workflow,
       changesDone: true,
       ...(description && { description }),
@@ -212,7 +212,7 @@ function ChangedLayer({
 }) {
   const t = useT()
   const { id, changes } = change
-  const { units } = useLanguage()
+  const { units } = useCodeLanguage()
   const code = useMemo(() => {
     const css = ({ doc }: DocumentView) => {
       const input = doc.inspect(id)

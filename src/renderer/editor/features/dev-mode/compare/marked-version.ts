@@ -54,7 +54,10 @@ function createTitleCheck(name: string, status: string | null): (title: string) 
 }
 
 /** Returns the id of the version that shows a design as it was when it got its status, or null if there is none. */
-export async function markedVersion(ed: EditorController, design: string): Promise<string | null> {
+export async function findVersionOfDesignStatus(
+  ed: EditorController,
+  design: string,
+): Promise<string | null> {
   const node = ed.engine.readNode(design, { fields: ['name', 'pluginData', 'sectionStatusInfo'] })
   const since = node && statusSetAt(node.pluginData, node.sectionStatusInfo)
   if (!since || !ed.source.listVersions) return null

@@ -12,8 +12,8 @@ import {
   createCodeConnectSnippets,
 } from '../../../inspect/connect.ts'
 import { followLink } from '../../../links/follow.ts'
-import { useDocument } from '../document.ts'
-import { mayHandOff } from '../state.ts'
+import { useViewerDoc } from '../document.ts'
+import { canEditDevResources } from '../state.ts'
 import './connect.css'
 
 const LABEL_KEY = 'dev-connect-label'
@@ -30,7 +30,7 @@ const CONNECTABLE_KINDS = new Set<ComponentInfo['kind']>([
  * loading.
  */
 function useCodeSnippets(ed: EditorController, id: string, wanted: boolean) {
-  const doc = useDocument()
+  const doc = useViewerDoc()
   const { devMode, fileKey = null } = ed.source
   const [snippets, setSnippets] = useState<readonly CodeConnectSnippet[] | null>(null)
   const [failed, setFailed] = useState(false)
@@ -71,7 +71,7 @@ export function ConnectSection({ id, info }: { id: string; info: ComponentInfo |
   const isMapped = !!info && CONNECTABLE_KINDS.has(info.kind)
   const { snippets, failed, again } = useCodeSnippets(ed, id, isMapped)
   const [label, setLabel] = useState(() => readDeviceValue(LABEL_KEY))
-  const mayKeep = useUi(() => mayHandOff(ed))
+  const mayKeep = useUi(() => canEditDevResources(ed))
   if (!ed.source.devMode) return null
   const { isPreview = false } = ed.ui.get()
   if (isPreview && (!isMapped || !snippets?.length)) return null

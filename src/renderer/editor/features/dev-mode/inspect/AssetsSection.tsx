@@ -9,7 +9,7 @@ import { useAssetThumbnail } from '../../../components/thumbnails.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { exportItems, saveExported } from '../../../export/run.ts'
 import { type Asset, findAssets } from '../../../inspect/assets.ts'
-import { useDocument } from '../document.ts'
+import { useViewerDoc } from '../document.ts'
 
 const THUMBNAIL_SIZE = 48
 const ICON_FORMATS: readonly ExportImageFormat[] = [
@@ -20,7 +20,7 @@ const ICON_FORMATS: readonly ExportImageFormat[] = [
 /** Lists the icons and images in a layer, each with a button that downloads it. */
 export function AssetsSection({ id }: { id: string }) {
   const t = useT()
-  const doc = useDocument()
+  const doc = useViewerDoc()
   const assets = useMemo(() => findAssets(id, (ref) => doc.assetNode(ref)), [doc, id])
   if (!assets.length) return null
   return (

@@ -1,7 +1,7 @@
 import { formatPixels, formatShortNumber } from '../../../../../shared/dev/numbers.ts'
 import { formatBoxNumber, type BoxModel as Model, sizeAsCss } from '../../../../../shared/dev/panel/rows.ts'
 import { useT } from '../../../../design/index.ts'
-import { Copy } from '../copied.tsx'
+import { CopyButton } from '../copied.tsx'
 
 const SIDES = ['top', 'right', 'bottom', 'left'] as const
 const CORNERS = ['top-left', 'top-right', 'bottom-right', 'bottom-left'] as const
@@ -14,9 +14,9 @@ function BoxValue({ value, at, tip }: { value: number; at: string; tip: string }
       {copy === null ? (
         <span aria-hidden>{shown}</span>
       ) : (
-        <Copy text={copy} tip={tip} label={`${tip}: ${copy}`}>
+        <CopyButton text={copy} tip={tip} label={`${tip}: ${copy}`}>
           {shown}
-        </Copy>
+        </CopyButton>
       )}
     </span>
   )
@@ -30,9 +30,9 @@ export function BoxModel({ model }: { model: Model }) {
     <div className="dev-box" role="group" aria-label={t('Box model')}>
       {distances?.map((distance, i) => (
         <span key={SIDES[i]} data-at={SIDES[i]} className="dev-box-distance">
-          <Copy text={formatPixels(distance)} tip={t('Distance')}>
+          <CopyButton text={formatPixels(distance)} tip={t('Distance')}>
             {formatShortNumber(distance)}
-          </Copy>
+          </CopyButton>
         </span>
       ))}
       <div className="dev-box-border" role="group" aria-label={t('Border')}>
@@ -52,9 +52,9 @@ export function BoxModel({ model }: { model: Model }) {
           {padding.map((side, i) => (
             <BoxValue key={SIDES[i]} at={SIDES[i]!} value={side} tip={t('Padding')} />
           ))}
-          <Copy text={sizeAsCss(model)} className="dev-box-size">
+          <CopyButton text={sizeAsCss(model)} className="dev-box-size">
             {formatShortNumber(width)} × {formatShortNumber(height)}
-          </Copy>
+          </CopyButton>
         </div>
       </div>
     </div>

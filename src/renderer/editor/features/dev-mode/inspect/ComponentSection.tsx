@@ -2,7 +2,7 @@ import type { ComponentInfo } from '../../../../../../engine/index.ts'
 import { PanelSection, useT } from '../../../../design/index.ts'
 import { componentName } from '../../../components/reads.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { Value } from '../copied.tsx'
+import { CopyableValue } from '../copied.tsx'
 
 /** Shows an instance's main component and property values, or a component's properties with their default values. */
 export function ComponentSection({ info }: { info: ComponentInfo | null }) {
@@ -13,16 +13,16 @@ export function ComponentSection({ info }: { info: ComponentInfo | null }) {
   const instance = kind === 'INSTANCE' || kind === 'NESTED_INSTANCE'
   return (
     <PanelSection title={instance ? t('Instance') : t('Component')}>
-      {main && <Value label={t('Main component')} value={main.name} copy={main.name} />}
+      {main && <CopyableValue label={t('Main component')} value={main.name} copy={main.name} />}
       {Object.entries(variantProperties).map(([name, value]) => (
-        <Value key={name} label={name} value={value} copy={`${name}=${value}`} />
+        <CopyableValue key={name} label={name} value={value} copy={`${name}=${value}`} />
       ))}
       {properties
         .filter(({ type }) => type !== 'VARIANT' && type !== 'SLOT')
         .map(({ id, name, type, value, defaultValue }) => {
           const plain = String(value ?? defaultValue ?? '')
           const text = type === 'INSTANCE_SWAP' ? (componentName(ed, plain) ?? '') : plain
-          return <Value key={id} label={name} value={text} copy={text} />
+          return <CopyableValue key={id} label={name} value={text} copy={text} />
         })}
     </PanelSection>
   )

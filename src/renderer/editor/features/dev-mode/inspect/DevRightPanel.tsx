@@ -4,9 +4,9 @@ import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.
 import { RightHeader } from '../../header/RightHeader.tsx'
 import { ZoomMenu } from '../../header/ZoomMenu.tsx'
 import type { CodeSettings } from '../code/CodeMenu.tsx'
-import { useLanguage } from '../code/use-language.ts'
+import { useCodeLanguage } from '../code/use-language.ts'
 import '../dev-mode.css'
-import { MotionTab, useMotion } from '../motion/MotionTab.tsx'
+import { MotionTab, useLayerMotion } from '../motion/MotionTab.tsx'
 import { usePluginLanguages } from '../plugins/PluginCode.tsx'
 import { PluginsTab } from '../plugins/PluginsTab.tsx'
 import { LayerInspect } from './LayerInspect.tsx'
@@ -30,7 +30,7 @@ const PLUGINS_TAB = <PluginsTab />
 
 function InspectTabs() {
   const t = useT()
-  const settings = { ...useLanguage(), ...usePluginLanguages() }
+  const settings = { ...useCodeLanguage(), ...usePluginLanguages() }
   // Inspecting a layer takes time, so the canvas and the Layers panel react to a click first. If the selection changes
   // quickly, only the last one is inspected.
   const ed = useEditor()
@@ -38,7 +38,7 @@ function InspectTabs() {
   // This is UI state, because the rail at the left also shows and hides the plugins.
   const plugins = useUi((ui) => ui.devTab === 'plugins')
   const [moves, setMoves] = useState(false)
-  const motion = useMotion(refs.length === 1 ? refs[0]! : null)
+  const motion = useLayerMotion(refs.length === 1 ? refs[0]! : null)
   const tab = plugins ? 'plugins' : moves && motion ? 'motion' : 'inspect'
   return (
     <>

@@ -17,24 +17,24 @@ import { useEditor } from '../../../controller/hooks.ts'
 import { editorLayerIcon, type LayerRowDetails } from '../../../layers/kinds.ts'
 import { fileKeyOf } from '../../../links/follow.ts'
 import type { CodeSettings } from '../code/CodeMenu.tsx'
-import { Copy } from '../copied.tsx'
-import { useDocument } from '../document.ts'
+import { CopyButton } from '../copied.tsx'
+import { useViewerDoc } from '../document.ts'
 import { McpSection } from '../mcp/McpSection.tsx'
 import { StatusTag } from '../review/StatusTag.tsx'
-import { askStatus, isMarkable, mayHandOff, placeOf } from '../state.ts'
+import { boundsOfElement, canEditDevResources, canHaveStatus, openStatusMenu } from '../state.ts'
 import { LayerSections } from './LayerSections.tsx'
 
 export function LayerInspect({ id, settings }: { id: string; settings: CodeSettings }) {
   const t = useT()
   const ed = useEditor()
-  const doc = useDocument()
+  const doc = useViewerDoc()
   const input = useMemo(() => doc.inspect(id), [doc, id])
   const info = useMemo(() => ed.engine.componentInfo(id), [ed, doc, id])
   const [adding, setAdding] = useState<string | null>(null)
   if (!input) return <EmptyState title={t("This layer can't be inspected")} />
   const { node } = input
   const name = node.name || t(layerTypeLabel(node))
-  const markable = isMarkable(ed, id)
+  const markable = canHaveStatus(ed, id)
   const workflow = statusIn(node.pluginData, readDevStatus(node.sectionStatusInfo?.status))
   const entries = (): MenuEntry[] => {
     const edited = editedAgo(node.editInfo?.lastEditedAt)
@@ -42,7 +42,9 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
       ...(edited ? [{ header: edited }, '-' as const] : []),
       { id: 'name', label: t('Copy layer name') },
       ...(markable ? [{ id: 'compare', label: t('Compare changes'), disabled: !workflow }] : []),
-      ...(ed.source.devMode && mayHandOff(ed) ? [{ id: 'link', label: t('Add a dev resource link') }] : []),
+      ...(ed.source.devMode && canEditDevResources(ed)
+        ? [{ id: 'link', label: t('Add a dev resource link') }]
+        : []),
     ]
   }
   return (
@@ -50,7 +52,7 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
       <header className="dev-head">
         <div className="dev-head-name">
           <h2 title={name}>
-            <Copy text={name}>{name}</Copy>
+            <CopyButton text={name}>{name}</CopyButton>
           </h2>
           {fileKeyOf(ed) !== null && (
             <IconButton
@@ -63,7 +65,7 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
             <IconButton
               icon="24.dev-brackets"
               label={t('Set status')}
-              onClick={({ currentTarget }) => askStatus(ed, id, placeOf(currentTarget))}
+              onClick={({ currentTarget }) => openStatusMenu(ed, id, boundsOfElement(currentTarget))}
             />
           )}
           <MenuButton
@@ -87,7 +89,7 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
             <StatusTag
               workflow={workflow}
               status={statusOf(node)}
-              onClick={(element) => askStatus(ed, id, placeOf(element))}
+              onClick={(element) => openStatusMenu(ed, id, boundsOfElement(element))}
             />
           )}
         </p>

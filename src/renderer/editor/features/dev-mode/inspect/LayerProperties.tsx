@@ -16,8 +16,8 @@ import { renderExport } from '../../../export/render.ts'
 import type { ViewerDoc } from '../../../inspect/viewer-doc.ts'
 import { CodeMenu, type CodeSettings } from '../code/CodeMenu.tsx'
 import { CodeSections } from '../code/CodeSections.tsx'
-import { Value } from '../copied.tsx'
-import { useDocument } from '../document.ts'
+import { CopyableValue } from '../copied.tsx'
+import { useViewerDoc } from '../document.ts'
 import { PluginCode } from '../plugins/PluginCode.tsx'
 import { BoxModel } from './BoxModel.tsx'
 
@@ -33,7 +33,7 @@ const GROUPS = [
 /** Shows a layer's dimensions as a diagram, and its code in the chosen language. */
 export function LayerProperties({ input, settings }: { input: InspectInput; settings: CodeSettings }) {
   const t = useT()
-  const doc = useDocument()
+  const doc = useViewerDoc()
   const [open, setOpen] = useState(true)
   const [view, setView] = useState<'code' | 'list'>(() =>
     readDeviceValue(VIEW_KEY) === 'list' ? 'list' : 'code',
@@ -106,7 +106,7 @@ function PropertyList({ input, settings: { units } }: CodeProps) {
           <h3>{t(title)}</h3>
           {cssDeclarationRows(snippet[group]).map(({ label, value }, i) => {
             const shown = convertCssValue(snippet[group][i]!.property, value, units)
-            return <Value key={`${i} ${label}`} label={label} value={shown} copy={shown} />
+            return <CopyableValue key={`${i} ${label}`} label={label} value={shown} copy={shown} />
           })}
         </div>
       ),
@@ -134,7 +134,7 @@ function isRotatedOrMirrored(doc: ViewerDoc, id: string): boolean {
  */
 function useVectorSvg(input: InspectInput, wanted: boolean): InspectInput['svg'] | null {
   const ed = useEditor()
-  const doc = useDocument()
+  const doc = useViewerDoc()
   const allowed = useUi(() => isExportAllowed(ed))
   const [made, setMade] = useState<{ input: InspectInput; svg: InspectInput['svg'] } | null>(null)
   const draws = wanted && allowed && isVectorClass(input.node)

@@ -9,7 +9,7 @@ import { ComponentSection } from './ComponentSection.tsx'
 import { ExportSection } from './ExportSection.tsx'
 import { LayerProperties } from './LayerProperties.tsx'
 import { LinksSection } from './LinksSection.tsx'
-import { NotesSection } from './NotesSection.tsx'
+import { AnnotationsSection } from './NotesSection.tsx'
 import { ColorsSection, EffectsSection, TypographySection } from './StyleSections.tsx'
 
 interface LayerSectionsProps {
@@ -29,7 +29,7 @@ export function LayerSections({ id, input, info, settings, adding, onAdding }: L
   return (
     <>
       <ConnectSection key={`connect ${id}`} id={id} info={info} />
-      <NotesSection input={input} />
+      <AnnotationsSection input={input} />
       <ComponentSection info={info} />
       <LinksSection key={`links ${id}`} id={id} info={info} adding={adding} onAdding={onAdding} />
       <LayerProperties input={input} settings={settings} />

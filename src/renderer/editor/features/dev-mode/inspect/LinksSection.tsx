@@ -27,7 +27,7 @@ import { codeConnectTargetOf } from '../../../inspect/connect.ts'
 import { followLink } from '../../../links/follow.ts'
 import { editorBridge } from '../../../route/adoption.ts'
 import type { DevModeAccess } from '../../../source/contract.ts'
-import { mayHandOff } from '../state.ts'
+import { canEditDevResources } from '../state.ts'
 
 interface Links {
   own: readonly DevResourceRecord[]
@@ -100,7 +100,7 @@ function useLayerLinks(access: DevModeAccess, id: string, info: ComponentInfo | 
 function LinksPanelSection({ id, info, adding, onAdding, access }: LinksProps & { access: DevModeAccess }) {
   const t = useT()
   const ed = useEditor()
-  const mayKeep = useUi(() => mayHandOff(ed))
+  const mayKeep = useUi(() => canEditDevResources(ed))
   const { links, failed, again, setOwn } = useLayerLinks(access, id, info)
   const [editing, setEditing] = useState<string | null>(null)
   const { own, inherited } = links

@@ -4,7 +4,7 @@ import { tx } from '../../../../../shared/i18n/index.ts'
 import { PanelSection, useT } from '../../../../design/index.ts'
 
 /** Shows the annotations that designers have added to a layer. */
-export function NotesSection({ input }: { input: InspectInput }) {
+export function AnnotationsSection({ input }: { input: InspectInput }) {
   const t = useT()
   const notes = annotationsOf(input.node)
   if (!notes.length) return null

@@ -7,7 +7,7 @@ import type { EditorController } from '../../../controller/controller.ts'
 import { useCurrentPage, useEditor, usePages } from '../../../controller/hooks.ts'
 import { editorLayerIcon, type LayerRowDetails } from '../../../layers/kinds.ts'
 import { CodeMenu, type CodeSettings } from '../code/CodeMenu.tsx'
-import { useDocument } from '../document.ts'
+import { useViewerDoc } from '../document.ts'
 import { VariablesTable } from './VariablesTable.tsx'
 
 /** Number of designs that are listed before the user clicks "Show more". */
@@ -24,7 +24,7 @@ function designsOn({ engine }: EditorController, page: string): NodeRecord[] {
 export function NothingSelected({ settings }: { settings: CodeSettings }) {
   const t = useT()
   const ed = useEditor()
-  const doc = useDocument()
+  const doc = useViewerDoc()
   const page = useCurrentPage(ed.store)
   const name = usePages().find(({ guid }) => guid === page)?.name
   const [table, setTable] = useState(false)

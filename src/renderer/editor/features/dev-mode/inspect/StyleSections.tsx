@@ -3,7 +3,7 @@ import { colorRows, effectRows, typographyRows } from '../../../../../shared/dev
 import { isText } from '../../../../../shared/document/kinds.ts'
 import { tx } from '../../../../../shared/i18n/index.ts'
 import { PanelSection, useT } from '../../../../design/index.ts'
-import { Copy, Value } from '../copied.tsx'
+import { CopyableValue, CopyButton } from '../copied.tsx'
 
 interface StyleProps {
   input: InspectInput
@@ -22,7 +22,7 @@ export function ColorsSection({ input }: StyleProps) {
             {about && ` · ${about}`}
           </h3>
           {rows.map((row, i) => (
-            <Value key={i} {...row} />
+            <CopyableValue key={i} {...row} />
           ))}
         </div>
       ))}
@@ -44,14 +44,14 @@ export function TypographySection({ input }: StyleProps) {
         {font?.copy} · {weight?.detail}
       </p>
       {rows.map(({ label, ...row }) => (
-        <Value key={label} {...row} label={label && t(label)} />
+        <CopyableValue key={label} {...row} label={label && t(label)} />
       ))}
       {words && (
         <div className="dev-group">
           <h3>{t('Content')}</h3>
-          <Copy text={words} className="dev-content">
+          <CopyButton text={words} className="dev-content">
             {words}
-          </Copy>
+          </CopyButton>
         </div>
       )}
     </PanelSection>
@@ -66,7 +66,7 @@ export function EffectsSection({ input }: StyleProps) {
     <PanelSection title={t('Effects')}>
       {input.styles.effect && <h3 className="dev-style">{input.styles.effect}</h3>}
       {rows.map(({ label, ...row }, i) => (
-        <Value key={i} {...row} label={label && t(label)} />
+        <CopyableValue key={i} {...row} label={label && t(label)} />
       ))}
     </PanelSection>
   )

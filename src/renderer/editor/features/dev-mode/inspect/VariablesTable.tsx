@@ -5,14 +5,14 @@ import { formatVariableValue } from '../../../../../shared/variables/format.ts'
 import type { VarType } from '../../../../../shared/variables/values.ts'
 import { Dialog, ScrollArea, Swatch, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { Copy } from '../copied.tsx'
-import { useDocument } from '../document.ts'
+import { CopyButton } from '../copied.tsx'
+import { useViewerDoc } from '../document.ts'
 
 /** Dialog with all variables and their values in each mode. Clicking a value copies it. */
 export function VariablesTable({ onClose }: { onClose: () => void }) {
   const t = useT()
   const { engine } = useEditor()
-  const doc = useDocument()
+  const doc = useViewerDoc()
   const collections = useMemo(() => engine.variableCollections({ includeRemote: true }), [doc])
   const [chosen, choose] = useState<string | null>(null)
   const collection = collections.find(({ id }) => id === chosen) ?? collections[0]
@@ -49,7 +49,7 @@ export function VariablesTable({ onClose }: { onClose: () => void }) {
             {variables.map((variable) => (
               <tr key={variable.id}>
                 <td>
-                  <Copy text={variable.name}>{variable.name}</Copy>
+                  <CopyButton text={variable.name}>{variable.name}</CopyButton>
                 </td>
                 {collection.modes.map(({ modeId }) => (
                   <td key={modeId}>
@@ -72,9 +72,9 @@ function VariableCell({ type, value }: { type: VarType; value: unknown }) {
   const text = formatVariableValue(type, value)
   const color = type === 'COLOR' && value ? (value as Color) : null
   return (
-    <Copy text={text}>
+    <CopyButton text={text}>
       {color && <Swatch size={16} color={rgbToHex(color)} opacity={(color.a ?? 1) * 100} />}
       {text || '—'}
-    </Copy>
+    </CopyButton>
   )
 }

@@ -14,10 +14,10 @@ import { useCurrentPage, useEditor, useEngineSelection, usePages, useUi } from '
 import { EditorFileHeader } from '../../left-panel/FileHeader.tsx'
 import { EditorLayers } from '../../left-panel/Layers.tsx'
 import { NavStrip } from '../../left-panel/NavStrip.tsx'
-import { useDocument } from '../document.ts'
+import { useViewerDoc } from '../document.ts'
 import '../dev-mode.css'
 import { StatusTag } from '../review/StatusTag.tsx'
-import { askStatus, isMarkable, mayMark, openFocus, placeOf } from '../state.ts'
+import { boundsOfElement, canAnnotate, canHaveStatus, openFocusView, openStatusMenu } from '../state.ts'
 
 /** The left panel of Dev Mode, with pages, designs that have a status, and layers. */
 export function DevLeftPanel() {
@@ -93,11 +93,11 @@ function PagesSection() {
 function MarkedDesignsSection() {
   const t = useT()
   const ed = useEditor()
-  const doc = useDocument()
+  const doc = useViewerDoc()
   const page = useCurrentPage(ed.store)
   const { refs } = useEngineSelection(ed.store)
   const [open, setOpen] = useState(true)
-  const marks = useUi(() => mayMark(ed))
+  const marks = useUi(() => canAnnotate(ed))
   const total = useMemo(
     () => ed.engine.pages().reduce((sum, { guid }) => sum + doc.statuses(guid).length, 0),
     [ed, doc],
@@ -105,7 +105,7 @@ function MarkedDesignsSection() {
   const section = readySection({
     marked: doc.statuses(page),
     total,
-    selected: refs.length === 1 ? refs.map((id) => ({ id, markable: isMarkable(ed, id) })) : [],
+    selected: refs.length === 1 ? refs.map((id) => ({ id, markable: canHaveStatus(ed, id) })) : [],
     marks,
   })
   if (!section) return null
@@ -117,7 +117,9 @@ function MarkedDesignsSection() {
           fullWidth
           icon="24.dev-brackets"
           disabled={markable === null}
-          onClick={({ currentTarget }) => markable && askStatus(ed, markable, placeOf(currentTarget))}
+          onClick={({ currentTarget }) =>
+            markable && openStatusMenu(ed, markable, boundsOfElement(currentTarget))
+          }
         >
           {t('Mark as ready for dev')}
         </Button>
@@ -130,7 +132,7 @@ function MarkedDesignsSection() {
       )}
       <ScrollArea className="dev-pages">
         {rows.map(({ id, name, workflow, status }) => (
-          <button key={id} type="button" className="dev-design" onClick={() => openFocus(ed, id)}>
+          <button key={id} type="button" className="dev-design" onClick={() => openFocusView(ed, id)}>
             <span>{name || t('Untitled')}</span>
             <StatusTag quiet workflow={workflow} status={status} />
           </button>

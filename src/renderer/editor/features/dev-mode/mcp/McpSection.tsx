@@ -5,7 +5,7 @@ import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
 import { createLayerLink } from '../../../links/follow.ts'
 import { openAgentSettings } from '../../agents/settings/open.ts'
-import { useDocument } from '../document.ts'
+import { useViewerDoc } from '../document.ts'
 import './mcp.css'
 
 const CHARACTERS_PER_TOKEN = 4
@@ -24,7 +24,7 @@ async function estimateDesignTokens(ed: EditorController, id: string): Promise<n
 export function McpSection({ id }: { id: string }) {
   const t = useT()
   const ed = useEditor()
-  const doc = useDocument()
+  const doc = useViewerDoc()
   const isThere = useStoreSlice(agentsOf(ed).state, ({ available }) => available)
   const [isOpen, setOpen] = useState(true)
   const [figure, setFigure] = useState<{ id: string; count: number } | null>(null)

@@ -10,13 +10,13 @@ import { Button, PanelSection, SegmentedControl, useT } from '../../../../design
 import { useEditor } from '../../../controller/hooks.ts'
 import { applyModeToEngine } from '../../../controller/modes.ts'
 import { CodeSections } from '../code/CodeSections.tsx'
-import { useDocument } from '../document.ts'
+import { useViewerDoc } from '../document.ts'
 import './motion.css'
 
 /** Returns the animations of a layer and its descendants, or null if there are none. */
-export function useMotion(id: string | null): ResolvedMotion | null {
+export function useLayerMotion(id: string | null): ResolvedMotion | null {
   const { engine } = useEditor()
-  const doc = useDocument()
+  const doc = useViewerDoc()
   return useMemo(() => {
     if (id === null || engine.destroyed) return null
     // Check the timeline first, because the engine caches it and most designs have no animation.
@@ -37,7 +37,7 @@ const MAX_VISIBLE_LINES = 40
 export function MotionTab({ motion, units }: { motion: ResolvedMotion; units: UnitSettings }) {
   const t = useT()
   const ed = useEditor()
-  const doc = useDocument()
+  const doc = useViewerDoc()
   const [format, setFormat] = useState<MotionFormat>('css')
   const code = useMemo(() => {
     const texts = motion.layers.filter(({ node }) => doc.node(node)?.type === 'TEXT').map(({ node }) => node)

@@ -1,12 +1,12 @@
-import { Categories } from './Categories.tsx'
-import { MeasurementText } from './MeasurementText.tsx'
-import { NoteEditor } from './NoteEditor.tsx'
+import { AnnotationCategories } from './Categories.tsx'
+import { MeasurementTextEditor } from './MeasurementText.tsx'
+import { AnnotationEditor } from './NoteEditor.tsx'
 
 /** Editors for annotations, their categories and the text of measurements. */
-export const CanvasNotes = () => (
+export const AnnotationEditors = () => (
   <>
-    <NoteEditor />
-    <MeasurementText />
-    <Categories />
+    <AnnotationEditor />
+    <MeasurementTextEditor />
+    <AnnotationCategories />
   </>
 )

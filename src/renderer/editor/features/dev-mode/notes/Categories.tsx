@@ -9,7 +9,7 @@ import type { AnnotationCategoryColor } from '../../../../../shared/schema/index
 import { Button, Dialog, IconButton, Select, TextInput, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import '../dev-mode.css'
-import { readCategories, writeCategories } from './notes.ts'
+import { readAnnotationCategories, storeAnnotationCategories } from './notes.ts'
 import './notes.css'
 
 const COLOR_NAMES: Readonly<Record<AnnotationCategoryColor, string>> = {
@@ -24,14 +24,14 @@ const COLOR_NAMES: Readonly<Record<AnnotationCategoryColor, string>> = {
 }
 
 /** Dialog that edits the file's categories for annotations. */
-export function Categories() {
+export function AnnotationCategories() {
   return useUi((ui) => ui.categoriesOpen === true) ? <CategoriesDialog /> : null
 }
 
 function CategoriesDialog() {
   const t = useT()
   const ed = useEditor()
-  const [opened] = useState(() => readCategories(ed))
+  const [opened] = useState(() => readAnnotationCategories(ed))
   const [list, setList] = useState(opened)
   const close = () => ed.ui.set({ categoriesOpen: false })
   const change = (at: number, fields: Partial<NoteCategory>) =>
@@ -51,9 +51,9 @@ function CategoriesDialog() {
           variant="primary"
           onClick={() => {
             // Apply only this user's changes, because others may have added categories in the meantime.
-            writeCategories(
+            storeAnnotationCategories(
               ed,
-              mergeListChanges(readCategories(ed), opened, list, ({ id }) => id),
+              mergeListChanges(readAnnotationCategories(ed), opened, list, ({ id }) => id),
             )
             close()
           }}

@@ -5,7 +5,7 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import './notes.css'
 
 /** Field in which the user can replace the number of a measurement with a text. */
-export function MeasurementText() {
+export function MeasurementTextEditor() {
   const t = useT()
   const ed = useEditor()
   const asked = useUi((ui) => ui.measurementEditor)

@@ -16,11 +16,17 @@ import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
 import type { EditorUiState } from '../../../controller/ui-state.ts'
 import { useEntry } from '../../../panel/entries.ts'
 import '../dev-mode.css'
-import { noteOf, readCategories, storedNotes, writeCategories, writeNote } from './notes.ts'
+import {
+  decodeAnnotation,
+  readAnnotationCategories,
+  storeAnnotationCategories,
+  storedAnnotationsOf,
+  writeAnnotation,
+} from './notes.ts'
 import './notes.css'
 
 /** Popover in which an annotation of a layer is written. */
-export function NoteEditor() {
+export function AnnotationEditor() {
   const asked = useUi((ui) => ui.annotationEditor)
   return asked ? <AnnotationPopover key={`${asked.ref} ${asked.x} ${asked.y}`} asked={asked} /> : null
 }
@@ -38,11 +44,11 @@ function AnnotationPopover({ asked }: { asked: NonNullable<EditorUiState['annota
   // Other users may change the annotation while it is open. Fields that this user hasn't edited follow those changes;
   // if the annotation is deleted, they keep their last values.
   const known = useRef(EMPTY_NOTE)
-  if (entry) known.current = noteOf(node!.annotations![entry.index]!)
+  if (entry) known.current = decodeAnnotation(node!.annotations![entry.index]!)
   const [edited, setEdited] = useState<Partial<Note>>({})
   const note = { ...known.current, ...edited }
   const change = (fields: Partial<Note>) => setEdited((now) => ({ ...now, ...fields }))
-  const [categories, setCategories] = useState(() => readCategories(ed))
+  const [categories, setCategories] = useState(() => readAnnotationCategories(ed))
   const parent = node?.parentIndex && ed.engine.readNode(node.parentIndex.guid, { fields: ['stackMode'] })
 
   const close = () => {
@@ -59,7 +65,7 @@ function AnnotationPopover({ asked }: { asked: NonNullable<EditorUiState['annota
       const { note, entry, isEdited } = latest.current
       if (!isEdited || isDone.current || ed.engine.destroyed) return
       isDone.current = true
-      writeNote(ed, ref, entry?.placeIn(storedNotes(ed, ref)) ?? -1, note)
+      writeAnnotation(ed, ref, entry?.placeIn(storedAnnotationsOf(ed, ref)) ?? -1, note)
     }
     const leave = async (why: FlushReason) => {
       if (why !== 'leave') return
@@ -97,7 +103,7 @@ function AnnotationPopover({ asked }: { asked: NonNullable<EditorUiState['annota
     }
     let list = categories
     // A predefined category has no id until it is stored. Annotations need the id to refer to it.
-    if (choice && !list[Number(choice)]?.id) setCategories((list = writeCategories(ed, categories)))
+    if (choice && !list[Number(choice)]?.id) setCategories((list = storeAnnotationCategories(ed, categories)))
     change({ categoryId: (choice && list[Number(choice)]?.id) || null })
   }
   const pinnable = notePropertiesFor({ ...node, parentStackMode: parent?.stackMode ?? null })
@@ -126,7 +132,7 @@ function AnnotationPopover({ asked }: { asked: NonNullable<EditorUiState['annota
             label={t('Delete annotation')}
             onClick={() => {
               isDone.current = true
-              writeNote(ed, ref, entry.placeIn(storedNotes(ed, ref)), null)
+              writeAnnotation(ed, ref, entry.placeIn(storedAnnotationsOf(ed, ref)), null)
               close()
             }}
           />

@@ -12,14 +12,17 @@ import type { EditorController } from '../../../controller/controller.ts'
 /** Id of the document node, which stores the categories of annotations. */
 const DOCUMENT_ID = '0:0'
 
-export function readCategories({ engine }: EditorController): NoteCategory[] {
+export function readAnnotationCategories({ engine }: EditorController): NoteCategory[] {
   return categoriesOf(
     engine.readNode(DOCUMENT_ID, { fields: ['annotationCategories'] })?.annotationCategories,
   )
 }
 
 /** Stores the categories of annotations, and returns them with their ids. */
-export function writeCategories(ed: EditorController, list: readonly NoteCategory[]): NoteCategory[] {
+export function storeAnnotationCategories(
+  ed: EditorController,
+  list: readonly NoteCategory[],
+): NoteCategory[] {
   const newId = createCategoryIdGenerator(
     ed.source.sessionID,
     list.map(({ id }) => id),
@@ -30,18 +33,25 @@ export function writeCategories(ed: EditorController, list: readonly NoteCategor
 }
 
 /** Returns a layer's annotations in their stored form. */
-export const storedNotes = ({ engine }: EditorController, layer: string): readonly EngineAnnotation[] =>
-  engine.readNode(layer, { fields: ['annotations'] })?.annotations ?? []
+export const storedAnnotationsOf = (
+  { engine }: EditorController,
+  layer: string,
+): readonly EngineAnnotation[] => engine.readNode(layer, { fields: ['annotations'] })?.annotations ?? []
 
-export const noteOf = ({ label = '', labelV2, properties = [], categoryId }: EngineAnnotation): Note => ({
+export const decodeAnnotation = ({
+  label = '',
+  labelV2,
+  properties = [],
+  categoryId,
+}: EngineAnnotation): Note => ({
   markdown: labelV2 || htmlToMarkdown(label),
   properties: properties.flatMap(({ type }) => type ?? []),
   categoryId: categoryId ?? null,
 })
 
 /** Replaces the annotation at `index`, or deletes it if `note` is null. The index -1 adds a new one. */
-export function writeNote(ed: EditorController, layer: string, index: number, note: Note | null): void {
-  const notes = storedNotes(ed, layer).map(noteOf)
+export function writeAnnotation(ed: EditorController, layer: string, index: number, note: Note | null): void {
+  const notes = storedAnnotationsOf(ed, layer).map(decodeAnnotation)
   const label = !note ? 'Delete annotation' : notes[index] ? 'Edit annotation' : 'Add annotation'
   if (notes[index]) notes.splice(index, 1, ...(note ? [note] : []))
   else if (note) notes.push(note)

@@ -5,7 +5,7 @@ import { EditorContext } from '../../../controller/controller.ts'
 import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
 import { InstanceProperties } from '../../../panel/components/InstanceProperties.tsx'
 import '../dev-mode.css'
-import { buildScratch, type Scratch } from './scratch.ts'
+import { createPlaygroundDocument, type PlaygroundDocument } from './scratch.ts'
 import './playground.css'
 
 /** Dialog in which developers can try out the properties of a component. */
@@ -20,15 +20,17 @@ function PlaygroundDialog({ layer }: { layer: string }) {
   const canvas = useRef<HTMLCanvasElement>(null)
   const { resolved: theme } = useTheme()
   const [round, setRound] = useState(0)
-  const [scratch, setScratch] = useState<Scratch | null>()
+  const [scratch, setScratch] = useState<PlaygroundDocument | null>()
   useEffect(() => {
     let open = true
-    let made: Scratch | null = null
-    void buildScratch(ed, layer, canvas.current!, theme === 'light' ? 'LIGHT' : 'DARK').then((built) => {
-      if (!open) return built?.end()
-      made = built
-      setScratch(built)
-    })
+    let made: PlaygroundDocument | null = null
+    void createPlaygroundDocument(ed, layer, canvas.current!, theme === 'light' ? 'LIGHT' : 'DARK').then(
+      (built) => {
+        if (!open) return built?.end()
+        made = built
+        setScratch(built)
+      },
+    )
     return () => {
       open = false
       made?.end()

@@ -7,7 +7,7 @@ import { EMPTY_DOCUMENT } from '../../../samples/empty.ts'
 import { createMemorySource } from '../../../source/memory-source.ts'
 
 /** A temporary document with one instance of a component. It is never saved. */
-export interface Scratch {
+export interface PlaygroundDocument {
   ed: EditorController
   instance: string
   end(): void
@@ -27,12 +27,12 @@ function layerToCopy(ed: EditorController, layer: string): string | null {
  * Creates a temporary document with an instance of a component. Returns null if the layer isn't a component or can't be
  * copied.
  */
-export async function buildScratch(
+export async function createPlaygroundDocument(
   from: EditorController,
   layer: string,
   canvas: HTMLCanvasElement,
   theme: 'LIGHT' | 'DARK',
-): Promise<Scratch | null> {
+): Promise<PlaygroundDocument | null> {
   const root = layerToCopy(from, layer)
   const bytes = root && from.engine.encodeSelectionKiwi({ refs: [root] })
   if (!bytes) return null

@@ -11,8 +11,8 @@ import type { CodeBlock } from '../../../plugins/interface/vuzir.d.ts'
 import { editorPluginsOf } from '../../plugins/plugins.ts'
 import type { CodeSettings } from '../code/CodeMenu.tsx'
 import { CodeSections } from '../code/CodeSections.tsx'
-import { CodeWriter, type Written } from './code-writer.ts'
-import { pluginLanguages } from './list.ts'
+import { type GeneratedCode, PluginCodeRunner } from './code-writer.ts'
+import { codeLanguagesOfPlugins } from './list.ts'
 
 type PluginSettings = Pick<CodeSettings, 'plugins' | 'plugin' | 'onPlugin' | 'writer'>
 
@@ -25,12 +25,12 @@ export function usePluginLanguages(): PluginSettings {
   const service = editorPluginsOf(ed)
   const { development, organization } = useSyncExternalStore(service.subscribe, service.get)
   const plugins = useMemo(
-    () => pluginLanguages([...development, ...organization], service.manifestOf),
+    () => codeLanguagesOfPlugins([...development, ...organization], service.manifestOf),
     [service, development, organization],
   )
   const [picked, setPicked] = useState<string | null>(null)
   const plugin = plugins.find((each) => pluginLanguageId(each) === picked) ?? null
-  const writer = useMemo(() => new CodeWriter(ed), [ed])
+  const writer = useMemo(() => new PluginCodeRunner(ed), [ed])
   useEffect(() => () => writer.stop(), [writer, plugin])
   return { plugins, plugin, writer, onPlugin: (next) => setPicked(next && pluginLanguageId(next)) }
 }
@@ -49,13 +49,13 @@ function codeSectionOf({ title, code, language }: CodeBlock): CodeSection {
 interface PluginCodeProps {
   input: InspectInput
   language: PluginLanguage
-  writer: CodeWriter
+  writer: PluginCodeRunner
 }
 
 /** Shows the code that a plugin generates for a layer. */
 export function PluginCode({ input, language, writer }: PluginCodeProps) {
   const t = useT()
-  const [written, setWritten] = useState<Written | null>(null)
+  const [written, setWritten] = useState<GeneratedCode | null>(null)
   useEffect(() => {
     let current = true
     void writer.write(language, input.node.guid!).then((answer) => {

@@ -6,7 +6,13 @@ import type { PluginEntry } from '../../../plugins/service.ts'
 import type { PluginUiStore } from '../../../plugins/windows/ui-store.ts'
 import { PluginFrame } from '../../plugins/PluginFrame.tsx'
 import { editorPluginsOf } from '../../plugins/plugins.ts'
-import { can, devPlugins, PINNED_KEY, pinnedPlugins, togglePinned } from './list.ts'
+import {
+  hasCapability,
+  listDevModePlugins,
+  loadPinnedPlugins,
+  PINNED_KEY,
+  togglePinnedPlugin,
+} from './list.ts'
 import './plugins.css'
 
 /** Lists the plugins for Dev Mode. Above them are the windows of running plugins that are docked in the panel. */
@@ -14,15 +20,15 @@ export function PluginsTab() {
   const t = useT()
   const service = editorPluginsOf(useEditor())
   const { development, organization } = useSyncExternalStore(service.subscribe, service.get)
-  const [pinned, setPinned] = useState(pinnedPlugins)
-  const listed = devPlugins([...development, ...organization], pinned, service.manifestOf)
-  const pin = (id: string) => setPinned(togglePinned(id))
-  useEffect(() => onDeviceValueChange(PINNED_KEY, () => setPinned(pinnedPlugins())), [])
+  const [pinned, setPinned] = useState(loadPinnedPlugins)
+  const listed = listDevModePlugins([...development, ...organization], pinned, service.manifestOf)
+  const pin = (id: string) => setPinned(togglePinnedPlugin(id))
+  useEffect(() => onDeviceValueChange(PINNED_KEY, () => setPinned(loadPinnedPlugins())), [])
   const row = (entry: PluginEntry) => {
     const { ref, disabled } = entry
     const manifest = service.manifestOf(ref.id)
-    const inspects = can(manifest, 'inspect')
-    const writesOnly = can(manifest, 'codegen') && !inspects
+    const inspects = hasCapability(manifest, 'inspect')
+    const writesOnly = hasCapability(manifest, 'codegen') && !inspects
     const why = disabled ? t(disabled) : writesOnly ? t('Choose its language in Inspect › Code') : null
     const isPinned = pinned.includes(ref.id)
     return (

@@ -6,13 +6,13 @@ import type { CodeBlock } from '../../../plugins/interface/vuzir.d.ts'
 import type { PluginRun } from '../../../plugins/run/run.ts'
 import { editorPluginsOf } from '../../plugins/plugins.ts'
 
-export type Written = { blocks: readonly CodeBlock[] } | { error: string }
+export type GeneratedCode = { blocks: readonly CodeBlock[] } | { error: string }
 
 /**
  * Runs the plugin that generates code for the panel. There is only one at a time, and it runs as long as its code is
  * shown.
  */
-export class CodeWriter {
+export class PluginCodeRunner {
   readonly #ed: EditorController
   #id: string | null = null
   #run: Promise<PluginRun | null> = Promise.resolve(null)
@@ -21,7 +21,7 @@ export class CodeWriter {
     this.#ed = ed
   }
 
-  async write({ pluginId, pluginName, value }: PluginLanguage, layer: string): Promise<Written> {
+  async write({ pluginId, pluginName, value }: PluginLanguage, layer: string): Promise<GeneratedCode> {
     const run = await this.#runningPlugin(pluginId)
     const node = this.#ed.engine.readNode(layer, { fields: TYPE_FIELDS })
     if (!run || !node) return { error: t('{name} couldn’t be started', { name: pluginName }) }

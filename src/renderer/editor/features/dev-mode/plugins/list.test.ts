@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PluginManifest } from '../../../../../shared/plugins/manifest.ts'
 import type { PluginEntry } from '../../../plugins/service.ts'
-import { devPlugins, pluginLanguages } from './list.ts'
+import { codeLanguagesOfPlugins, listDevModePlugins } from './list.ts'
 
 const entry = (id: string, disabled: string | null = null): PluginEntry => ({
   ref: { id, name: id, kind: 'plugin', source: { type: 'development', path: id }, editorTypes: ['dev'] },
@@ -22,13 +22,15 @@ const manifestOf = (id: string) => (manifests[id] as PluginManifest | undefined)
 
 test('lists the plugins for Dev Mode, with the last pinned one first', () => {
   const entries = ['Design', 'Zebra', 'Code', 'Ant', 'Bee'].map((id) => entry(id))
-  const names = (pinned: string[]) => devPlugins(entries, pinned, manifestOf).map(({ ref }) => ref.name)
+  const names = (pinned: string[]) =>
+    listDevModePlugins(entries, pinned, manifestOf).map(({ ref }) => ref.name)
   expect(names([])).toEqual(['Ant', 'Bee', 'Code', 'Zebra'])
   expect(names(['Zebra', 'Bee', 'Gone'])).toEqual(['Zebra', 'Bee', 'Ant', 'Code'])
 })
 
 test('offers the code languages of plugins that can run', () => {
-  const labels = (entries: PluginEntry[]) => pluginLanguages(entries, manifestOf).map(({ label }) => label)
+  const labels = (entries: PluginEntry[]) =>
+    codeLanguagesOfPlugins(entries, manifestOf).map(({ label }) => label)
   expect(labels([entry('Ant'), entry('Code')])).toEqual(['Vue', 'Svelte'])
   expect(labels([entry('Code', 'Broken')])).toEqual([])
 })

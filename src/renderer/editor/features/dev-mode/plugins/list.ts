@@ -8,7 +8,7 @@ type ManifestOf = (id: string) => PluginManifest | null
 export const PINNED_KEY = 'dev-plugins-pinned'
 
 /** Returns the ids of the plugins that the user has pinned to the top of the list, the last pinned first. */
-export function pinnedPlugins(): string[] {
+export function loadPinnedPlugins(): string[] {
   try {
     const ids: unknown = JSON.parse(readDeviceValue(PINNED_KEY) ?? '[]')
     return Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : []
@@ -21,19 +21,19 @@ export function pinnedPlugins(): string[] {
  * Pins or unpins a plugin, and returns the new list. Reads the stored list first, because another tab may have changed
  * it.
  */
-export function togglePinned(id: string): string[] {
-  const now = pinnedPlugins()
+export function togglePinnedPlugin(id: string): string[] {
+  const now = loadPinnedPlugins()
   const others = now.filter((each) => each !== id)
   const next = others.length < now.length ? others : [id, ...now]
   writeDeviceValue(PINNED_KEY, JSON.stringify(next))
   return next
 }
 
-export const can = (manifest: PluginManifest | null, capability: 'inspect' | 'codegen'): boolean =>
+export const hasCapability = (manifest: PluginManifest | null, capability: 'inspect' | 'codegen'): boolean =>
   manifest?.capabilities?.includes(capability) ?? false
 
 /** Returns the plugins that are made for Dev Mode: first the pinned ones, then the others by name. */
-export function devPlugins(
+export function listDevModePlugins(
   entries: readonly PluginEntry[],
   pinned: readonly string[],
   manifestOf: ManifestOf,
@@ -47,10 +47,13 @@ export function devPlugins(
     .toSorted((a, b) => rank(a) - rank(b) || a.ref.name.localeCompare(b.ref.name))
 }
 
-export const pluginLanguages = (entries: readonly PluginEntry[], manifestOf: ManifestOf): PluginLanguage[] =>
+export const codeLanguagesOfPlugins = (
+  entries: readonly PluginEntry[],
+  manifestOf: ManifestOf,
+): PluginLanguage[] =>
   entries.flatMap(({ ref, disabled }) => {
     const manifest = manifestOf(ref.id)
-    if (!manifest || disabled !== null || !can(manifest, 'codegen')) return []
+    if (!manifest || disabled !== null || !hasCapability(manifest, 'codegen')) return []
     const { codegenLanguages = [] } = manifest
     return codegenLanguages.map(({ label, value }) => ({
       pluginId: ref.id,

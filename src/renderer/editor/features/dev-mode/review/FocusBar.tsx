@@ -3,9 +3,9 @@ import { focusBarContents } from '../../../../../shared/dev/review/ready.ts'
 import { Button, IconButton, useT } from '../../../../design/index.ts'
 import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
 import '../dev-mode.css'
-import { askStatus, closeFocus, mayMark, placeOf } from '../state.ts'
-import { markDesigns } from './mark.ts'
-import { designStatus } from './StatusMenu.tsx'
+import { boundsOfElement, canAnnotate, closeFocusView, openStatusMenu } from '../state.ts'
+import { setDesignStatus } from './mark.ts'
+import { designStatusOf } from './StatusMenu.tsx'
 import { StatusTag } from './StatusTag.tsx'
 import './review.css'
 
@@ -25,8 +25,8 @@ function FocusToolbar({ design }: { design: string }) {
   const t = useT()
   const ed = useEditor()
   const [node] = useNodes([design])
-  const { workflow, status } = designStatus(ed, design)
-  const marks = useUi(() => mayMark(ed))
+  const { workflow, status } = designStatusOf(ed, design)
+  const marks = useUi(() => canAnnotate(ed))
   const bar = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     const { engine } = ed
@@ -42,7 +42,7 @@ function FocusToolbar({ design }: { design: string }) {
         variant="ghost"
         icon="24.chevron.left"
         onClick={() => {
-          closeFocus(ed)
+          closeFocusView(ed)
           ed.ui.set({ readyOpen: true })
         }}
       >
@@ -53,17 +53,17 @@ function FocusToolbar({ design }: { design: string }) {
         <StatusTag
           workflow={workflow!}
           status={status}
-          onClick={(element) => askStatus(ed, design, placeOf(element))}
+          onClick={(element) => openStatusMenu(ed, design, boundsOfElement(element))}
         />
       )}
       <span className="dev-gap" />
-      <Button onClick={() => closeFocus(ed, { inspectOnPage: true })}>{t('Inspect on page')}</Button>
+      <Button onClick={() => closeFocusView(ed, { inspectOnPage: true })}>{t('Inspect on page')}</Button>
       {completes && (
-        <Button variant="primary" onClick={() => markDesigns(ed, [design], 'COMPLETED')}>
+        <Button variant="primary" onClick={() => setDesignStatus(ed, [design], 'COMPLETED')}>
           {t('Mark as completed')}
         </Button>
       )}
-      <IconButton icon="24.close" label={t('Close focus view')} onClick={() => closeFocus(ed)} />
+      <IconButton icon="24.close" label={t('Close focus view')} onClick={() => closeFocusView(ed)} />
     </div>
   )
 }

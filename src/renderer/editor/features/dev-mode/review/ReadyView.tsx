@@ -13,9 +13,9 @@ import { useAssetThumbnail } from '../../../components/thumbnails.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import type { ViewerDoc } from '../../../inspect/viewer-doc.ts'
-import { useDocument } from '../document.ts'
+import { useViewerDoc } from '../document.ts'
 import '../dev-mode.css'
-import { openFocus } from '../state.ts'
+import { openFocusView } from '../state.ts'
 import { StatusTag } from './StatusTag.tsx'
 import './review.css'
 
@@ -46,7 +46,7 @@ const readyItemsOf = ({ engine }: EditorController, doc: ViewerDoc): ReadyItem[]
 function ReadyView() {
   const t = useT()
   const ed = useEditor()
-  const doc = useDocument()
+  const doc = useViewerDoc()
   const filter = useUi((ui) => ui.readyFilter ?? 'all')
   const sort = useUi((ui) => ui.readySort ?? 'recent')
   const items = useMemo(() => readyItemsOf(ed, doc), [ed, doc])
@@ -114,7 +114,7 @@ function Card({ item }: { item: ReadyItem }) {
   const { id, name, pageName, workflow, status, editedAt, statusAt } = item
   const edited = editedAgo(editedAt || statusAt)
   return (
-    <button type="button" className="dev-card" onClick={() => openFocus(ed, id)}>
+    <button type="button" className="dev-card" onClick={() => openFocusView(ed, id)}>
       <span className="dev-card-picture">
         <canvas ref={setCanvas} />
       </span>

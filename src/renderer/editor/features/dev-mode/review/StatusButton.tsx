@@ -4,8 +4,8 @@ import { Icon, MenuButton, tooltipProps, useT } from '../../../../design/index.t
 import { layersForStatus } from '../../../commands/status-targets.ts'
 import { ALL_BUT_GEOMETRY, useDocumentVersion, useEditor, useUi } from '../../../controller/hooks.ts'
 import '../dev-mode.css'
-import { mayMark } from '../state.ts'
-import { chooseStatus, designStatus, statusEntries } from './StatusMenu.tsx'
+import { canAnnotate } from '../state.ts'
+import { designStatusOf, runStatusMenuEntry, statusMenuEntries } from './StatusMenu.tsx'
 
 /**
  * Button in the Design tab's header that shows and changes the status of the selected designs. It is hidden if none of
@@ -16,10 +16,10 @@ export function StatusButton() {
   const t = useT()
   const ed = useEditor()
   useDocumentVersion(ALL_BUT_GEOMETRY)
-  const marks = useUi(() => mayMark(ed))
+  const marks = useUi(() => canAnnotate(ed))
   const designs = layersForStatus(ed)
   if (designs.length === 0) return null
-  const [first, ...others] = new Set(designs.map((id) => designStatus(ed, id).workflow))
+  const [first, ...others] = new Set(designs.map((id) => designStatusOf(ed, id).workflow))
   const status = first && others.length === 0 ? statusShown(first, null) : null
   const text = others.length > 0 ? t('Mixed') : t(status?.label ?? 'Status')
   const face = {
@@ -42,8 +42,8 @@ export function StatusButton() {
       label={t('Status')}
       tooltip={text}
       align="end"
-      entries={() => statusEntries(ed, designs, t)}
-      onSelect={(id) => chooseStatus(ed, designs, id)}
+      entries={() => statusMenuEntries(ed, designs, t)}
+      onSelect={(id) => runStatusMenuEntry(ed, designs, id)}
     >
       <Icon name="24.dev-brackets" />
       <span>{text}</span>

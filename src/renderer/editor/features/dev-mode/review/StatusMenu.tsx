@@ -5,13 +5,13 @@ import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { modeOf, setMode } from '../../../controller/modes.ts'
 import type { EditorUiState } from '../../../controller/ui-state.ts'
-import { mayMark, openFocus } from '../state.ts'
-import { setWorkflow } from './mark.ts'
+import { canAnnotate, openFocusView } from '../state.ts'
+import { setDetailedStatus } from './mark.ts'
 
 /** Distance between the menu and the element that opened it, in px. */
 const GAP = 4
 
-export function designStatus({ engine }: EditorController, id: string) {
+export function designStatusOf({ engine }: EditorController, id: string) {
   const node = engine.readNode(id, { fields: ['pluginData', 'sectionStatusInfo', 'editInfo'] })
   if (!node) return { workflow: null, status: null }
   const workflow = statusIn(node.pluginData, readDevStatus(node.sectionStatusInfo?.status))
@@ -22,27 +22,27 @@ export function designStatus({ engine }: EditorController, id: string) {
  * Returns the menu entries for the status of designs. The current status is checked only if all designs have the same
  * one.
  */
-export function statusEntries(
+export function statusMenuEntries(
   ed: EditorController,
   ids: readonly string[],
   t: (text: string) => string,
 ): MenuEntry[] {
-  const statuses = ids.map((id) => designStatus(ed, id))
+  const statuses = ids.map((id) => designStatusOf(ed, id))
   const [first] = statuses
   const isShared = statuses.every(({ workflow }) => workflow === first?.workflow)
   return statusMenu({
     workflow: isShared ? (first?.workflow ?? null) : undefined,
     status: ids.length === 1 ? (first?.status ?? null) : null,
     devMode: modeOf(ed) === 'dev',
-    maySet: mayMark(ed),
+    maySet: canAnnotate(ed),
   }).map((entry) => (entry === '-' ? entry : { ...entry, label: t(entry.label) }))
 }
 
-export function chooseStatus(ed: EditorController, ids: readonly string[], chosen: string): void {
+export function runStatusMenuEntry(ed: EditorController, ids: readonly string[], chosen: string): void {
   const workflow = statusOfMenuEntry(chosen)
-  if (workflow !== undefined) return setWorkflow(ed, ids, workflow)
+  if (workflow !== undefined) return setDetailedStatus(ed, ids, workflow)
   const [ref = ''] = ids
-  if (chosen === 'focus') return openFocus(ed, ref)
+  if (chosen === 'focus') return openFocusView(ed, ref)
   if (chosen === 'compare') return ed.ui.set({ compare: { ref } })
   setMode(ed, 'dev')
   ed.engine.setSelection([...ids])
@@ -60,13 +60,13 @@ function Menu({ asked }: { asked: NonNullable<EditorUiState['statusMenu']> }) {
   const { ref, x, y, height } = asked
   const choose = (id: string) => {
     ed.ui.set({ statusMenu: null })
-    chooseStatus(ed, [ref], id)
+    runStatusMenuEntry(ed, [ref], id)
   }
   return (
     <ContextMenu
       label={t('Status')}
       at={{ x, y: y + height + GAP }}
-      entries={statusEntries(ed, [ref], t)}
+      entries={statusMenuEntries(ed, [ref], t)}
       onSelect={choose}
       onClose={() => {
         if (ed.ui.get().statusMenu === asked) ed.ui.set({ statusMenu: null })

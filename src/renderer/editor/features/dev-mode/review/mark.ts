@@ -27,7 +27,7 @@ function readMarkTargets({ engine }: EditorController, ids: readonly string[]): 
 }
 
 /** Returns the status that all of these designs have, or "mixed" if they differ. */
-export const statusOfTargets = (ed: EditorController, ids: readonly string[]) =>
+export const commonStatusOf = (ed: EditorController, ids: readonly string[]) =>
   commonDevStatus(readMarkTargets(ed, ids))
 
 /** Makes a change that belongs to the previous one, so that both are undone together. */
@@ -37,7 +37,7 @@ type WriteJoiner = (write: () => void) => void | Promise<void>
  * Sets the status of designs as one undo step, and notifies people who follow the file. Also saves a version of the
  * file, with which later changes can be compared. Resolves when the version's id is stored in the designs.
  */
-export function markDesigns(
+export function setDesignStatus(
   ed: EditorController,
   ids: readonly string[],
   status: StatusToSet,
@@ -94,7 +94,11 @@ function addToLatestUndoStep({ engine }: EditorController, write: () => void): v
 }
 
 /** Sets one of the more detailed statuses that the file's owner can choose. Null removes the status. */
-export function setWorkflow(ed: EditorController, ids: readonly string[], workflow: string | null): void {
+export function setDetailedStatus(
+  ed: EditorController,
+  ids: readonly string[],
+  workflow: string | null,
+): void {
   const status = devStatusForOwnerStatus(workflow)
-  void markDesigns(ed, ids, status === 'NONE' ? null : status, { workflow })
+  void setDesignStatus(ed, ids, status === 'NONE' ? null : status, { workflow })
 }

@@ -29,7 +29,7 @@ import {
   updateCustomStyle,
 } from '../../../timeline/styles.ts'
 import { ClipSettings } from './ClipSettings.tsx'
-import { useMotionModel, useMotionUi } from './model.ts'
+import { useMotionUiState, useTimelineModel } from './model.ts'
 import './motion.css'
 
 type T = ReturnType<typeof useT>
@@ -93,8 +93,8 @@ function runStyleMenuItem(
 export function AnimationsSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
-  const model = useMotionModel()
-  const { selectedClip } = useMotionUi()
+  const model = useTimelineModel()
+  const { selectedClip } = useMotionUiState()
   const steps = useDocumentVersion(0)
   const styles = useMemo(() => customStyles(ed), [ed, steps])
   const preview = stylePreviewOf(ed)

@@ -13,8 +13,8 @@ import {
 import { useEditor } from '../../../controller/hooks.ts'
 import { AUDIO_TYPES } from '../../../timeline/audio/import.ts'
 import { motionHostOf } from '../../../timeline/host.ts'
-import { addAudio } from '../timeline/TimelinePanel.tsx'
-import { useMotionModel, useMotionUi } from './model.ts'
+import { addAudioFiles } from '../timeline/TimelinePanel.tsx'
+import { useMotionUiState, useTimelineModel } from './model.ts'
 
 /**
  * Settings of the audio clip that is selected in the timeline. If none is selected, a button for adding audio files.
@@ -23,8 +23,8 @@ export function AudioSection() {
   const t = useT()
   const ed = useEditor()
   const host = motionHostOf(ed)
-  const model = useMotionModel()
-  const { selectedAudio } = useMotionUi()
+  const model = useTimelineModel()
+  const { selectedAudio } = useMotionUiState()
   const chooser = useRef<HTMLInputElement>(null)
   if (!model) return null
   const clip = model.audio.find(({ id }) => id === selectedAudio)
@@ -66,7 +66,7 @@ export function AudioSection() {
                 const files = [...(input.files ?? [])]
                 // otherwise choosing the same file again wouldn't trigger a `change` event
                 input.value = ''
-                const added = await addAudio(ed, files, model.root, host.playhead.get().timeUs)
+                const added = await addAudioFiles(ed, files, model.root, host.playhead.get().timeUs)
                 if (added.length) host.set({ selectedAudio: added.at(-1) })
               }}
             />

@@ -40,7 +40,7 @@ import { motionHostOf } from '../../../timeline/host.ts'
 import { editAnimation } from '../../../timeline/styles.ts'
 import { createFirstVariable } from '../../../variables/variables.ts'
 import { AudioSection } from './AudioSection.tsx'
-import { useMotionModel, useMotionUi } from './model.ts'
+import { useMotionUiState, useTimelineModel } from './model.ts'
 import './motion.css'
 
 type EasingVariableRef = { variable: string }
@@ -89,7 +89,7 @@ const progressAt = (timeUs: number, startUs: number, endUs: number) =>
   endUs > startUs && timeUs >= startUs && timeUs <= endUs ? (timeUs - startUs) / (endUs - startUs) : null
 
 /** Replaces the sections of the Design tab with a page for the selected easing, if there is one. */
-export function EasingTakeover({ nodes, children, ...rest }: SectionProps & { children?: ReactNode }) {
+export function EasingPageOrSections({ nodes, children, ...rest }: SectionProps & { children?: ReactNode }) {
   const isTimeline = useUi(isTimelineShown)
   return isTimeline ? (
     <SelectedEasingOrSections nodes={nodes} {...rest}>
@@ -103,8 +103,8 @@ export function EasingTakeover({ nodes, children, ...rest }: SectionProps & { ch
 function SelectedEasingOrSections({ nodes, children }: SectionProps & { children?: ReactNode }) {
   const ed = useEditor()
   const host = motionHostOf(ed)
-  const model = useMotionModel()
-  const { selectedSegments = [], clipEasing, timeUs } = useMotionUi()
+  const model = useTimelineModel()
+  const { selectedSegments = [], clipEasing, timeUs } = useMotionUiState()
   const isMotion = useUi((ui) => ui.mode === 'motion')
   const refs = idsOf(nodes)
   const segments = selectedSegmentsOf(model, selectedSegments, refs)

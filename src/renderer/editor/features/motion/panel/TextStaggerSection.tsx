@@ -11,7 +11,7 @@ import {
 } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { motionHostOf } from '../../../timeline/host.ts'
-import { useMotionModel } from './model.ts'
+import { useTimelineModel } from './model.ts'
 
 const GROUPINGS: readonly (readonly [TextElementGrouping, string])[] = [
   ['CHARACTER', 'Characters'],
@@ -31,7 +31,7 @@ const DEFAULT_DELAY_MS = 50
 export function TextStaggerSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
-  const model = useMotionModel()
+  const model = useTimelineModel()
   const [node] = nodes
   const layer = model?.layers.find((one) => one.node === node?.guid)
   if (nodes.length !== 1 || node?.type !== 'TEXT' || !layer?.tracks.length) return null

@@ -22,7 +22,7 @@ import { isInsideInstance } from '../../../panel/sections.ts'
 import { motionHostOf } from '../../../timeline/host.ts'
 import { scaleAt, setLayerScale } from '../../../timeline/scale.ts'
 import { rotateLayers, rotationWithTurns } from '../../../timeline/turn.ts'
-import { useMotionModel } from './model.ts'
+import { useTimelineModel } from './model.ts'
 
 /**
  * Position, rotation and scale of the selected layers at the timeline's current time, with buttons for setting
@@ -31,7 +31,7 @@ import { useMotionModel } from './model.ts'
 export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
-  const model = useMotionModel()
+  const model = useTimelineModel()
   const labels = usePropertyLabels()
   const parents = useParents(nodes)
   const [locked, setLocked] = useState(true)

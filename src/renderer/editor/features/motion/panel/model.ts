@@ -5,12 +5,12 @@ import type { MotionUi } from '../../../controller/ui-state.ts'
 import { motionHostOf } from '../../../timeline/host.ts'
 
 /** Returns the timeline of the selected design, or else the one that was shown last. Null if there is none. */
-export function useMotionModel(): TimelineModel | null {
+export function useTimelineModel(): TimelineModel | null {
   const host = motionHostOf(useEditor())
   return useSyncExternalStore(host.subscribe, host.getModel)
 }
 
-export function useMotionUi(): MotionUi {
+export function useMotionUiState(): MotionUi {
   const host = motionHostOf(useEditor())
   return useUi((ui) => ui.motion) ?? host.ui
 }

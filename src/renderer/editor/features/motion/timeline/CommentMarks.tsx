@@ -2,15 +2,15 @@ import { useSyncExternalStore } from 'react'
 import { useT } from '../../../../design/index.ts'
 import { useCurrentPage, useEditor } from '../../../controller/hooks.ts'
 import type { CommentsController } from '../../comments/controller.ts'
-import { commentsOf, showThread } from '../../comments/service.ts'
-import { timedThreads } from '../../comments/view.ts'
+import { commentsOf, openLinkedThread } from '../../comments/service.ts'
+import { timelineMarksOf } from '../../comments/view.ts'
 import type { TimelineContext } from './types.ts'
 
 /**
  * Markers on the timeline's ruler for comments that refer to a point in time. Files outside the workspace have no
  * comments.
  */
-export function CommentMarks({ at }: { at: TimelineContext }) {
+export function CommentMarkers({ at }: { at: TimelineContext }) {
   const comments = commentsOf(useEditor())
   return comments && <CommentMarkerButtons comments={comments} at={at} />
 }
@@ -20,7 +20,7 @@ function CommentMarkerButtons({ comments, at }: { comments: CommentsController; 
   const ed = useEditor()
   const page = useCurrentPage(ed.store)
   const view = useSyncExternalStore(comments.subscribe, comments.get)
-  return timedThreads(view, page).map(({ id, number, timeMs }) => {
+  return timelineMarksOf(view, page).map(({ id, number, timeMs }) => {
     const timeUs = timeMs * 1000
     return (
       <button
@@ -35,7 +35,7 @@ function CommentMarkerButtons({ comments, at }: { comments: CommentsController; 
         onPointerDown={(event) => event.stopPropagation()}
         onClick={() => {
           at.act.seek(timeUs)
-          void showThread(ed, id)
+          void openLinkedThread(ed, id)
         }}
       >
         {number}

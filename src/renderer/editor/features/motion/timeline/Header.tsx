@@ -29,7 +29,7 @@ const PLAYBACK_ICONS: Readonly<Record<Playback, '24.repeat' | '24.arrow.right' |
 }
 
 /** The timeline's toolbar with buttons for playback, the current time, and the settings. */
-export function Header({ at }: { at: TimelineContext }) {
+export function TimelineHeader({ at }: { at: TimelineContext }) {
   const t = useT()
   const { view, act } = at
   const { model, playing, autoKeyframe, readOnly, limits } = view

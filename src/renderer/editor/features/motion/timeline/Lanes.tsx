@@ -19,7 +19,7 @@ import {
   dragLayerBar,
 } from '../../../timeline/drags.ts'
 import { formatTime, frameDurationUs } from '../../../timeline/times.ts'
-import { drag } from './drag.ts'
+import { followDrag } from './drag.ts'
 import type { TimelineContext } from './types.ts'
 
 /**
@@ -114,7 +114,7 @@ export function LayerLane({ layer, at }: { layer: TimelineLayer; at: TimelineCon
         const time = instance.offsetUs + dx / scale.pxPerUs
         act.moveInstance(node, Math.round(snap(time, moved.shiftKey, others)), final)
       }
-      drag(event, { move: move(false), end: move(true), cancel: act.cancel })
+      followDrag(event, { move: move(false), end: move(true), cancel: act.cancel })
     }
     return (
       <TimelineBar
@@ -145,7 +145,7 @@ export function LayerLane({ layer, at }: { layer: TimelineLayer; at: TimelineCon
         final,
       )
     }
-    drag(event, { move: move(false), end: move(true), cancel: act.cancel })
+    followDrag(event, { move: move(false), end: move(true), cancel: act.cancel })
   }
   return (
     <TimelineBar
@@ -159,13 +159,13 @@ export function LayerLane({ layer, at }: { layer: TimelineLayer; at: TimelineCon
   )
 }
 
-export const clipName = (clip: AnimationClip) => findPreset(clip.preset)?.name ?? clip.name
+export const animationName = (clip: AnimationClip) => findPreset(clip.preset)?.name ?? clip.name
 
 export function ClipLane({ clip, at }: { clip: AnimationClip; at: TimelineContext }) {
   const t = useT()
   const { scale, view, act, snap } = at
   const { readOnly, model, timeUs } = view
-  const name = t(clipName(clip))
+  const name = t(animationName(clip))
   const onPress = (event: PointerEvent, part: BarPart) => {
     if (readOnly) return
     act.selectClip(clip.id)
@@ -178,7 +178,7 @@ export function ClipLane({ clip, at }: { clip: AnimationClip; at: TimelineContex
         final,
       )
     }
-    drag(event, { move: move(false), end: move(true), cancel: act.cancel })
+    followDrag(event, { move: move(false), end: move(true), cancel: act.cancel })
   }
   return (
     <TimelineBar
@@ -231,7 +231,7 @@ function AudioBar({ track, clip, at }: { track: AudioTrack; clip: AudioClip; at:
         final,
       )
     }
-    drag(event, { move: move(false), end: move(true), cancel: act.cancel })
+    followDrag(event, { move: move(false), end: move(true), cancel: act.cancel })
   }
   const name = clip.name || t('Audio')
   return (
@@ -384,7 +384,7 @@ function KeyframeHandle({ layer, keyframe, at }: KeyProps) {
       setDragged(false)
       act.cancel()
     }
-    drag(event, { move: move(false), end: move(true), cancel })
+    followDrag(event, { move: move(false), end: move(true), cancel })
   }
   return (
     <button

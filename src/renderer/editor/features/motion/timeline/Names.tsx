@@ -18,13 +18,13 @@ import {
   keyframeAtPlayhead,
   nextKeyframeTime,
 } from '../../../timeline/rows.ts'
-import { clipName } from './Lanes.tsx'
+import { animationName } from './Lanes.tsx'
 import type { TimelineContext } from './types.ts'
 
 /** Indentation of a layer's name for each level of the layer tree, in px. */
 const INDENT_PX = 12
 
-export function LayerName({ layer, at }: { layer: TimelineLayer; at: TimelineContext }) {
+export function LayerRowName({ layer, at }: { layer: TimelineLayer; at: TimelineContext }) {
   const t = useT()
   const ed = useEditor()
   const { act, view } = at
@@ -79,7 +79,7 @@ export function LayerName({ layer, at }: { layer: TimelineLayer; at: TimelineCon
   )
 }
 
-export function ClipName({
+export function AnimationRowName({
   layer,
   clip,
   at,
@@ -102,7 +102,7 @@ export function ClipName({
         at.act.selectClip(clip.id)
       }}
     >
-      <span className="timeline-text">{t(clipName(clip))}</span>
+      <span className="timeline-text">{t(animationName(clip))}</span>
     </div>
   )
 }
@@ -130,7 +130,7 @@ function absolutePositionOf(ed: EditorController, { node }: TimelineLayer, { fie
 
 const stopEvent = (event: MouseEvent) => event.stopPropagation()
 
-export function TrackName({
+export function TrackRowName({
   layer,
   track,
   at,
@@ -213,7 +213,7 @@ export function TrackName({
   )
 }
 
-export function AudioName({
+export function AudioRowName({
   track,
   clips,
   at,

@@ -18,13 +18,13 @@ import { cx, ScrollArea, Slider, useT } from '../../../../design/index.ts'
 import { isAudioFile } from '../../../timeline/audio/import.ts'
 import { type TimelineRow, timelineRows } from '../../../timeline/rows.ts'
 import { frameDurationUs, rulerTicks, snapTime, snapToFrame } from '../../../timeline/times.ts'
-import { CommentMarks } from './CommentMarks.tsx'
-import { drag } from './drag.ts'
-import { Header } from './Header.tsx'
+import { CommentMarkers } from './CommentMarks.tsx'
+import { followDrag } from './drag.ts'
+import { TimelineHeader } from './Header.tsx'
 import { AudioLane, ClipLane, LayerLane, TrackLane } from './Lanes.tsx'
-import { AudioName, ClipName, LayerName, TrackName } from './Names.tsx'
+import { AnimationRowName, AudioRowName, LayerRowName, TrackRowName } from './Names.tsx'
 import './timeline.css'
-import type { Scale, TimelineActions, TimelineContext, TimelineView } from './types.ts'
+import type { TimelineActions, TimelineContext, TimelineView, TimeScale } from './types.ts'
 
 const NAMES_WIDTH_PX = 296
 const HEADER_HEIGHT_PX = 48
@@ -91,7 +91,7 @@ export function Timeline({ view, act, height, className }: Props) {
   const room = Math.max(80, width - NAMES_WIDTH_PX - START_PADDING_PX)
   const scaleFor = (wholeUs: number) => (zoom * room) / (wholeUs * (1 + SHARE_AFTER_END))
   const pxPerUs = scaleFor(dragged?.wholeUs ?? model.durationUs)
-  const scale = useMemo<Scale>(
+  const scale = useMemo<TimeScale>(
     () => ({
       pxPerUs,
       x: (time) => START_PADDING_PX + time * pxPerUs,
@@ -162,7 +162,7 @@ export function Timeline({ view, act, height, className }: Props) {
     const seek = (moved: { clientX: number }) =>
       act.seek(Math.min(durationUs, Math.max(0, snapToFrame(timeAt(moved), rate))))
     seek(event)
-    drag(event, { threshold: 0, move: seek })
+    followDrag(event, { threshold: 0, move: seek })
   }
   const dragDuration = (event: PointerEvent) => {
     if (event.button !== 0 || readOnly) return
@@ -196,7 +196,7 @@ export function Timeline({ view, act, height, className }: Props) {
       cancelAnimationFrame(frame)
       setDragged(null)
     }
-    drag(event, {
+    followDrag(event, {
       threshold: 0,
       move: (moved) => {
         clientX = moved.clientX
@@ -226,7 +226,7 @@ export function Timeline({ view, act, height, className }: Props) {
     setSelectedTrack(null)
     if (readOnly) return
     const { clientX, clientY } = event
-    drag(event, {
+    followDrag(event, {
       move(moved, dx, dy) {
         const box = new DOMRect(
           Math.min(clientX, moved.clientX),
@@ -368,7 +368,7 @@ export function Timeline({ view, act, height, className }: Props) {
       >
         <div className="timeline-content" style={{ width: NAMES_WIDTH_PX + lanes }}>
           <div className="timeline-head">
-            <Header at={at} />
+            <TimelineHeader at={at} />
             <div className="timeline-ruler" onPointerDown={dragPlayhead}>
               {ticks.map(({ timeUs: time, x, label }) => (
                 <span
@@ -379,7 +379,7 @@ export function Timeline({ view, act, height, className }: Props) {
                   {label}
                 </span>
               ))}
-              <CommentMarks at={at} />
+              <CommentMarkers at={at} />
               <i
                 className="timeline-end-handle"
                 style={{ insetInlineStart: scale.x(durationUs) }}
@@ -451,10 +451,10 @@ const RowView = memo(function RowView({
 })
 
 function RowName({ row, at }: { row: TimelineRow; at: TimelineContext }) {
-  if (row.kind === 'layer') return <LayerName layer={row.layer} at={at} />
-  if (row.kind === 'clip') return <ClipName layer={row.layer} clip={row.clip} at={at} />
-  if (row.kind === 'track') return <TrackName layer={row.layer} track={row.track} at={at} />
-  return <AudioName track={row.track} clips={row.clips} at={at} />
+  if (row.kind === 'layer') return <LayerRowName layer={row.layer} at={at} />
+  if (row.kind === 'clip') return <AnimationRowName layer={row.layer} clip={row.clip} at={at} />
+  if (row.kind === 'track') return <TrackRowName layer={row.layer} track={row.track} at={at} />
+  return <AudioRowName track={row.track} clips={row.clips} at={at} />
 }
 
 function Lane({ row, at }: { row: TimelineRow; at: TimelineContext }) {
@@ -467,7 +467,7 @@ function Lane({ row, at }: { row: TimelineRow; at: TimelineContext }) {
 /**
  * A line at the current time. It's a separate component because it is drawn in each frame while the animation plays.
  */
-function Playhead({ view, scale, className }: { view: TimelineView; scale: Scale; className: string }) {
+function Playhead({ view, scale, className }: { view: TimelineView; scale: TimeScale; className: string }) {
   const { timeUs } = useSyncExternalStore(view.playhead.subscribe, view.playhead.get)
   return <div className={className} style={{ transform: `translateX(${scale.x(timeUs)}px)` }} />
 }

@@ -9,8 +9,8 @@ import { videoLimitsOfPost } from '../../../social/export/plan.ts'
 import { importAudioFiles } from '../../../timeline/audio/import.ts'
 import { audioLibraryOf, type MotionHost, motionHostOf } from '../../../timeline/host.ts'
 import type { TimeUnit } from '../../../timeline/times.ts'
-import { NOTHING_CHOSEN } from '../chosen.ts'
-import { drag } from './drag.ts'
+import { NO_TIMELINE_SELECTION } from '../chosen.ts'
+import { followDrag } from './drag.ts'
 import { Timeline } from './Timeline.tsx'
 import type { TimelineActions } from './types.ts'
 
@@ -33,7 +33,7 @@ function readPanelSettings(): TimelinePanelSettings {
   }
 }
 
-export async function addAudio(
+export async function addAudioFiles(
   ed: EditorController,
   files: readonly File[],
   frameId: string,
@@ -73,7 +73,7 @@ function createTimelineActions(
       host.edit('durationUs' in patch ? 'Change duration' : 'Timeline settings', final, () =>
         host.run('MOTION_SET_TIMELINE', { root: root(), ...patch }),
       ),
-    selectKeyframes: (selectedKeyframes) => host.set({ ...NOTHING_CHOSEN, selectedKeyframes }),
+    selectKeyframes: (selectedKeyframes) => host.set({ ...NO_TIMELINE_SELECTION, selectedKeyframes }),
     moveKeyframes: (edits, final) =>
       host.edit('Move keyframes', final, () => host.run('MOTION_SET_KEYFRAMES', { edits })),
     cancel: () => ed.cancelEdit(),
@@ -86,7 +86,7 @@ function createTimelineActions(
       else ed.engine.setSelection(others.length < selection.length ? others : [...others, layer])
     },
     selectSegments(selectedSegments, layer, additive) {
-      host.set({ ...NOTHING_CHOSEN, selectedSegments })
+      host.set({ ...NO_TIMELINE_SELECTION, selectedSegments })
       const { selection } = ed
       if (!selection.includes(layer)) ed.engine.setSelection(additive ? [...selection, layer] : [layer])
     },
@@ -101,7 +101,7 @@ function createTimelineActions(
     retimeLayer: (node, change, final) =>
       host.edit('Retime layer', final, () => host.run('MOTION_RETIME_LAYER', { node, ...change })),
     selectClip(selectedClip) {
-      host.set({ ...NOTHING_CHOSEN, selectedClip })
+      host.set({ ...NO_TIMELINE_SELECTION, selectedClip })
       const layer = host.getModel()?.layers.find(({ clips }) => clips.some(({ id }) => id === selectedClip))
       if (layer && !ed.selection.includes(layer.node)) ed.engine.setSelection([layer.node])
     },
@@ -109,14 +109,14 @@ function createTimelineActions(
       host.edit('durationUs' in edit ? 'Trim animation' : 'Move animation', final, () =>
         host.run('MOTION_SET_ANIMATION', { id, ...edit }),
       ),
-    selectAudio: (selectedAudio) => host.set({ ...NOTHING_CHOSEN, selectedAudio }),
+    selectAudio: (selectedAudio) => host.set({ ...NO_TIMELINE_SELECTION, selectedAudio }),
     editAudio: (id, edit, final) =>
       host.edit('Edit audio', final, () =>
         host.run('MOTION_SET_AUDIO', { root: root(), edits: [{ id, ...edit }] }),
       ),
     deleteAudio(ids) {
       host.run('MOTION_REMOVE_AUDIO', { root: root(), ids })
-      host.set(NOTHING_CHOSEN)
+      host.set(NO_TIMELINE_SELECTION)
     },
     splitAudio({ id }) {
       const atUs = host.playhead.get().timeUs
@@ -127,7 +127,7 @@ function createTimelineActions(
       host.run('MOTION_SET_AUDIO', { root: root(), edits: [{ id, mute: !mute }] }),
     toggleAudioRow: ({ id }, mute) =>
       host.run('MOTION_SET_AUDIO', { root: root(), edits: [], tracks: [{ id, mute }] }),
-    dropAudio: (files, timeUs) => void addAudio(ed, files, root() ?? '', timeUs),
+    dropAudio: (files, timeUs) => void addAudioFiles(ed, files, root() ?? '', timeUs),
     audioLength: (hash) => {
       const buffer = library.buffer(hash)
       return buffer && Math.round(buffer.duration * 1_000_000)
@@ -206,7 +206,7 @@ function TimelinePanelContent() {
   const resize = (event: PointerEvent) => {
     if (event.button !== 0) return
     event.preventDefault()
-    drag(event, { threshold: 0, move: (_, __, dy) => act.keep({ height: height - dy }) })
+    followDrag(event, { threshold: 0, move: (_, __, dy) => act.keep({ height: height - dy }) })
   }
   return (
     <section

@@ -15,7 +15,7 @@ interface DragHandlers {
 }
 
 /** Follows a drag until the user releases the button, even if the pointer leaves the element. */
-export function drag(
+export function followDrag(
   press: ReactPointerEvent,
   { move, end, cancel, threshold = DRAG_THRESHOLD_PX }: DragHandlers,
 ): void {

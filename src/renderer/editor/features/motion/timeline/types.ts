@@ -76,7 +76,7 @@ export interface TimelineActions {
 }
 
 /** Converts between times and horizontal positions in the timeline's rows. */
-export interface Scale {
+export interface TimeScale {
   pxPerUs: number
   x(timeUs: number): number
   time(x: number): number
@@ -85,7 +85,7 @@ export interface Scale {
 export interface TimelineContext {
   view: TimelineView
   act: TimelineActions
-  scale: Scale
+  scale: TimeScale
   /** Duration of the timeline. While the user drags its end, this is the new duration. */
   durationUs: number
   selectedTrack: string | null

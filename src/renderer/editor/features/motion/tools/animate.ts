@@ -12,8 +12,23 @@ import { findTargetLayers, type ScriptLayer } from '../../../../../shared/motion
 import { ScriptError } from '../../../../../shared/motion/script/values.ts'
 import { normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
 import { runMotionCommand, setTimeline, timelineLayerOf, timelineOf } from '../../../timeline/layer-motion.ts'
-import { CHANNEL_FIELDS, combinedTrack, existingKeys, fieldOf, restOf, valueOf } from './channels.ts'
-import { type Args, extendTo, LONGEST_S, num, summaryOf, toUs, writerOf } from './timeline.ts'
+import {
+  CHANNEL_FIELDS,
+  combinedTrackKind,
+  existingKeyframes,
+  keyframeFieldOf,
+  toKeyframeValue,
+  valueWithoutAnimation,
+} from './channels.ts'
+import {
+  type Args,
+  extendTimelineTo,
+  MAX_DURATION_S,
+  motionWriterOf,
+  optionalNumberArg,
+  timelineSummary,
+  toMicroseconds,
+} from './timeline.ts'
 
 const roundToMilliseconds = (seconds: number) => Math.round(seconds * 1000) / 1000
 const LAYER_ID = /^\d+[:-]\d+$/
@@ -61,9 +76,9 @@ function createScriptHost(env: ToolEnv, nodes: ReadonlyMap<string, NodeRecord>):
   const nodeOf = (id: string) => nodes.get(id)!
   return {
     resolve: (targets, at) => findTargetLayers(layers, targets, at),
-    staticValueOf: (id, channel) => restOf(nodeOf(id), channel),
+    staticValueOf: (id, channel) => valueWithoutAnimation(nodeOf(id), channel),
     existingKeyframesOf: (id, channel) =>
-      existingKeys(nodeOf(id), timelineLayerOf(env, id)?.tracks ?? [], channel),
+      existingKeyframes(nodeOf(id), timelineLayerOf(env, id)?.tracks ?? [], channel),
     countTextParts: (id, split) => countTextElements(nodeOf(id), split),
   }
 }
@@ -75,12 +90,16 @@ function writeLayerKeyframes(env: ToolEnv, node: NodeRecord, { channels, origin,
   if (split) runMotionCommand(env, 'MOTION_SET_TEXT_STAGGER', { node: guid, ...split })
   if (channels.size === 0) return
   for (const channel of channels.keys()) {
-    const kind = combinedTrack(timelineLayerOf(env, guid)?.tracks ?? [], channel)
+    const kind = combinedTrackKind(timelineLayerOf(env, guid)?.tracks ?? [], channel)
     if (kind) runMotionCommand(env, 'MOTION_SPLIT_TRACKS', { node: guid, kind })
   }
   const tracks = [...channels].map(([channel, keys]) => ({
-    field: fieldOf(node, channel)!,
-    keyframes: keys.map(({ t, v, ease }) => ({ dtUs: toUs(t), value: valueOf(channel, v), easing: ease })),
+    field: keyframeFieldOf(node, channel)!,
+    keyframes: keys.map(({ t, v, ease }) => ({
+      dtUs: toMicroseconds(t),
+      value: toKeyframeValue(channel, v),
+      easing: ease,
+    })),
   }))
   const fields = tracks.map(({ field }) => field)
   runMotionCommand(env, 'MOTION_DELETE_TRACKS', { node: guid, fields })
@@ -95,10 +114,10 @@ export function animateTool(env: ToolEnv, args: Args): ToolResult {
       'animate.mode: "replace" (the script owns the properties it animates; default) or "merge" (keys added to what the layers have)',
     )
   const duration = isObject(args.timeline)
-    ? num(args.timeline.duration, 'animate.timeline.duration')
+    ? optionalNumberArg(args.timeline.duration, 'animate.timeline.duration')
     : undefined
-  if (duration !== undefined && (duration <= 0 || duration > LONGEST_S))
-    rejectCall(`animate.timeline.duration: seconds, more than 0, at most ${LONGEST_S}`)
+  if (duration !== undefined && (duration <= 0 || duration > MAX_DURATION_S))
+    rejectCall(`animate.timeline.duration: seconds, more than 0, at most ${MAX_DURATION_S}`)
   const offset = typeof args.offset === 'number' && Number.isFinite(args.offset) ? args.offset : 0
   const fields = ['name', 'parentIndex', 'resizeToFit', ...CHANNEL_FIELDS]
   const nodes = new Map(
@@ -120,15 +139,15 @@ export function animateTool(env: ToolEnv, args: Args): ToolResult {
     () => {
       for (const [id, layer] of script.layers) writeLayerKeyframes(env, nodes.get(id)!, layer)
       if (duration !== undefined)
-        setTimeline(writerOf(env), root, { duration: Math.max(duration, script.end) })
-      else extendTo(env, root, script.end)
+        setTimeline(motionWriterOf(env), root, { duration: Math.max(duration, script.end) })
+      else extendTimelineTo(env, root, script.end)
     },
     touched,
   )
   const named = (id: string) => ({ id, name: nodes.get(id)?.name ?? '' })
   return {
     ...createTextResult({
-      timeline: summaryOf(env, root),
+      timeline: timelineSummary(env, root),
       tweens: script.tweens.map((tween) => ({
         index: tween.index,
         targets: tween.targets.map(named),

@@ -23,28 +23,40 @@ import {
   removeStyles,
 } from '../../../timeline/layer-styles.ts'
 import { customStyles, presetTargetOf } from '../../../timeline/styles.ts'
-import { type Args, extendTo, layersFor, num, offsetOf, sec, summaryOf, toUs, writerOf } from './timeline.ts'
+import {
+  type Args,
+  extendTimelineTo,
+  motionWriterOf,
+  offsetArg,
+  optionalNumberArg,
+  targetLayersFor,
+  timelineSummary,
+  toMicroseconds,
+  toSeconds,
+} from './timeline.ts'
 
 /** Returns the time at which the last animation of the given layers ends, in seconds. */
 const lastAnimationEnd = (env: ToolEnv, layers: readonly string[]): number =>
   Math.max(
     0,
     ...layers.flatMap((layer) =>
-      animationsOf(writerOf(env), layer).map(({ startUs, durationUs }) => sec(startUs + durationUs)),
+      animationsOf(motionWriterOf(env), layer).map(({ startUs, durationUs }) =>
+        toSeconds(startUs + durationUs),
+      ),
     ),
   )
 
 const extendToAnimations = (env: ToolEnv, layers: readonly string[], { extendTimeline }: Args) => {
-  if (extendTimeline !== false) extendTo(env, layers[0]!, lastAnimationEnd(env, layers))
+  if (extendTimeline !== false) extendTimelineTo(env, layers[0]!, lastAnimationEnd(env, layers))
 }
 
 const timingArgsOf = ({ duration, timelineOffset }: Args) => ({
-  ...(duration != null && { duration: num(duration, 'duration') }),
-  ...(timelineOffset != null && { timelineOffset: num(timelineOffset, 'timelineOffset') }),
+  ...(duration != null && { duration: optionalNumberArg(duration, 'duration') }),
+  ...(timelineOffset != null && { timelineOffset: optionalNumberArg(timelineOffset, 'timelineOffset') }),
 })
 
 export function addAnimationTool(env: ToolEnv, args: Args): ToolResult {
-  const layers = layersFor(env, args, 'add_animation')
+  const layers = targetLayersFor(env, args, 'add_animation')
   const style =
     args.style ??
     args.styleId ??
@@ -60,16 +72,16 @@ export function addAnimationTool(env: ToolEnv, args: Args): ToolResult {
   const made = env.write(
     'Add animation',
     () => {
-      const ids = layers.map((layer) => addStyle(writerOf(env), layer, style, config))
+      const ids = layers.map((layer) => addStyle(motionWriterOf(env), layer, style, config))
       extendToAnimations(env, layers, args)
       return ids
     },
     layers,
   )
   const entryOf = (layer: string, i: number) =>
-    listLayerStyles(writerOf(env), layer).find(({ id }) => id === made[i]) ?? null
+    listLayerStyles(motionWriterOf(env), layer).find(({ id }) => id === made[i]) ?? null
   const animations = Object.fromEntries(layers.map((layer, i) => [layer, entryOf(layer, i)]))
-  return { ...createTextResult({ animations, timeline: summaryOf(env, layers[0]!) }), touched: layers }
+  return { ...createTextResult({ animations, timeline: timelineSummary(env, layers[0]!) }), touched: layers }
 }
 
 /**
@@ -101,7 +113,9 @@ export function editAnimationTool(env: ToolEnv, args: Args): ToolResult {
     ...(args.props !== undefined && { props: args.props }),
     ...(typeof args.visible === 'boolean' && { visible: args.visible }),
   }
-  const animation = env.write('Edit animation', () => editStyle(writerOf(env), layer, id, change), [layer])
+  const animation = env.write('Edit animation', () => editStyle(motionWriterOf(env), layer, id, change), [
+    layer,
+  ])
   return { ...createTextResult({ animation }), touched: [layer] }
 }
 
@@ -115,7 +129,7 @@ export function removeAnimationsTool(env: ToolEnv, args: Args): ToolResult {
   env.write(
     'Remove animation',
     () => {
-      for (const [i, id] of ids.entries()) removeStyles(writerOf(env), owners[i]!, [id])
+      for (const [i, id] of ids.entries()) removeStyles(motionWriterOf(env), owners[i]!, [id])
     },
     layers,
   )
@@ -123,8 +137,8 @@ export function removeAnimationsTool(env: ToolEnv, args: Args): ToolResult {
 }
 
 export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
-  const layers = layersFor(env, args, 'apply_animation_style')
-  const timelineOffset = offsetOf(args.timelineOffset, 'timelineOffset')
+  const layers = targetLayersFor(env, args, 'apply_animation_style')
+  const timelineOffset = offsetArg(args.timelineOffset, 'timelineOffset')
   const asked = String(args.style ?? '')
   const own = customStyles(env.ed).filter(({ id, name }) => id === normalizeLayerId(asked) || name === asked)
   if (own.length > 1)
@@ -132,14 +146,14 @@ export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
       `${own.length} custom styles are named "${asked}": pass one's id (${own.map(({ id }) => id).join(', ')}).`,
     )
   const animations = () =>
-    Object.fromEntries(layers.map((layer) => [layer, listLayerStyles(writerOf(env), layer)]))
+    Object.fromEntries(layers.map((layer) => [layer, listLayerStyles(motionWriterOf(env), layer)]))
   const [custom] = own
   if (custom) {
     const bindings = env.write(
       'Apply animation style',
       () => {
         const made = layers.map((layer) =>
-          addCustomStyle(writerOf(env), layer, custom.id, { timelineOffset }),
+          addCustomStyle(motionWriterOf(env), layer, custom.id, { timelineOffset }),
         )
         extendToAnimations(env, layers, args)
         return made
@@ -153,7 +167,7 @@ export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
       name,
       bindings: bound,
       layers: animations(),
-      timeline: summaryOf(env, layers[0]!),
+      timeline: timelineSummary(env, layers[0]!),
     }
     return { ...createTextResult(answer), touched: layers }
   }
@@ -183,7 +197,7 @@ export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
       runMotionCommand(env, 'MOTION_APPLY_STYLE', {
         nodes: layers,
         style: style.key,
-        startUs: toUs(timelineOffset),
+        startUs: toMicroseconds(timelineOffset),
         presets: compileStylePresets(templates),
       })
       extendToAnimations(env, layers, args)
@@ -191,7 +205,11 @@ export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
     layers,
   )
   return {
-    ...createTextResult({ style: style.key, layers: animations(), timeline: summaryOf(env, layers[0]!) }),
+    ...createTextResult({
+      style: style.key,
+      layers: animations(),
+      timeline: timelineSummary(env, layers[0]!),
+    }),
     touched: layers,
   }
 }

@@ -138,31 +138,32 @@ export const CHANNEL_FIELDS = [
   ...['stackVerticalPadding', 'stackPaddingRight', 'stackPaddingBottom', 'textData'],
 ]
 
-export const restOf = (node: NodeRecord, channel: Channel): ChannelValue | null => SPECS[channel].rest(node)
-export const fieldOf = (node: NodeRecord, channel: Channel): KeyframeField | null =>
+export const valueWithoutAnimation = (node: NodeRecord, channel: Channel): ChannelValue | null =>
+  SPECS[channel].rest(node)
+export const keyframeFieldOf = (node: NodeRecord, channel: Channel): KeyframeField | null =>
   SPECS[channel].field(node)
 
 /**
  * Returns the kind of a layer's track that animates X and Y together and includes the given property, or null. Such a
  * track must be split before one axis can change alone.
  */
-export function combinedTrack(tracks: readonly TimelineTrack[], channel: Channel) {
+export function combinedTrackKind(tracks: readonly TimelineTrack[], channel: Channel) {
   const [both, , kind] = SPECS[channel].part ?? []
   return kind && tracks.some(({ field }) => keyframeFieldKey(field) === both) ? kind : null
 }
 
-export function valueOf(channel: Channel, value: ChannelValue): KeyframeValue {
+export function toKeyframeValue(channel: Channel, value: ChannelValue): KeyframeValue {
   if (typeof value !== 'number') return { type: 'COLOR', value }
   return { type: 'FLOAT', value: SPECS[channel].turned ? 0 - value : value }
 }
 
-export function existingKeys(
+export function existingKeyframes(
   node: NodeRecord,
   tracks: readonly TimelineTrack[],
   channel: Channel,
 ): ScriptKeyframe[] {
   const { part, turned } = SPECS[channel]
-  const field = fieldOf(node, channel)
+  const field = keyframeFieldOf(node, channel)
   const find = (key: string) => tracks.find((track) => keyframeFieldKey(track.field) === key)
   const track = (field && find(keyframeFieldKey(field))) ?? (part && find(part[0]))
   return (track?.keyframes ?? []).map(({ timeUs, value, easing }) => ({

@@ -7,15 +7,15 @@ import { numberInRange, rejectCall, type ToolEnv } from '../../../agents/calls/e
 import { encodePng } from '../../../agents/png.ts'
 import { EXPORT_FORBIDDEN_ERROR, isExportAllowed } from '../../../controller/permissions.ts'
 import { renderAnimated } from '../../../export/animated/render.ts'
-import { contactSheet, onWhite, sheetLayout } from './sheet.ts'
-import { type Args, sec, shownTimeline, toUs } from './timeline.ts'
+import { drawContactSheet, sheetLayout, withWhiteBackground } from './sheet.ts'
+import { type Args, requestedOrSelectedTimeline, toMicroseconds, toSeconds } from './timeline.ts'
 
 const MAX_FRAMES = 16
 const MAX_WAIT_MS = 8000
 const RETRY_MS = 60
 const GIF_MAX_SIDE_PX = 480
 
-export function timesOf({ times, count }: Args, duration: number): number[] {
+export function frameTimesOf({ times, count }: Args, duration: number): number[] {
   if (Array.isArray(times) && times.length > 0) {
     if (times.length > MAX_FRAMES) rejectCall(`get_motion_frames: at most ${MAX_FRAMES} times`)
     return times.map((time: unknown, i) =>
@@ -33,7 +33,7 @@ async function drawFrames({ ed }: ToolEnv, root: string, times: readonly number[
   const frames: (EnginePixels & { lacking?: MissingContent })[] = []
   const began = performance.now()
   for (const time of times) {
-    const at = toUs(time)
+    const at = toMicroseconds(time)
     let frame = engine.motionRenderFrame(root, at, scale)
     // fonts and images may still be loading, so wait for them before drawing the first frame
     while (
@@ -67,11 +67,11 @@ async function renderGifPreview(
 }
 
 export async function getMotionFramesTool(env: ToolEnv, args: Args): Promise<ToolResult> {
-  const { root, rootName, durationUs, playback } = shownTimeline(env, args, 'get_motion_frames')
+  const { root, rootName, durationUs, playback } = requestedOrSelectedTimeline(env, args, 'get_motion_frames')
   const size = env.ed.engine.readNode(root, { fields: ['size'] })?.size
   const box = { width: Math.max(1, size?.x ?? 1), height: Math.max(1, size?.y ?? 1) }
-  const duration = sec(durationUs)
-  const times = timesOf(args, duration)
+  const duration = toSeconds(durationUs)
+  const times = frameTimesOf(args, duration)
   const isSheet = args.sheet !== false
   const maxSize = numberInRange(args.maxSize, 128, 2048, isSheet ? 1024 : 512)
   const asked = typeof args.columns === 'number' ? args.columns : undefined
@@ -82,7 +82,7 @@ export async function getMotionFramesTool(env: ToolEnv, args: Args): Promise<Too
   if (layout.scale * Math.min(box.width, box.height) < 1)
     rejectCall('get_motion_frames: no room for so many pictures — take fewer times or a larger maxSize.')
   const frames = await drawFrames(env, root, times, layout.scale)
-  const pictures = isSheet ? [contactSheet(frames, times, layout)] : frames.map(onWhite)
+  const pictures = isSheet ? [drawContactSheet(frames, times, layout)] : frames.map(withWhiteBackground)
   const content: ToolItem[] = []
   for (const picture of pictures) {
     const data = bytesToBase64(await encodePng(picture.width, picture.height, picture.pixels))

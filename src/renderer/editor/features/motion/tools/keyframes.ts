@@ -16,14 +16,14 @@ import { listLayerStyles } from '../../../timeline/layer-styles.ts'
 import { customStyles } from '../../../timeline/styles.ts'
 import {
   type Args,
-  extendTo,
-  layersFor,
-  num,
-  sec,
-  shownTimeline,
-  summaryOf,
-  timelineFor,
-  writerOf,
+  extendTimelineTo,
+  motionWriterOf,
+  optionalNumberArg,
+  requestedOrSelectedTimeline,
+  requestedTimeline,
+  targetLayersFor,
+  timelineSummary,
+  toSeconds,
 } from './timeline.ts'
 
 const UNITS = 'seconds; opacity 0–1, rotation degrees (counter-clockwise +), scale multipliers, colours 0–1'
@@ -59,7 +59,7 @@ function playedKeyframesOf({ ed }: ToolEnv, root: string): unknown {
 export function getMotionTool(env: ToolEnv, args: Args): ToolResult {
   if (args.nodeId == null && env.ed.selection.length === 0)
     rejectCall('Nothing is selected: pass a nodeId (the top-level frame, or any layer in it).')
-  const model = shownTimeline(env, args, 'get_motion')
+  const model = requestedOrSelectedTimeline(env, args, 'get_motion')
   const layers = model.layers.map(({ node: id, name, instance, tracks, clips }) => {
     const bindings = new Map<string, { id: string; style: string; animations: string[] }>()
     for (const { id: clip, style } of clips) {
@@ -72,10 +72,10 @@ export function getMotionTool(env: ToolEnv, args: Args): ToolResult {
       id,
       name,
       ...(instance && {
-        instance: { offset: sec(instance.offsetUs), duration: sec(instance.durationUs) },
+        instance: { offset: toSeconds(instance.offsetUs), duration: toSeconds(instance.durationUs) },
       }),
       manualKeyframeTracks: tracksToPlugin(tracks),
-      animations: listLayerStyles(writerOf(env), id),
+      animations: listLayerStyles(motionWriterOf(env), id),
       ...(bindings.size > 0 && { animationStyles: [...bindings.values()] }),
     }
   })
@@ -84,16 +84,16 @@ export function getMotionTool(env: ToolEnv, args: Args): ToolResult {
       id,
       name,
       row,
-      offset: sec(offsetUs),
-      trimStart: sec(startUs),
-      duration: sec(durationUs),
+      offset: toSeconds(offsetUs),
+      trimStart: toSeconds(startUs),
+      duration: toSeconds(durationUs),
       volume,
       mute,
     }),
   )
   return createTextResult({
     timeline: {
-      ...summaryOf(env, model.root),
+      ...timelineSummary(env, model.root),
       fps: Math.round(model.snappingFps * 1000) / 1000,
     },
     layers,
@@ -115,7 +115,7 @@ const trackOfField = (env: ToolEnv, layer: string, field: unknown) => {
 }
 
 export function setKeyframesTool(env: ToolEnv, args: Args): ToolResult {
-  const layers = layersFor(env, args, 'set_keyframes')
+  const layers = targetLayersFor(env, args, 'set_keyframes')
   const { field, keyframes, merge, extendTimeline } = args
   const parsed = parseKeyframeField(field)
   const times = (Array.isArray(keyframes) ? keyframes : []).map((each: unknown) =>
@@ -124,14 +124,15 @@ export function setKeyframesTool(env: ToolEnv, args: Args): ToolResult {
   env.write(
     'Add keyframe',
     () => {
-      for (const layer of layers) setTrackKeyframes(writerOf(env), layer, field, keyframes, merge === true)
-      if (extendTimeline !== false) extendTo(env, layers[0]!, Math.max(0, ...times))
+      for (const layer of layers)
+        setTrackKeyframes(motionWriterOf(env), layer, field, keyframes, merge === true)
+      if (extendTimeline !== false) extendTimelineTo(env, layers[0]!, Math.max(0, ...times))
     },
     layers,
   )
   const tracks = Object.fromEntries(layers.map((layer) => [layer, trackOfField(env, layer, field)]))
   return {
-    ...createTextResult({ field: parsed, tracks, timeline: summaryOf(env, layers[0]!) }),
+    ...createTextResult({ field: parsed, tracks, timeline: timelineSummary(env, layers[0]!) }),
     touched: layers,
   }
 }
@@ -143,7 +144,7 @@ export function removeKeyframesTool(env: ToolEnv, args: Args): ToolResult {
     rejectCall(
       'remove_keyframes: give keyframeIds (get_motion lists them), or nodeIds with fields (whole tracks).',
     )
-  const layers = fields.length > 0 ? layersFor(env, args, 'remove_keyframes') : []
+  const layers = fields.length > 0 ? targetLayersFor(env, args, 'remove_keyframes') : []
   const removedTracks: string[] = []
   env.write(
     'Delete keyframes',
@@ -152,7 +153,7 @@ export function removeKeyframesTool(env: ToolEnv, args: Args): ToolResult {
       for (const layer of layers)
         for (const field of fields) {
           if (!trackOfField(env, layer, field)) continue
-          removeTrack(writerOf(env), layer, field)
+          removeTrack(motionWriterOf(env), layer, field)
           removedTracks.push(`${layer} ${typeof field === 'string' ? field : JSON.stringify(field)}`)
         }
     },
@@ -162,14 +163,16 @@ export function removeKeyframesTool(env: ToolEnv, args: Args): ToolResult {
 }
 
 export function setTimelineTool(env: ToolEnv, args: Args): ToolResult {
-  const { root, audio } = timelineFor(env, args, 'set_timeline')
-  const duration = num(args.duration, 'duration')
-  const fps = num(args.fps, 'fps')
+  const { root, audio } = requestedTimeline(env, args, 'set_timeline')
+  const duration = optionalNumberArg(args.duration, 'duration')
+  const fps = optionalNumberArg(args.fps, 'fps')
   const playback = args.playback == null ? undefined : String(args.playback).toUpperCase().replace('-', '_')
   if (duration === undefined && fps === undefined && playback === undefined)
     rejectCall('set_timeline: give duration (seconds), playback (LOOP, ONCE, PING_PONG) and/or fps.')
   if (playback === 'PING_PONG' && audio.length > 0)
     rejectCall("set_timeline: Ping-pong isn't available while the timeline has audio.")
-  env.write('Change duration', () => setTimeline(writerOf(env), root, { duration, playback, fps }))
-  return createTextResult({ timeline: { ...summaryOf(env, root), fps: timelineOf(env, root)?.snappingFps } })
+  env.write('Change duration', () => setTimeline(motionWriterOf(env), root, { duration, playback, fps }))
+  return createTextResult({
+    timeline: { ...timelineSummary(env, root), fps: timelineOf(env, root)?.snappingFps },
+  })
 }

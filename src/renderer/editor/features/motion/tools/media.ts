@@ -15,7 +15,16 @@ import { renderAnimated } from '../../../export/animated/render.ts'
 import { MAX_AUDIO_BYTES, soundFileSeconds } from '../../../timeline/audio/import.ts'
 import { audioLibraryOf } from '../../../timeline/host.ts'
 import { runMotionCommand, timelineOf } from '../../../timeline/layer-motion.ts'
-import { type Args, LONGEST_S, num, offsetOf, sec, summaryOf, timelineFor, toUs } from './timeline.ts'
+import {
+  type Args,
+  MAX_DURATION_S,
+  offsetArg,
+  optionalNumberArg,
+  requestedTimeline,
+  timelineSummary,
+  toMicroseconds,
+  toSeconds,
+} from './timeline.ts'
 
 const CANT_DECODE = "add_audio: the file couldn't be decoded (AAC, MP3, WAV or M4A)."
 
@@ -37,7 +46,7 @@ function audioBytesOf({ data, path }: Args): Uint8Array {
 async function readAudioDuration({ ed }: ToolEnv, bytes: Uint8Array): Promise<number> {
   const file = new File([new Uint8Array(bytes)], 'audio')
   // check the duration first, because decoding hours of audio would use up the page's memory
-  if (((await soundFileSeconds(file)) ?? 0) > LONGEST_S)
+  if (((await soundFileSeconds(file)) ?? 0) > MAX_DURATION_S)
     rejectCall('add_audio: audio files can be up to 10 minutes long')
   const decoded = await audioLibraryOf(ed)
     .context()
@@ -48,9 +57,9 @@ async function readAudioDuration({ ed }: ToolEnv, bytes: Uint8Array): Promise<nu
 
 export async function addAudioTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const { ed } = env
-  const { root, audio } = timelineFor(env, args, 'add_audio')
+  const { root, audio } = requestedTimeline(env, args, 'add_audio')
   const bytes = audioBytesOf(args)
-  const offset = offsetOf(args.offset, 'offset')
+  const offset = offsetArg(args.offset, 'offset')
   const name = (typeof args.name === 'string' && args.name.trim().slice(0, 120)) || 'Audio'
   const duration = await readAudioDuration(env, bytes)
   const mime = typeof args.mime === 'string' ? args.mime : 'audio/mpeg'
@@ -61,8 +70,8 @@ export async function addAudioTool(env: ToolEnv, args: Args): Promise<ToolResult
       root,
       mediaHash,
       name,
-      offsetUs: toUs(offset),
-      durationUs: toUs(duration),
+      offsetUs: toMicroseconds(offset),
+      durationUs: toMicroseconds(duration),
     }),
   )
   const known = new Set(audio.map(({ id }) => id))
@@ -71,35 +80,35 @@ export async function addAudioTool(env: ToolEnv, args: Args): Promise<ToolResult
     added: added.map((clip) => ({
       id: clip.id,
       name: clip.name,
-      offset: sec(clip.offsetUs),
-      duration: sec(clip.durationUs),
+      offset: toSeconds(clip.offsetUs),
+      duration: toSeconds(clip.durationUs),
     })),
-    timeline: summaryOf(env, root),
+    timeline: timelineSummary(env, root),
   })
 }
 
 const describeAudioClip = ({ id, name, offsetUs, startUs, durationUs, volume, mute }: AudioClip) => ({
   id,
   name,
-  offset: sec(offsetUs),
-  trimStart: sec(startUs),
-  duration: sec(durationUs),
+  offset: toSeconds(offsetUs),
+  trimStart: toSeconds(startUs),
+  duration: toSeconds(durationUs),
   volume,
   mute,
 })
 
 export function editAudioTool(env: ToolEnv, args: Args): ToolResult {
-  const { root, audio } = timelineFor(env, args, 'edit_audio')
+  const { root, audio } = requestedTimeline(env, args, 'edit_audio')
   const id = normalizeLayerId(args.audioId ?? args.id)
   if (!audio.some((clip) => clip.id === id)) {
     const known = audio.map((clip) => `${clip.id} (${clip.name})`).join(', ')
     rejectCall(`edit_audio: audioId — one of ${known || 'none: this timeline has no audio'}.`)
   }
-  const volume = num(args.volume, 'volume')
+  const volume = optionalNumberArg(args.volume, 'volume')
   if (volume !== undefined && (volume < 0 || volume > 1)) rejectCall('volume: 0–1')
   const us = (name: string, least: number) => {
-    const value = num(args[name], name)
-    return value === undefined ? undefined : Math.max(least, toUs(value))
+    const value = optionalNumberArg(args[name], name)
+    return value === undefined ? undefined : Math.max(least, toMicroseconds(value))
   }
   const edit = Object.entries({
     offsetUs: us('offset', 0),
@@ -127,13 +136,16 @@ export function editAudioTool(env: ToolEnv, args: Args): ToolResult {
 function exportSettingsOf(args: Args): AnimatedSettings {
   const format = String(args.format ?? 'MP4').toUpperCase() as AnimatedSettings['format']
   if (!ANIMATED_FORMATS.includes(format)) rejectCall(`format: one of ${ANIMATED_FORMATS.join(', ')}`)
-  const fps = num(args.fps, 'fps') ?? 30
+  const fps = optionalNumberArg(args.fps, 'fps') ?? 30
   if (!FRAME_RATES.includes(fps)) rejectCall(`fps: one of ${FRAME_RATES.join(', ')}`)
-  const scale = num(args.scale, 'scale') ?? 1
+  const scale = optionalNumberArg(args.scale, 'scale') ?? 1
   if (scale <= 0 || scale > 4) rejectCall('scale: more than 0, at most 4')
   const quality = String(args.quality ?? 'HIGH').toUpperCase() as AnimatedSettings['quality']
   if (!['LOW', 'MEDIUM', 'HIGH'].includes(quality)) rejectCall('quality: LOW, MEDIUM or HIGH')
-  const [width, height] = [num(args.width, 'width') ?? 0, num(args.height, 'height') ?? 0]
+  const [width, height] = [
+    optionalNumberArg(args.width, 'width') ?? 0,
+    optionalNumberArg(args.height, 'height') ?? 0,
+  ]
   if (width < 0 || height < 0) rejectCall('width, height: more than 0')
   const size: AnimatedSettings['size'] = width
     ? { type: 'CONTENT_WIDTH', value: width }
@@ -146,7 +158,7 @@ function exportSettingsOf(args: Args): AnimatedSettings {
 export async function exportAnimationTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const { ed } = env
   if (!isExportAllowed(ed)) rejectCall(EXPORT_FORBIDDEN_ERROR)
-  const { root, rootName, durationUs, playback } = timelineFor(env, args, 'export_animation')
+  const { root, rootName, durationUs, playback } = requestedTimeline(env, args, 'export_animation')
   const settings = exportSettingsOf(args)
   const name = (typeof args.name === 'string' && args.name.trim()) || rootName
   const { bytes, error, notes } = await renderAnimated(ed, { root, name, settings })
@@ -161,7 +173,7 @@ export async function exportAnimationTool(env: ToolEnv, args: Args): Promise<Too
       file,
       format,
       bytes: bytes.length,
-      duration: sec(durationUs),
+      duration: toSeconds(durationUs),
       playback,
       fps,
       ...(notes.length > 0 && { notes }),

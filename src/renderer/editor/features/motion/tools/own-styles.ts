@@ -12,7 +12,7 @@ import {
   replaceStyleEntries,
   updateCustomStyle,
 } from '../../../timeline/styles.ts'
-import { type Args, writerOf } from './timeline.ts'
+import { type Args, motionWriterOf } from './timeline.ts'
 
 const describeStyle = (env: ToolEnv, id: string) => {
   const style = customStyles(env.ed).find((each) => each.id === id)
@@ -41,7 +41,7 @@ export function saveAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
       'save_animation_style: give fromNodeId (a layer whose animations become the style) or entries [{style: "Opacity", props: {duration, delay, easing, …}}], with a name.',
     )
   const layer = fromNodeId == null ? null : requireLayer(env, fromNodeId, []).guid
-  const clips = layer ? animationsOf(writerOf(env), layer) : []
+  const clips = layer ? animationsOf(motionWriterOf(env), layer) : []
   if (layer && clips.length === 0) rejectCall(`fromNodeId: ${layer} has no animations (add_animation first).`)
   if (entries != null && !Array.isArray(entries)) rejectCall('entries: a list of {style, props}')
   const isOwn = (id: string) => customStyles(ed).some((style) => style.id === id)

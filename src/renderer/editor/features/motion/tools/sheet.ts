@@ -27,7 +27,7 @@ const GLYPHS: Readonly<Record<string, string>> = {
 
 const timeLabel = (seconds: number): string => `${Math.round(seconds * 1000) / 1000}s`
 
-export interface Layout {
+export interface SheetLayout {
   columns: number
   rows: number
   /** Scale of the frames. If it's 0 or less, the sheet doesn't have enough space for them. */
@@ -39,7 +39,7 @@ export function sheetLayout(
   { width, height }: { width: number; height: number },
   maxSize: number,
   requestedColumns?: number,
-): Layout {
+): SheetLayout {
   const square = Math.max(1, Math.round(Math.sqrt((count * height) / width)))
   const columns = Math.min(count, Math.max(1, Math.round(requestedColumns ?? square)))
   const rows = Math.ceil(count / columns)
@@ -79,7 +79,7 @@ const blankImage = (width: number, height: number): EnginePixels => ({
   height,
 })
 
-export function onWhite(frame: EnginePixels): EnginePixels {
+export function withWhiteBackground(frame: EnginePixels): EnginePixels {
   const picture = blankImage(frame.width, frame.height)
   copyOntoWhite(picture, frame, 0, 0)
   return picture
@@ -89,10 +89,10 @@ export function onWhite(frame: EnginePixels): EnginePixels {
  * Draws frames of an animation side by side into one image, each below a label with its time. Agents, who can't watch
  * the animation, judge its motion from this image.
  */
-export function contactSheet(
+export function drawContactSheet(
   frames: readonly EnginePixels[],
   times: readonly number[],
-  { columns, rows }: Layout,
+  { columns, rows }: SheetLayout,
 ): EnginePixels {
   const width = Math.max(...frames.map((frame) => frame.width))
   const height = Math.max(...frames.map((frame) => frame.height))

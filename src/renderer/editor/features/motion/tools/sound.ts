@@ -19,20 +19,20 @@ import { addGeneratedSounds, type GeneratedSound } from '../../../timeline/audio
 import { suggestSounds } from '../../../timeline/audio/score.ts'
 import { audioLibraryOf } from '../../../timeline/host.ts'
 import { timelineOf } from '../../../timeline/layer-motion.ts'
-import { type Args, sec, shownTimeline, timelineFor } from './timeline.ts'
+import { type Args, requestedOrSelectedTimeline, requestedTimeline, toSeconds } from './timeline.ts'
 
 const MAX_SOUNDS = 64
 const roundToMilliseconds = (seconds: number) => Math.round(seconds * 1000) / 1000
 const describeSound = ({ id, name, offsetUs, durationUs, volume }: AudioClip) => ({
   id,
   name,
-  offset: roundToMilliseconds(sec(offsetUs)),
-  duration: roundToMilliseconds(sec(durationUs)),
+  offset: roundToMilliseconds(toSeconds(offsetUs)),
+  duration: roundToMilliseconds(toSeconds(durationUs)),
   volumeDb: gainToRoundedDb(volume),
 })
 
 export function scoreMotionTool(env: ToolEnv, args: Args): ToolResult {
-  const { root, rootName, audio } = shownTimeline(env, args, 'score_motion')
+  const { root, rootName, audio } = requestedOrSelectedTimeline(env, args, 'score_motion')
   const fps = typeof args.fps === 'number' && args.fps > 0 ? Math.min(120, args.fps) : undefined
   const score = suggestSounds(env.ed, root, fps)
   return createTextResult({
@@ -64,9 +64,9 @@ function parseSounds(sounds: unknown, seconds: number, playback: string): Reques
 }
 
 export async function generateSoundTool(env: ToolEnv, args: Args): Promise<ToolResult> {
-  const { root, durationUs, playback } = timelineFor(env, args, 'generate_sound')
+  const { root, durationUs, playback } = requestedTimeline(env, args, 'generate_sound')
   const ready: GeneratedSound[] = []
-  for (const { recipe, placement, times } of parseSounds(args.sounds, sec(durationUs), playback)) {
+  for (const { recipe, placement, times } of parseSounds(args.sounds, toSeconds(durationUs), playback)) {
     const made = await generateSound(recipe)
     ready.push({ pcm: made.pcm, wav: made.wav, clips: repeatClip(planClip(made, placement), times) })
   }
@@ -79,7 +79,7 @@ export async function generateSoundTool(env: ToolEnv, args: Args): Promise<ToolR
 }
 
 export async function getSoundMixTool(env: ToolEnv, args: Args): Promise<ToolResult> {
-  const model = shownTimeline(env, args, 'get_sound_mix')
+  const model = requestedOrSelectedTimeline(env, args, 'get_sound_mix')
   const library = audioLibraryOf(env.ed)
   if (model.audio.length > 0) await library.loadAll(model)
   const rows = new Map(model.audioTracks.map((track) => [track.id, track]))
@@ -88,9 +88,9 @@ export async function getSoundMixTool(env: ToolEnv, args: Args): Promise<ToolRes
     return {
       id: clip.id,
       name: clip.name,
-      offset: sec(clip.offsetUs),
-      trimStart: sec(clip.startUs),
-      duration: sec(clip.durationUs),
+      offset: toSeconds(clip.offsetUs),
+      trimStart: toSeconds(clip.startUs),
+      duration: toSeconds(clip.durationUs),
       gain: clip.mute || row?.mute ? 0 : clip.volume * (row?.gain ?? 1),
       pcm: library.samplesOf(clip.mediaHash),
     }
@@ -104,6 +104,6 @@ export async function getSoundMixTool(env: ToolEnv, args: Args): Promise<ToolRes
       duration: roundToMilliseconds(duration),
       volumeDb: gainToRoundedDb(gain),
     })),
-    ...analyzeMix(clips, sec(model.durationUs)),
+    ...analyzeMix(clips, toSeconds(model.durationUs)),
   })
 }

@@ -14,27 +14,27 @@ import { type MotionWriter, setTimeline, timelineOf } from '../../../timeline/la
 
 export type Args = Readonly<Record<string, unknown>>
 
-export const sec = (us: number): number => us / 1_000_000
-export const toUs = (seconds: number): number => Math.round(seconds * 1_000_000)
+export const toSeconds = (us: number): number => us / 1_000_000
+export const toMicroseconds = (seconds: number): number => Math.round(seconds * 1_000_000)
 
 /**
  * Returns the parameter that the functions in `layer-motion.ts` expect. Tools call these functions within `env.write`,
  * so `write` has nothing to do.
  */
-export const writerOf = ({ ed }: ToolEnv): MotionWriter => ({ ed, write() {} })
+export const motionWriterOf = ({ ed }: ToolEnv): MotionWriter => ({ ed, write() {} })
 
-export function num(value: unknown, name: string): number | undefined {
+export function optionalNumberArg(value: unknown, name: string): number | undefined {
   if (value === undefined || value === null) return undefined
   return typeof value === 'number' && Number.isFinite(value) ? value : rejectCall(`${name}: a number`)
 }
 
 /** Reads an argument that is a time in seconds from the start of the timeline. The default is 0. */
-export function offsetOf(value: unknown, name: string): number {
-  const seconds = num(value, name) ?? 0
+export function offsetArg(value: unknown, name: string): number {
+  const seconds = optionalNumberArg(value, name) ?? 0
   return seconds >= 0 ? seconds : rejectCall(`${name}: seconds, 0 or more`)
 }
 
-export const layersFor = (env: ToolEnv, args: Args, tool: string): string[] => [
+export const targetLayersFor = (env: ToolEnv, args: Args, tool: string): string[] => [
   ...new Set(layersToWrite(env, args, tool)),
 ]
 
@@ -43,7 +43,7 @@ const timelineOfLayer = (env: ToolEnv, id: string, tool: string): TimelineModel 
   rejectCall(`${tool}: ${id} isn't in a top-level frame (a page's direct child holds the timeline).`)
 
 /** Returns the timeline of the top-level frame that contains the layer named in a tool's arguments. */
-export function timelineFor(env: ToolEnv, { nodeId, nodeIds }: Args, tool: string): TimelineModel {
+export function requestedTimeline(env: ToolEnv, { nodeId, nodeIds }: Args, tool: string): TimelineModel {
   const id = normalizeLayerId(nodeId ?? (Array.isArray(nodeIds) ? nodeIds[0] : undefined))
   if (!id)
     return rejectCall(`${tool}: nodeId — the top-level frame (or any layer in it) whose timeline this is.`)
@@ -52,22 +52,23 @@ export function timelineFor(env: ToolEnv, { nodeId, nodeIds }: Args, tool: strin
 }
 
 /** Like `timelineFor`, but for tools that only read. If the arguments name no layer, the selected one is used. */
-export const shownTimeline = (env: ToolEnv, args: Args, tool: string): TimelineModel =>
-  timelineFor(env, args.nodeId == null ? { nodeId: env.ed.selection[0] } : args, tool)
+export const requestedOrSelectedTimeline = (env: ToolEnv, args: Args, tool: string): TimelineModel =>
+  requestedTimeline(env, args.nodeId == null ? { nodeId: env.ed.selection[0] } : args, tool)
 
-export function summaryOf(env: ToolEnv, layer: string) {
+export function timelineSummary(env: ToolEnv, layer: string) {
   const model = timelineOf(env, layer)
   if (!model) return null
   const { timelineId: id, rootName: frame, durationUs, playback } = model
-  return { id, frame, duration: sec(durationUs), playback }
+  return { id, frame, duration: toSeconds(durationUs), playback }
 }
 
-export const LONGEST_S = 600
+export const MAX_DURATION_S = 600
 
 /** Makes the timeline longer if it ends before `end`, which is in seconds. Must be called within `env.write`. */
-export function extendTo(env: ToolEnv, layer: string, end: number): void {
+export function extendTimelineTo(env: ToolEnv, layer: string, end: number): void {
   const model = timelineOf(env, layer)
-  if (!model || toUs(end) <= model.durationUs) return
-  if (end > LONGEST_S) rejectCall(`A timeline lasts at most ${LONGEST_S} s, and this would end at ${end} s.`)
-  setTimeline(writerOf(env), layer, { duration: end })
+  if (!model || toMicroseconds(end) <= model.durationUs) return
+  if (end > MAX_DURATION_S)
+    rejectCall(`A timeline lasts at most ${MAX_DURATION_S} s, and this would end at ${end} s.`)
+  setTimeline(motionWriterOf(env), layer, { duration: end })
 }

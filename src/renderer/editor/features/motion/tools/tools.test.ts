@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createTestAgent } from '../../../agents/tools/fixture.ts'
 import { registerFeature } from '../../../registry.ts'
-import { timesOf } from './frames.ts'
+import { frameTimesOf } from './frames.ts'
 import { tools } from './index.ts'
-import { contactSheet, sheetLayout } from './sheet.ts'
+import { drawContactSheet, sheetLayout } from './sheet.ts'
 
 let forget = () => {}
 beforeAll(() => {
@@ -187,14 +187,14 @@ test('lists the cues of an animation for sound, and warns if the timeline is sil
 })
 
 test('draws frames on one sheet, each below its time', () => {
-  expect(timesOf({}, 3)).toEqual([0, 0.6, 1.2, 1.8, 2.4, 3].map((time) => expect.closeTo(time)))
-  expect(timesOf({ times: [0.5, 99] }, 3)).toEqual([0.5, 3])
-  expect(timesOf({ count: 0 }, 3)).toEqual([0])
+  expect(frameTimesOf({}, 3)).toEqual([0, 0.6, 1.2, 1.8, 2.4, 3].map((time) => expect.closeTo(time)))
+  expect(frameTimesOf({ times: [0.5, 99] }, 3)).toEqual([0.5, 3])
+  expect(frameTimesOf({ count: 0 }, 3)).toEqual([0])
   expect(sheetLayout(6, { width: 1920, height: 1080 }, 1024)).toMatchObject({ columns: 2, rows: 3 })
   expect(sheetLayout(4, { width: 100, height: 100 }, 1024, 10)).toMatchObject({ columns: 4, rows: 1 })
   expect(sheetLayout(16, { width: 10, height: 1000 }, 128, 1).scale).toBeLessThan(0)
   const frame = { width: 20, height: 10, pixels: new Uint8ClampedArray(20 * 10 * 4) }
-  const sheet = contactSheet([frame, frame], [0, 1.5], { columns: 2, rows: 1, scale: 1 })
+  const sheet = drawContactSheet([frame, frame], [0, 1.5], { columns: 2, rows: 1, scale: 1 })
   expect([sheet.width, sheet.height]).toEqual([64, 42])
   const at = (x: number, y: number) => [...sheet.pixels.slice((y * 64 + x) * 4, (y * 64 + x) * 4 + 4)]
   // the sheet's background, a square of the first label, and a transparent frame, which is drawn on white

@@ -17,14 +17,14 @@ import type {
 } from '../../../../../shared/schema/index.ts'
 import { Checkbox, Icon, NumericInput, Select, TextInput, useT } from '../../../../design/index.ts'
 import { useEditor, useNodes } from '../../../controller/hooks.ts'
-import { useDestinations, variantsFor, videoLayersOf } from '../layers.ts'
-import { CLOSES_OUTSIDE, OVERLAY_POSITIONS } from '../options.ts'
+import { useDestinations, variantDestinations, videoDestinations } from '../layers.ts'
+import { CLOSE_ON_OUTSIDE_CLICK, OVERLAY_POSITIONS } from '../options.ts'
 import { Row } from '../Row.tsx'
 import { AnimationEditor } from './AnimationEditor.tsx'
-import { Conditions } from './Conditions.tsx'
-import { selectOptions } from './choices.ts'
-import type { Write } from './TriggerRow.tsx'
-import { SetVariable, SetVariableMode } from './VariableRows.tsx'
+import { ConditionFields } from './Conditions.tsx'
+import { toSelectOptions } from './choices.ts'
+import type { WriteValue } from './TriggerRow.tsx'
+import { SetVariableModeSettings, SetVariableSettings } from './VariableRows.tsx'
 
 interface Props {
   /** Id of the layer that has the interaction. */
@@ -33,7 +33,7 @@ interface Props {
   trigger: InteractionType
   /** Whether the action can be changed into a conditional. Actions in the branches of a conditional can't. */
   conditional: boolean
-  onChange: Write<EnginePrototypeAction>
+  onChange: WriteValue<EnginePrototypeAction>
 }
 
 const NO_DESTINATION = ''
@@ -43,8 +43,8 @@ export function ActionEditor({ source, action, trigger, conditional, onChange }:
   const t = useT()
   const ed = useEditor()
   const kind = actionKind(action)
-  const changeTo = useMemo(() => variantsFor(ed, source).length > 0, [ed, source])
-  const hasVideos = useMemo(() => videoLayersOf(ed, source).length > 0, [ed, source])
+  const changeTo = useMemo(() => variantDestinations(ed, source).length > 0, [ed, source])
+  const hasVideos = useMemo(() => videoDestinations(ed, source).length > 0, [ed, source])
   const animated = ['NAVIGATE', 'CHANGE_TO', 'BACK', 'SCROLL_TO', 'OVERLAY', 'SWAP', 'CLOSE'].includes(kind)
   return (
     <>
@@ -52,7 +52,7 @@ export function ActionEditor({ source, action, trigger, conditional, onChange }:
         <Select<ActionKind | PendingKind>
           label={t('Action')}
           value={kind}
-          options={selectOptions(
+          options={toSelectOptions(
             actionKindMenu({
               changeTo,
               conditional: conditional || kind === 'CONDITIONAL',
@@ -88,9 +88,9 @@ export function ActionEditor({ source, action, trigger, conditional, onChange }:
           />
         </Row>
       )}
-      {kind === 'CONDITIONAL' && <Conditions action={action} onChange={onChange} />}
-      {kind === 'SET_VARIABLE' && <SetVariable action={action} onChange={onChange} />}
-      {kind === 'SET_VARIABLE_MODE' && <SetVariableMode action={action} onChange={onChange} />}
+      {kind === 'CONDITIONAL' && <ConditionFields action={action} onChange={onChange} />}
+      {kind === 'SET_VARIABLE' && <SetVariableSettings action={action} onChange={onChange} />}
+      {kind === 'SET_VARIABLE_MODE' && <SetVariableModeSettings action={action} onChange={onChange} />}
       {(kind === 'OVERLAY' || kind === 'SWAP') && action.transitionNodeID && (
         <OverlaySettings overlay={action.transitionNodeID} />
       )}
@@ -205,9 +205,9 @@ function OverlaySettings({ overlay }: { overlay: string }) {
       </Row>
       <Checkbox
         label={t('Close when clicking outside')}
-        checked={node.overlayBackgroundInteraction === CLOSES_OUTSIDE}
+        checked={node.overlayBackgroundInteraction === CLOSE_ON_OUTSIDE_CLICK}
         onChange={(on) =>
-          set({ overlayBackgroundInteraction: on ? CLOSES_OUTSIDE : null }, 'Close overlay outside')
+          set({ overlayBackgroundInteraction: on ? CLOSE_ON_OUTSIDE_CLICK : null }, 'Close overlay outside')
         }
       />
       <Checkbox

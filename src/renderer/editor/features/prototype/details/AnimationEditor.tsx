@@ -38,7 +38,7 @@ import { CurveEditor } from '../../../easing/CurveEditor.tsx'
 import { convertEasing, parseEasingText } from '../../../easing/curve.ts'
 import { Row } from '../Row.tsx'
 import { TransitionPreview } from './TransitionPreview.tsx'
-import type { Write } from './TriggerRow.tsx'
+import type { WriteValue } from './TriggerRow.tsx'
 
 const EASINGS: readonly (EasingType | '-')[] = [
   'LINEAR',
@@ -91,7 +91,7 @@ function withEasing(action: EnginePrototypeAction, type: EasingType): EngineProt
 interface Props {
   action: EnginePrototypeAction
   trigger: InteractionType
-  onChange: Write<EnginePrototypeAction>
+  onChange: WriteValue<EnginePrototypeAction>
 }
 
 /** Settings for the transition to the next screen: its animation, direction, easing and duration. */

@@ -2,11 +2,11 @@ import type { EngineConditionalActions, EnginePrototypeAction } from '../../../.
 import { Button, IconButton, useT } from '../../../../design/index.ts'
 import { useEntryNames } from '../../../panel/entries.ts'
 import { ExpressionField } from './ExpressionField.tsx'
-import type { Write } from './TriggerRow.tsx'
+import type { WriteValue } from './TriggerRow.tsx'
 
 interface Props {
   action: EnginePrototypeAction
-  onChange: Write<EnginePrototypeAction>
+  onChange: WriteValue<EnginePrototypeAction>
 }
 
 const NO_BRANCHES: readonly EngineConditionalActions[] = []
@@ -15,7 +15,7 @@ const NO_BRANCHES: readonly EngineConditionalActions[] = []
  * Fields for the conditions of a conditional action: one for `if` and one for each `else if`. The last branch is `else`
  * and has no condition.
  */
-export function Conditions({ action, onChange }: Props) {
+export function ConditionFields({ action, onChange }: Props) {
   const t = useT()
   const branches = action.conditionalActions ?? NO_BRANCHES
   const write = (conditionalActions: readonly EngineConditionalActions[], label = 'Edit conditional') =>

@@ -11,7 +11,7 @@ import { Button, Icon, Popover, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { VAR_TYPE_ICON } from '../../../panel/variables/glyphs.tsx'
 import { ExpressionPieces } from './ExpressionPieces.tsx'
-import { finishedWords, suggested } from './typing.ts'
+import { finishedWords, suggestedNameIndex } from './typing.ts'
 
 const OPERATORS: ReadonlySet<string> = new Set([
   'and',
@@ -56,7 +56,7 @@ export function ExpressionBuilder({ anchor, initial, variables, onCommit, onClos
   // highlight no variable as long as nothing is typed, so that Enter completes the condition
   const matches = query ? listed : []
   const names = matches.map(({ name }) => name)
-  const at = Math.min(cursor ?? suggested(typed, names), matches.length - 1)
+  const at = Math.min(cursor ?? suggestedNameIndex(typed, names), matches.length - 1)
   const active = matches[at]
 
   const setExpression = (next: readonly ExpressionSegment[], text = '') => {

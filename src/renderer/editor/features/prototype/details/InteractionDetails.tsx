@@ -28,9 +28,9 @@ import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
 import { useEntry } from '../../../panel/entries.ts'
 import { FormRows } from '../../../panel/Form.tsx'
-import { hasVideoFill, variantsFor } from '../layers.ts'
+import { hasVideoFill, variantDestinations } from '../layers.ts'
 import { ActionEditor } from './ActionEditor.tsx'
-import { menuEntries } from './choices.ts'
+import { toMenuEntries } from './choices.ts'
 import { useExpressionVariables } from './ExpressionField.tsx'
 import { ExpressionPieces } from './ExpressionPieces.tsx'
 import type { OpenInteraction } from './open.ts'
@@ -38,14 +38,14 @@ import {
   type ActionPath,
   actionAt,
   addAction,
-  followed,
-  isListed,
+  addMissingElseBranches,
+  needsActionList,
+  pathAfterChange,
   removeAction,
+  replaceAction,
   samePath,
-  withAction,
-  withElses,
 } from './paths.ts'
-import { TriggerRow, type Write } from './TriggerRow.tsx'
+import { TriggerSettings, type WriteValue } from './TriggerRow.tsx'
 
 interface Props {
   open: OpenInteraction
@@ -59,7 +59,7 @@ interface Props {
 function createInteractionWriter(
   ed: EditorController,
   open: OpenInteraction,
-): Write<EnginePrototypeInteraction> {
+): WriteValue<EnginePrototypeInteraction> {
   return (next, label = 'Edit interaction', info) => {
     const stored = ed.store.readNode(open.node)?.prototypeInteractions
     const live = liveInteractions(stored)
@@ -85,14 +85,14 @@ function inheritedInteractionsOf({ engine }: EditorController, layer: string): E
  * action.
  */
 function useSelectedAction(stored: readonly EnginePrototypeAction[] | undefined) {
-  const actions = useMemo(() => withElses(stored), [stored])
+  const actions = useMemo(() => addMissingElseBranches(stored), [stored])
   const [chosen, setChosen] = useState<{ path: ActionPath | null; of: typeof actions; turn: number }>({
     path: { top: 0 },
     of: actions,
     turn: 0,
   })
   const { of, turn } = chosen
-  const path = chosen.path && of !== actions ? followed(chosen.path, of, actions) : chosen.path
+  const path = chosen.path && of !== actions ? pathAfterChange(chosen.path, of, actions) : chosen.path
   if (of !== actions) setChosen({ path, of: actions, turn })
   /** Selects an action. After a change to the list, `next` must be the new list, to which the path refers. */
   const selectAction = (path: ActionPath, next = actions) => setChosen({ path, of: next, turn: turn + 1 })
@@ -120,7 +120,7 @@ export function InteractionDetails({ open: asked, onClose }: Props) {
   if (!node || !interaction) return null
 
   const write = createInteractionWriter(ed, open)
-  const listed = isListed(actions)
+  const listed = needsActionList(actions)
   const chosen = listed ? path : { top: 0 }
   const action = chosen && actionAt(actions, chosen)
   const setActions = (
@@ -139,7 +139,7 @@ export function InteractionDetails({ open: asked, onClose }: Props) {
     setActions(next.actions, 'Remove action')
     setPath(next.path, next.actions)
   }
-  const changeTo = variantsFor(ed, open.node).length > 0
+  const changeTo = variantDestinations(ed, open.node).length > 0
   return (
     <Popover
       anchor={open.anchor}
@@ -151,7 +151,7 @@ export function InteractionDetails({ open: asked, onClose }: Props) {
       headerActions={
         <MenuButton
           label={t('Add action')}
-          entries={menuEntries(
+          entries={toMenuEntries(
             newActionMenu({ changeTo, conditional: chosen?.branch === undefined, video: false }),
           )}
           onSelect={(kind) => add(kind)}
@@ -162,7 +162,7 @@ export function InteractionDetails({ open: asked, onClose }: Props) {
       onClose={onClose}
     >
       <FormRows data-labels="long">
-        <TriggerRow interaction={interaction} live={live} video={hasVideoFill(node)} onChange={write} />
+        <TriggerSettings interaction={interaction} live={live} video={hasVideoFill(node)} onChange={write} />
         {replacesInheritedInteraction(inheritedInteractionsOf(ed, open.node), interaction) && (
           <p className="form-note">{t('Takes the place of what the component does on this trigger.')}</p>
         )}
@@ -185,7 +185,7 @@ export function InteractionDetails({ open: asked, onClose }: Props) {
             trigger={currentTriggerType(interaction.event)}
             conditional={chosen.branch === undefined}
             onChange={(next, label = 'Edit action', info) =>
-              setActions(action ? withAction(actions, chosen, next) : [next], label, info)
+              setActions(action ? replaceAction(actions, chosen, next) : [next], label, info)
             }
           />
         )}
@@ -249,7 +249,7 @@ function ActionList({ actions, chosen, onChoose, onRemove, changeTo, onAdd }: Li
                 <MenuButton
                   className="prototype-add"
                   label={at === all.length - 1 ? t('Add action to else') : t('Add action to branch')}
-                  entries={menuEntries(newActionMenu({ changeTo, conditional: false, video: false }))}
+                  entries={toMenuEntries(newActionMenu({ changeTo, conditional: false, video: false }))}
                   onSelect={(kind) => onAdd(kind, { top, branch: at })}
                 >
                   <Icon name="24.plus.small" />

@@ -19,22 +19,22 @@ import type {
 import { type ChangeInfo, NumericInput, Select, TextInput, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { Row } from '../Row.tsx'
-import { selectOptions } from './choices.ts'
+import { toSelectOptions } from './choices.ts'
 
-export type Write<Value> = (next: Value, label?: string, info?: ChangeInfo) => void
+export type WriteValue<Value> = (next: Value, label?: string, info?: ChangeInfo) => void
 
 interface Props {
   interaction: EnginePrototypeInteraction
   live: readonly EnginePrototypeInteraction[]
   /** Whether the layer has a video, which adds triggers such as the video's end. */
   video: boolean
-  onChange: Write<EnginePrototypeInteraction>
+  onChange: WriteValue<EnginePrototypeInteraction>
 }
 
 const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'Control', 'Alt', 'Meta'])
 
 /** Settings for what triggers an interaction, such as a click, a key or a delay. */
-export function TriggerRow({ interaction, live, video, onChange }: Props) {
+export function TriggerSettings({ interaction, live, video, onChange }: Props) {
   const t = useT()
   const ed = useEditor()
   const event = interaction.event ?? {}
@@ -49,7 +49,7 @@ export function TriggerRow({ interaction, live, video, onChange }: Props) {
         <Select<InteractionType>
           label={t('Trigger')}
           value={type}
-          options={selectOptions(triggerMenu(video || ofVideo, unavailableTriggers(interaction, live)))}
+          options={toSelectOptions(triggerMenu(video || ofVideo, unavailableTriggers(interaction, live)))}
           onChange={(next) => onChange(changeTrigger(interaction, next), 'Edit trigger')}
         />
       </Row>

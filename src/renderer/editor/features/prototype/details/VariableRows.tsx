@@ -19,11 +19,11 @@ import {
 import { useEditor } from '../../../controller/hooks.ts'
 import { ColorField } from '../../../panel/ColorField.tsx'
 import { FormRow as Row } from '../../../panel/Form.tsx'
-import type { Write } from './TriggerRow.tsx'
+import type { WriteValue } from './TriggerRow.tsx'
 
 interface Props {
   action: EnginePrototypeAction
-  onChange: Write<EnginePrototypeAction>
+  onChange: WriteValue<EnginePrototypeAction>
 }
 
 const BLACK = { r: 0, g: 0, b: 0, a: 1 }
@@ -37,7 +37,7 @@ const DEFAULT_VALUES: Readonly<Partial<Record<string, EngineVariableAnyValue>>> 
   COLOR: { colorValue: BLACK },
 }
 
-export function SetVariable({ action, onChange }: Props) {
+export function SetVariableSettings({ action, onChange }: Props) {
   const t = useT()
   const ed = useEditor()
   // actions can't set variables for durations and easings
@@ -152,7 +152,7 @@ export function SetVariable({ action, onChange }: Props) {
   )
 }
 
-export function SetVariableMode({ action, onChange }: Props) {
+export function SetVariableModeSettings({ action, onChange }: Props) {
   const t = useT()
   const ed = useEditor()
   const collections = useMemo(() => (ed.engine.destroyed ? [] : ed.engine.variableCollections()), [ed])

@@ -1,7 +1,15 @@
 import { expect, test } from 'vitest'
 import { actionKind } from '../../../../../shared/prototype/actions.ts'
 import type { EnginePrototypeAction } from '../../../../../shared/schema/index.ts'
-import { actionAt, addAction, followed, isListed, removeAction, withAction, withElses } from './paths.ts'
+import {
+  actionAt,
+  addAction,
+  addMissingElseBranches,
+  needsActionList,
+  pathAfterChange,
+  removeAction,
+  replaceAction,
+} from './paths.ts'
 
 const back: EnginePrototypeAction = { connectionType: 'BACK' }
 const close: EnginePrototypeAction = { connectionType: 'CLOSE' }
@@ -34,13 +42,13 @@ test('removing an action selects the previous one, or the conditional if its bra
   expect(actionAt(one.actions, one.path)).toBe(back)
   const empty = removeAction([either], { top: 0, branch: 1, index: 0 })
   expect(empty.path).toEqual({ top: 0 })
-  expect(isListed(empty.actions)).toBe(true)
+  expect(needsActionList(empty.actions)).toBe(true)
 })
 
 test('changing an action that no longer exists has no effect', () => {
-  expect(withAction([either], { top: 0, branch: 1, index: 4 }, back)).toEqual([either])
-  expect(withAction([back], { top: 3 }, close)).toEqual([back])
-  const changed = withAction([either], { top: 0, branch: 1, index: 0 }, back)
+  expect(replaceAction([either], { top: 0, branch: 1, index: 4 }, back)).toEqual([either])
+  expect(replaceAction([back], { top: 3 }, close)).toEqual([back])
+  const changed = replaceAction([either], { top: 0, branch: 1, index: 0 }, back)
   expect(actionAt(changed, { top: 0, branch: 1, index: 0 })).toBe(back)
   expect(either.conditionalActions![1]!.actions).toEqual([link])
 })
@@ -49,7 +57,8 @@ test('adds an else branch if the last branch has a condition', () => {
   const [asked, open] = [{ condition: { value: { boolValue: true } }, actions: [back] }, { actions: [close] }]
   const none = { actions: [] }
   const edited = (...conditionalActions: (typeof open)[]) =>
-    withElses([back, { connectionType: 'CONDITIONAL', conditionalActions }])[1]!.conditionalActions
+    addMissingElseBranches([back, { connectionType: 'CONDITIONAL', conditionalActions }])[1]!
+      .conditionalActions
   expect(edited(asked, open)).toEqual([asked, open])
   expect(edited(asked, asked)).toEqual([asked, asked, none])
   expect(edited(asked)).toEqual([asked, none])
@@ -88,5 +97,5 @@ test.each([
     { top: 0, branch: 0, index: 0 },
   ],
 ])('finds the selected action again after a change: %s', (_, path, before, after, now) => {
-  expect(followed(path, before, after)).toEqual(now)
+  expect(pathAfterChange(path, before, after)).toEqual(now)
 })

@@ -31,7 +31,7 @@ export function actionAt(actions: Actions, { top, branch, index = 0 }: ActionPat
 }
 
 /** Returns the path of an action after the list has changed, or null if the action was removed. */
-export function followed(
+export function pathAfterChange(
   { top, branch, index }: ActionPath,
   before: Actions,
   after: Actions,
@@ -59,7 +59,7 @@ function changeBranchActions(
   return actions.with(top, { ...conditional, conditionalActions: next })
 }
 
-export function withAction(actions: Actions, path: ActionPath, action: Action): Action[] {
+export function replaceAction(actions: Actions, path: ActionPath, action: Action): Action[] {
   const { top, branch, index = 0 } = path
   if (!actionAt(actions, path)) return [...actions]
   if (branch === undefined) return actions.with(top, action)
@@ -98,12 +98,12 @@ export function removeAction(actions: Actions, { top, branch, index = 0 }: Actio
  * Adds an `else` branch to each conditional without one. The panel always shows this branch, but plugins and agents may
  * leave it out.
  */
-export const withElses = (actions: Actions = []): Action[] =>
+export const addMissingElseBranches = (actions: Actions = []): Action[] =>
   actions.map((action) => {
     if (actionKind(action) !== 'CONDITIONAL') return action
     const branches = (action.conditionalActions ?? []).map((branch) => ({
       ...branch,
-      actions: withElses(branch.actions),
+      actions: addMissingElseBranches(branch.actions),
     }))
     if (branches.length === 0) branches.push({ actions: [] })
     if (!isElseBranch(branches, branches.length - 1)) branches.push({ actions: [] })
@@ -111,5 +111,5 @@ export const withElses = (actions: Actions = []): Action[] =>
   })
 
 /** Whether the panel shows a list of the actions. A single action has none, unless it's a conditional. */
-export const isListed = (actions: Actions): boolean =>
+export const needsActionList = (actions: Actions): boolean =>
   actions.length > 1 || actions.some((action) => actionKind(action) === 'CONDITIONAL')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { finishedWords, suggested } from './typing.ts'
+import { finishedWords, suggestedNameIndex } from './typing.ts'
 
 test('splits a condition at spaces, except for those inside strings', () => {
   for (const [text, ...words] of [
@@ -18,8 +18,8 @@ test('splits a condition at spaces, except for those inside strings', () => {
 
 test('suggests a variable by a part of its name, prefers an exact match, and suggests none for values', () => {
   const names = ['Heading 3', 'isTrue', 'counter', 'count']
-  for (const value of ['3', '-3', '3)', 'true', '"count"']) expect(suggested(value, names)).toBe(-1)
-  expect(suggested('count', names)).toBe(3)
-  expect(suggested('coun', names)).toBe(0)
-  expect(suggested('coun', [])).toBe(-1)
+  for (const value of ['3', '-3', '3)', 'true', '"count"']) expect(suggestedNameIndex(value, names)).toBe(-1)
+  expect(suggestedNameIndex('count', names)).toBe(3)
+  expect(suggestedNameIndex('coun', names)).toBe(0)
+  expect(suggestedNameIndex('coun', [])).toBe(-1)
 })

@@ -17,7 +17,7 @@ export const finishedWords = (text: string): string[] =>
  * Returns the index of the variable name that Enter inserts for the typed text, or -1 for none. An exact match takes
  * precedence. Numbers, strings, `true` and `false` are values, so no variable is suggested for them.
  */
-export function suggested(typed: string, names: readonly string[]): number {
+export function suggestedNameIndex(typed: string, names: readonly string[]): number {
   const tokens = tokenize(typed, [])
   if (!('error' in tokens) && tokens.some(({ kind }) => kind === 'num' || kind === 'str' || kind === 'bool'))
     return -1

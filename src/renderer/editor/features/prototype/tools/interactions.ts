@@ -18,7 +18,7 @@ import { createReactionLookup } from '../../../inspect/reaction-lookup.ts'
 type Args = Readonly<Record<string, unknown>>
 type Interaction = EnginePrototypeInteraction
 
-export const lookupOf = ({ ed }: ToolEnv): DocumentLookup =>
+export const createLookup = ({ ed }: ToolEnv): DocumentLookup =>
   createReactionLookup(ed.engine, (type, given, at, problems) =>
     convertFromAgents(type, false, given, at, problems),
   )
@@ -27,7 +27,7 @@ export const lookupOf = ({ ed }: ToolEnv): DocumentLookup =>
  * Returns the layer with the given id. Refuses ids that don't exist, and pages, because only layers can have
  * interactions.
  */
-export function sourceInfo(lookup: DocumentLookup, id: unknown): FoundLayer {
+export function findSourceLayer(lookup: DocumentLookup, id: unknown): FoundLayer {
   const found =
     lookup.node(normalizeLayerId(id)) ??
     rejectCall(
@@ -86,8 +86,8 @@ function interactionsResult(env: ToolEnv, ids: readonly string[]): ToolResult {
 
 export function addInteractionTool(env: ToolEnv, args: Args): ToolResult {
   const ids = [...new Set(layersToWrite(env, args, 'add_interaction'))]
-  const lookup = lookupOf(env)
-  const sources = ids.map((id) => sourceInfo(lookup, id))
+  const lookup = createLookup(env)
+  const sources = ids.map((id) => findSourceLayer(lookup, id))
   const { trigger, actions, action } = args
   const given = actions === undefined ? { trigger, action } : { trigger, actions }
   const errors: string[] = []
@@ -122,8 +122,8 @@ function requestedIndex(id: string, live: readonly Interaction[], { interactionI
 }
 
 export function updateInteractionTool(env: ToolEnv, args: Args): ToolResult {
-  const lookup = lookupOf(env)
-  const source = sourceInfo(lookup, args.nodeId)
+  const lookup = createLookup(env)
+  const source = findSourceLayer(lookup, args.nodeId)
   const live = liveInteractions(storedInteractionsOf(env, source.id))
   const place = requestedIndex(source.id, live, args)
   if (args.trigger === undefined && args.actions === undefined)
@@ -146,9 +146,9 @@ export function updateInteractionTool(env: ToolEnv, args: Args): ToolResult {
 }
 
 export function removeInteractionTool(env: ToolEnv, args: Args): ToolResult {
-  const lookup = lookupOf(env)
+  const lookup = createLookup(env)
   const ids = [...new Set(layersToWrite(env, args, 'remove_interaction'))].map(
-    (id) => sourceInfo(lookup, id).id,
+    (id) => findSourceLayer(lookup, id).id,
   )
   const isAll = args.all === true
   if (!isAll && ids.length > 1)

@@ -11,7 +11,7 @@ import {
 import type { PrototypeDevice } from '../../../../../shared/schema/index.ts'
 import { agentPageOf, normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
 import { describeFlows, describeInteractions } from '../../../agents/tools/prototype.ts'
-import { lookupOf } from './interactions.ts'
+import { createLookup } from './interactions.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
@@ -37,7 +37,7 @@ const DEVICE_PRESET_NAMES =
  * Converts an argument into the device to store, where null means no device. Returns undefined if the argument is
  * missing or invalid. For invalid ones, it adds an error message.
  */
-export function deviceOfArg(value: unknown, errors: string[]): PrototypeDevice | null | undefined {
+export function parseDeviceArg(value: unknown, errors: string[]): PrototypeDevice | null | undefined {
   const problem = (text: string) => void errors.push(text)
   if (value === undefined) return undefined
   if (value === null || value === 'NONE') return null
@@ -121,7 +121,7 @@ function parseLayerSettings(
     errors.push('nodes: a list of {nodeId, …settings}')
     return []
   }
-  const lookup = lookupOf(env)
+  const lookup = createLookup(env)
   return nodes.flatMap((each: unknown, i) => {
     const path = `nodes[${i}]`
     if (!isObject(each)) {
@@ -143,7 +143,7 @@ export function setPrototypeSettingsTool(env: ToolEnv, args: Args): ToolResult {
   const page = requestedPageId(env, args.pageId)
   const errors: string[] = []
   const ofPage: Fields = {}
-  const device = deviceOfArg(args.device, errors)
+  const device = parseDeviceArg(args.device, errors)
   if (device !== undefined) ofPage.prototypeDevice = device
   const { backgroundColor } = args
   if (backgroundColor !== undefined) {

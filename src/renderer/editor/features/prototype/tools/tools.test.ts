@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createTestAgent } from '../../../agents/tools/fixture.ts'
 import { registerFeature } from '../../../registry.ts'
 import { tools } from './index.ts'
-import { deviceOfArg } from './settings.ts'
+import { parseDeviceArg } from './settings.ts'
 
 let forget = () => {}
 beforeAll(() => {
@@ -113,5 +113,5 @@ test.each([
     { type: 'CUSTOM', size: { x: 390, y: 844 }, rotation: 'CCW_90' },
   ],
 ])('the device %j is read', (given, device) => {
-  expect(deviceOfArg(given, [])).toEqual(device)
+  expect(parseDeviceArg(given, [])).toEqual(device)
 })

@@ -11,7 +11,7 @@ import { NavStrip } from '../../left-panel/NavStrip.tsx'
  * The left panel while a single post is open. It contains the chats with agents, or without agents the file's name, and
  * the layers of the post.
  */
-export function AssetPanel() {
+export function SinglePostLeftPanel() {
   const t = useT()
   const strip = useUi((ui) => ui.navMinimized === true)
   const post = usePostShownAlone()

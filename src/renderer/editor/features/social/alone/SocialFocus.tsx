@@ -10,7 +10,7 @@ import { NewPostButton } from '../toolbar/SocialToolbarSlot.tsx'
 import './alone.css'
 
 /** Moves the view to the post that is open, and shows a list of all posts for switching between them. */
-export function SocialFocus() {
+export function OpenPostView() {
   const ed = useEditor()
   const focus = usePostShownAlone()
   useCameraForPost(focus)
@@ -68,7 +68,7 @@ const PostListItem = memo(function PostCell({ ed, id, name, selected }: PostCell
         {...tooltipProps(name, undefined, 'right')}
         onClick={() => showPostAlone(ed, id)}
       >
-        <PostThumb post={id} />
+        <PostThumbnail post={id} />
       </button>
     </li>
   )
@@ -78,7 +78,7 @@ const PostListItem = memo(function PostCell({ ed, id, name, selected }: PostCell
  * A small image of a post. With `asPlaced`, it's rotated as on the page. Screen readers skip the image, so lists must
  * name the post themselves.
  */
-export function PostThumb({ post, asPlaced = false }: { post: string; asPlaced?: boolean }) {
+export function PostThumbnail({ post, asPlaced = false }: { post: string; asPlaced?: boolean }) {
   const ed = useEditor()
   const placed = asPlaced && ed.engine.readNode(post, { fields: ['transform'] })?.transform
   const transform = placed

@@ -27,7 +27,7 @@ function hasTimeline(ed: EditorController): boolean {
  * Shows the timeline while an animated post is selected. If the user selects an easing in it, the right panel switches
  * to the Design tab, where easings are edited.
  */
-export function attachTimeline(ed: EditorController): () => void {
+export function attachPostTimeline(ed: EditorController): () => void {
   const { ui, store } = ed
   let segments = ui.get().motion?.selectedSegments
   const follow = () => {

@@ -6,17 +6,17 @@ import { IconButton, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { isBoardShown, layoutOfBoard, useSocialBoard } from '../../../social/board.ts'
 import { canExport, openExportDialog } from '../../../social/menu.ts'
-import { makePost } from '../toolbar/new-post.ts'
-import { box, useCanvasBoxes } from './canvas-boxes.ts'
-import { type BoardContainer, containersOf } from './containers.ts'
-import { useThrough } from './through.ts'
+import { createPost } from '../toolbar/new-post.ts'
+import { boxAttribute, usePositionedElements } from './canvas-boxes.ts'
+import { type BoardContainer, createContainers } from './containers.ts'
+import { usePassToCanvas } from './through.ts'
 import './board.css'
 
 /**
  * The containers on a board, each with the posts of one format. They show the format's name, and buttons for adding a
  * post and for exporting all.
  */
-export function BoardLabels() {
+export function BoardContainers() {
   const ed = useEditor()
   const alone = useUi((ui) => ui.socialView === 'asset')
   return isBoardShown(ed) && !alone ? <ContainersLayer /> : null
@@ -30,10 +30,10 @@ function ContainersLayer() {
   const layer = useRef<HTMLDivElement>(null)
   const containers = useMemo(() => {
     const posts = new Map(board.posts.map((post) => [post.id, post]))
-    return containersOf(layoutOfBoard(board), posts)
+    return createContainers(layoutOfBoard(board), posts)
     // the names of the containers depend on the language and on the formats that brands define
   }, [board, locale, brands])
-  useCanvasBoxes(ed, layer, [containers])
+  usePositionedElements(ed, layer, [containers])
   return (
     <div ref={layer} className="social-containers">
       {containers.map(({ key, ...container }) => (
@@ -66,7 +66,7 @@ function backgroundAreasOf({
 function Container({ formatId, name, ids, frame, place, ...rest }: Omit<BoardContainer, 'key'>) {
   const t = useT()
   const ed = useEditor()
-  const through = useThrough(ed)
+  const through = usePassToCanvas(ed)
   const viewOnly = useUi((ui) => ui.viewOnly === true)
   const exportable = useUi(() => canExport(ed))
   const { x, y, width, height } = frame
@@ -74,11 +74,16 @@ function Container({ formatId, name, ids, frame, place, ...rest }: Omit<BoardCon
     <>
       <div className="social-ground">
         {backgroundAreasOf({ frame, place, ...rest }).map((area, i) => (
-          <i key={i} {...box(area)} />
+          <i key={i} {...boxAttribute(area)} />
         ))}
       </div>
-      <div className="social-container" {...box({ x, y, w: width, h: height })} />
-      <div className="social-card" role="group" aria-label={name} {...box({ x, y, w: width, above: 8 })}>
+      <div className="social-container" {...boxAttribute({ x, y, w: width, h: height })} />
+      <div
+        className="social-card"
+        role="group"
+        aria-label={name}
+        {...boxAttribute({ x, y, w: width, above: 8 })}
+      >
         <span>{name}</span>
         <small>{ids.length}</small>
         {exportable && (
@@ -91,11 +96,11 @@ function Container({ formatId, name, ids, frame, place, ...rest }: Omit<BoardCon
         )}
       </div>
       {!viewOnly && (
-        <div className="social-place" {...box(place)}>
+        <div className="social-place" {...boxAttribute(place)}>
           <IconButton
             icon="24.plus"
             label={t('New post in {name}', { name })}
-            onClick={() => makePost(ed, formatId, { behind: ids.at(-1), zoom: false })}
+            onClick={() => createPost(ed, formatId, { behind: ids.at(-1), zoom: false })}
             {...through}
           />
         </div>

@@ -5,7 +5,7 @@ import { componentOfSlot } from '../../../registry.ts'
 import { isBoardShown, layoutOfBoard, socialOf, useSocialBoard } from '../../../social/board.ts'
 import { moveCameraTo, viewWithHeading } from '../../../social/camera.ts'
 import { hasAgentsPanel } from '../../../social/menu.ts'
-import { makePost } from '../toolbar/new-post.ts'
+import { createPost } from '../toolbar/new-post.ts'
 
 declare module '../../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -16,7 +16,7 @@ declare module '../../../controller/ui-state.ts' {
 const STARTER_FORMATS = ['instagram.post', 'instagram.story', 'instagram.reel', 'linkedin.landscape']
 
 /** Offers formats and templates for the first post of an empty board. */
-export function EmptyBoard() {
+export function BoardStarter() {
   const t = useT()
   const ed = useEditor()
   const { page, posts, others } = useSocialBoard()
@@ -47,7 +47,7 @@ export function EmptyBoard() {
             tooltip={`${width} × ${height}`}
             onClick={() => {
               // if there are other designs on the page, the new post could be outside the view
-              makePost(ed, id, { zoom: !isBoardShown(ed) })
+              createPost(ed, id, { zoom: !isBoardShown(ed) })
               // show the new post together with the free space for the next one
               const [section] = layoutOfBoard(socialOf(ed).get()).sections
               if (section && isBoardShown(ed)) moveCameraTo(ed, viewWithHeading(section.grids[0]!.frame))

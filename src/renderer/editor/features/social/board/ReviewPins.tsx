@@ -16,8 +16,8 @@ import { canFixProblem, layerOfProblem, problemText, problemTitle } from '../../
 import { hasAgentsPanel } from '../../../social/menu.ts'
 import { ignoreProblems } from '../../../social/posts.ts'
 import { newStepWriter } from '../../../social/records.ts'
-import { box, useCanvasBoxes } from './canvas-boxes.ts'
-import { useThrough } from './through.ts'
+import { boxAttribute, usePositionedElements } from './canvas-boxes.ts'
+import { usePassToCanvas } from './through.ts'
 
 /** Distance in px that the pointer may move during a click. */
 const CLICK_TOLERANCE_PX = 4
@@ -26,7 +26,7 @@ const CLICK_TOLERANCE_PX = 4
  * On a board, shows a badge on each post for opening it. While a single post is open, shows a pin for each problem that
  * was found in it.
  */
-export function ReviewPins() {
+export function BadgesOrPins() {
   const ed = useEditor()
   const focus = usePostShownAlone()
   const { posts } = useSocialBoard()
@@ -49,7 +49,7 @@ function PostBadges({ rows }: { rows: readonly BoardPost[] }) {
   const ed = useEditor()
   const layer = useRef<HTMLDivElement>(null)
   const { refs } = useEngineSelection(ed.store)
-  useCanvasBoxes(ed, layer, [rows])
+  usePositionedElements(ed, layer, [rows])
   useBadgePointer(ed, layer, rows)
   const selected = new Set(refs)
   const label = t('Open in the asset view')
@@ -73,7 +73,11 @@ interface PostBadgeProps {
 const PostBadge = memo(function PostBadge({ ed, post, label, selected }: PostBadgeProps) {
   const { id, x, y, width, height } = post
   return (
-    <div data-post={id} data-selected={selected ? '' : undefined} {...box({ x, y, w: width, h: height })}>
+    <div
+      data-post={id}
+      data-selected={selected ? '' : undefined}
+      {...boxAttribute({ x, y, w: width, h: height })}
+    >
       <button type="button" aria-label={label} onClick={() => showPostAlone(ed, id)}>
         <Icon name="24.mode.design" />
       </button>
@@ -213,7 +217,7 @@ function ProblemPins({ rows }: { rows: readonly BoardPost[] }) {
   const t = useT()
   const ed = useEditor()
   const layer = useRef<HTMLDivElement>(null)
-  const through = useThrough(ed)
+  const through = usePassToCanvas(ed)
   const [card, setCard] = useState<OpenProblemCard | null>(null)
   useCameraPlacement(ed, layer, rows, positionPins)
   const press = (post: string, problem: string, anchor: HTMLElement) => {

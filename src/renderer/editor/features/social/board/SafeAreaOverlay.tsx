@@ -3,8 +3,8 @@ import { appColor, useTheme } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { type BoardPost, useSocialBoard } from '../../../social/board.ts'
 import { usePostShownAlone } from '../../../social/camera.ts'
-import { SAFE_COLORS, safeAreaLook } from '../toolbar/safe-area-look.ts'
-import { bandsOf, useBandTones } from './tones.ts'
+import { SAFE_COLORS, safeAreaAppearance } from '../toolbar/safe-area-look.ts'
+import { safeAreaBandsOf, useBandTones } from './tones.ts'
 
 const NONE: readonly BoardPost[] = []
 
@@ -16,7 +16,7 @@ export function SafeAreaOverlay() {
   const { posts } = useSocialBoard()
   const focus = usePostShownAlone()
   const shown = useUi((ui) => ui.socialSafeAreas !== false)
-  const { opacity, color } = safeAreaLook({ safeAreaLook: useUi((ui) => ui.safeAreaLook) })
+  const { opacity, color } = safeAreaAppearance({ safeAreaLook: useUi((ui) => ui.safeAreaLook) })
   const theme = useTheme().resolved
   const rows = useMemo(
     () => (shown ? (focus ? posts.filter(({ id }) => id === focus) : posts) : NONE),
@@ -34,7 +34,7 @@ export function SafeAreaOverlay() {
         const tone = isAuto ? (tones.get(row.id) ?? 'red') : color
         const { token } = SAFE_COLORS.find(({ id }) => id === tone) ?? SAFE_COLORS[0]
         const hex = appColor[token][theme === 'dark' ? 1 : 0]
-        return { id: row.id, insets: bandsOf(row), color: `${hex}${alpha}` }
+        return { id: row.id, insets: safeAreaBandsOf(row), color: `${hex}${alpha}` }
       }),
     )
   }, [ed, rows, tones, isAuto, color, opacity, theme])

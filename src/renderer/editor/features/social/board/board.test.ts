@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { BOARD_ORDER, type BoardItem, layOutBoard } from '../../../../../shared/social/index.ts'
-import { containersOf } from './containers.ts'
-import { bandTone } from './tones.ts'
+import { createContainers } from './containers.ts'
+import { contrastingTone } from './tones.ts'
 
 const BANDS = { top: 10, right: 0, bottom: 0, left: 0 }
 
@@ -21,7 +21,7 @@ test.each([
   ['red and yellow', picture(0.5, [230, 30, 20], [230, 200, 20]), 'green'],
   ['a little red', picture(0.1, [230, 30, 20], [30, 60, 220]), 'red'],
 ])('chooses a colour that stands out from an image that is %s', (_, pixels, tone) =>
-  expect(bandTone(pixels, { width: 10, height: 20 }, BANDS)).toBe(tone),
+  expect(contrastingTone(pixels, { width: 10, height: 20 }, BANDS)).toBe(tone),
 )
 
 test('a container’s gaps and free areas fill all the space around its posts', () => {
@@ -29,7 +29,10 @@ test('a container’s gaps and free areas fill all the space around its posts', 
     { id: '1:1', formatId: 'brand:b:own', x: 0, y: 0, width: 100, height: 200 },
     { id: '1:2', formatId: 'brand:b:own', x: 200, y: 0, width: 70, height: 150 },
   ]
-  const [own] = containersOf(layOutBoard(posts, BOARD_ORDER), new Map(posts.map((post) => [post.id, post])))
+  const [own] = createContainers(
+    layOutBoard(posts, BOARD_ORDER),
+    new Map(posts.map((post) => [post.id, post])),
+  )
   expect(own).toMatchObject({ name: 'Other sizes', ids: ['1:1', '1:2'] })
   // two gaps between the three columns, and none between rows
   expect(own!.ring.map(({ w }) => w)).toEqual([80, 80])

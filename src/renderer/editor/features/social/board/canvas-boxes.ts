@@ -25,7 +25,7 @@ export interface CanvasBox {
  * Returns an attribute with the element's position, which `useCanvasBoxes` reads. Elements can then follow the view
  * without being rendered again.
  */
-export const box = (place: CanvasBox) => ({ 'data-box': JSON.stringify(place) })
+export const boxAttribute = (place: CanvasBox) => ({ 'data-box': JSON.stringify(place) })
 
 type Camera = EditorController['store']['camera']
 
@@ -78,7 +78,7 @@ function positionElements({ store }: EditorController, layer: HTMLElement) {
  * Positions the elements in a layer over the canvas that have the attribute of `box`. This is repeated when the camera
  * moves and when `deps` change.
  */
-export function useCanvasBoxes(
+export function usePositionedElements(
   ed: EditorController,
   layer: RefObject<HTMLElement | null>,
   deps: readonly unknown[],

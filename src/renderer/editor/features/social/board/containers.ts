@@ -25,7 +25,7 @@ export interface BoardContainer {
 const TOLERANCE = 0.5
 
 /** Returns the containers of a board. `posts` contains the size of each post, by its id. */
-export function containersOf(
+export function createContainers(
   { sections, places }: BoardLayout,
   posts: ReadonlyMap<string, Pick<Box, 'width' | 'height'>>,
 ): BoardContainer[] {

@@ -19,7 +19,8 @@ const MAX_SHARE = 0.15
 
 export type Tone = (typeof SAFE_COLORS)[number]['id']
 
-export const bandsOf = ({ data, size }: BoardPost): Insets => safeAreaOf(data.formatId, size.x, size.y).insets
+export const safeAreaBandsOf = ({ data, size }: BoardPost): Insets =>
+  safeAreaOf(data.formatId, size.x, size.y).insets
 
 /** Returns the hue of a colour in degrees, where red is 0. Null for greys and very dark colours. */
 function hueOf(r: number, g: number, b: number): number | null {
@@ -38,7 +39,7 @@ const isInHueRange = (hue: number, [from, to]: readonly [number, number]) =>
  * Returns a colour for marking the bands at a post's edges. It is the first colour that hardly occurs there in the
  * post's image, so that the marks stand out.
  */
-export function bandTone(
+export function contrastingTone(
   { pixels, width, height }: Pick<EnginePixels, 'width' | 'height'> & { pixels: ArrayLike<number> },
   size: { width: number; height: number },
   bands: Insets,
@@ -67,7 +68,9 @@ export function bandTone(
 const measureTone = ({ engine }: EditorController, post: BoardPost): Tone => {
   try {
     const picture = engine.renderNodeThumbnailPixels({ node: post.id, maxSize: SAMPLE_SIDE_PX })
-    return picture ? bandTone(picture, { width: post.size.x, height: post.size.y }, bandsOf(post)) : 'red'
+    return picture
+      ? contrastingTone(picture, { width: post.size.x, height: post.size.y }, safeAreaBandsOf(post))
+      : 'red'
   } catch {
     return 'red'
   }

@@ -21,7 +21,7 @@ import {
 import { type ExportProgress, exportAndSavePosts, type PostExportResult } from '../../../social/export/run.ts'
 import { secLabel } from '../../../social/export/words.ts'
 import { readPost } from '../../../social/records.ts'
-import { PostThumb } from '../alone/SocialFocus.tsx'
+import { PostThumbnail } from '../alone/SocialFocus.tsx'
 import './export.css'
 
 /** Describes a planned file in one line: its size, format, quality and maximum file size. */
@@ -192,7 +192,7 @@ function PlanRow({ plan, disabled, onPreset, onChange }: PlanRowProps) {
   }
   return (
     <li>
-      <PostThumb post={plan.post} asPlaced={plan.still !== undefined} />
+      <PostThumbnail post={plan.post} asPlaced={plan.still !== undefined} />
       <div className="social-export-what">
         <strong>{plan.name}</strong>
         <small>{describePlan(plan)}</small>
@@ -277,7 +277,7 @@ function ExportResults({ result, onClose }: { result: PostExportResult; onClose:
       <ul className="social-export">
         {result.posts.map(({ post, name, file, warnings, error }) => (
           <li key={post}>
-            <PostThumb post={post} />
+            <PostThumbnail post={post} />
             <div className="social-export-what">
               <strong>{name}</strong>
               <small>{file ?? t('Not exported')}</small>

@@ -4,8 +4,8 @@ import { useEditor } from '../../../controller/hooks.ts'
 import type { BoardPost } from '../../../social/board.ts'
 import { newStepWriter } from '../../../social/records.ts'
 import { applyBrandInStep, setProductOfPosts } from '../../../social/templates/fill.ts'
-import { commitPost, commitPosts } from './commit.ts'
-import { Field } from './fields.tsx'
+import { setPostsWhenPossible, writeWhenPossible } from './commit.ts'
+import { LabelledField } from './fields.tsx'
 
 const NO_CHOICE = ''
 
@@ -25,9 +25,9 @@ export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; 
   const tell = (error: unknown) => showToast({ kind: 'error', message: errorText(error) })
   const applyBrand = (id: string) => {
     const next = brands?.find((each) => each.id === id)
-    if (!next) return commitPost(ed, ids, { brandId: null, productIds: [] })
+    if (!next) return setPostsWhenPossible(ed, ids, { brandId: null, productIds: [] })
     try {
-      commitPosts(ed, () => newStepWriter(ed)('Edit post', () => applyBrandInStep(ed, ids, next)))
+      writeWhenPossible(ed, () => newStepWriter(ed)('Edit post', () => applyBrandInStep(ed, ids, next)))
     } catch (error) {
       tell(error)
     }
@@ -39,7 +39,7 @@ export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; 
   ]
   return (
     <div className="social-pair">
-      <Field label={t('Brand')}>
+      <LabelledField label={t('Brand')}>
         <Select
           label={t('Brand')}
           disabled={disabled}
@@ -48,8 +48,8 @@ export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; 
           options={options(brands ?? [], t('No brand'))}
           onChange={applyBrand}
         />
-      </Field>
-      <Field label={t('Product')}>
+      </LabelledField>
+      <LabelledField label={t('Product')}>
         <Select
           label={t('Product')}
           disabled={disabled || !brand?.products.length}
@@ -62,7 +62,7 @@ export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; 
             ).catch(tell)
           }}
         />
-      </Field>
+      </LabelledField>
     </div>
   )
 }

@@ -37,8 +37,15 @@ import { formatMenuItems, moveToNewCampaign } from '../../../social/menu.ts'
 import { changePostFormat, setCampaign, updatePostData } from '../../../social/posts.ts'
 import { newSocialId, newStepWriter } from '../../../social/records.ts'
 import { BrandFields } from './BrandFields.tsx'
-import { commitPost, commitPosts, useLeaving } from './commit.ts'
-import { Caption, CommitArea, DateTimeInput, Field, Hashtags, Problems } from './fields.tsx'
+import { setPostsWhenPossible, useCommitOnUnmount, writeWhenPossible } from './commit.ts'
+import {
+  CaptionField,
+  CommittedTextArea,
+  DateTimeInput,
+  HashtagsField,
+  LabelledField,
+  ProblemList,
+} from './fields.tsx'
 
 /**
  * Fields for the selected posts. If the selected layer is a template's slot, which is a layer meant to be filled with a
@@ -86,7 +93,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
   const altText = commonValue(posts, (data) => data.altText)
   const scheduledAt = commonValue(posts, (data) => data.scheduledAt)
   const publishedAt = commonValue(posts, (data) => data.publishedAt)
-  const set = (patch: Partial<PostData>) => commitPost(ed, ids, patch)
+  const set = (patch: Partial<PostData>) => setPostsWhenPossible(ed, ids, patch)
   const resize = (id: string) => {
     try {
       changePostFormat(ed, newStepWriter(ed), ids, id)
@@ -97,7 +104,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
   // If several posts are selected, only the hashtags that all of them have can be edited. The others are kept.
   const shared = first.data.hashtags.filter((tag) => posts.every(({ data }) => data.hashtags.includes(tag)))
   const setHashtags = (next: readonly string[]) =>
-    commitPosts(ed, () => {
+    writeWhenPossible(ed, () => {
       const writer = newStepWriter(ed)
       writer('Edit post', () => {
         for (const { id, data } of posts) {
@@ -111,7 +118,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
   const campaignId = commonValue(posts, (data) => data.campaignId)
   const campaign = board.campaigns.find(({ id }) => id === campaignId)
   const moveTo = (id: string) => {
-    if (id === NEW_CAMPAIGN) commitPosts(ed, () => void moveToNewCampaign(ed, ids, ed.store.page))
+    if (id === NEW_CAMPAIGN) writeWhenPossible(ed, () => void moveToNewCampaign(ed, ids, ed.store.page))
     else set({ campaignId: id || null })
   }
   return (
@@ -119,7 +126,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
       title={posts.length > 1 ? tp(posts.length, '{n} post selected', '{n} posts selected') : t('Post')}
       className="social-post"
     >
-      <Field label={t('Format')}>
+      <LabelledField label={t('Format')}>
         <MenuButton
           label={t('Format')}
           className="ds-field social-format"
@@ -130,8 +137,8 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
           <span>{typeof formatId === 'string' ? formatLabel(formatId) : t('Mixed')}</span>
           <Icon name="16.chevron.down" />
         </MenuButton>
-      </Field>
-      <Caption
+      </LabelledField>
+      <CaptionField
         post={{ caption: typeof caption === 'string' ? caption : '', hashtags: first.data.hashtags }}
         format={format}
         disabled={disabled}
@@ -139,9 +146,9 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
         inPauses={posts.length === 1}
         onCommit={(text) => set({ caption: text })}
       />
-      <Hashtags hashtags={shared} format={format} disabled={disabled} onChange={setHashtags} />
+      <HashtagsField hashtags={shared} format={format} disabled={disabled} onChange={setHashtags} />
       <div className="social-pair">
-        <Field label={t('Status')}>
+        <LabelledField label={t('Status')}>
           <Select
             label={t('Status')}
             disabled={disabled}
@@ -149,8 +156,8 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
             options={POST_STATUSES.map((value) => ({ value, label: t(STATUS_LABEL[value]) }))}
             onChange={(status) => set({ status: status as PostData['status'] })}
           />
-        </Field>
-        <Field label={t('Campaign')}>
+        </LabelledField>
+        <LabelledField label={t('Campaign')}>
           <Select
             label={t('Campaign')}
             disabled={disabled}
@@ -168,30 +175,30 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
             ]}
             onChange={moveTo}
           />
-        </Field>
+        </LabelledField>
       </div>
       {campaign && (
         <CampaignName key={campaign.id} page={board.page} campaign={campaign} disabled={disabled} />
       )}
       <BrandFields posts={posts} disabled={disabled} />
-      <Field label={t('Scheduled for')}>
+      <LabelledField label={t('Scheduled for')}>
         <DateTimeInput
           label={t('Scheduled for')}
           value={typeof scheduledAt === 'number' ? scheduledAt : null}
           disabled={disabled}
           onCommit={(ms) => set({ scheduledAt: ms })}
         />
-      </Field>
-      <Field label={t('Published at')}>
+      </LabelledField>
+      <LabelledField label={t('Published at')}>
         <DateTimeInput
           label={t('Published at')}
           value={typeof publishedAt === 'number' ? publishedAt : null}
           disabled={disabled}
           onCommit={(ms) => set({ publishedAt: ms })}
         />
-      </Field>
-      <Field label={t('Alternative text')}>
-        <CommitArea
+      </LabelledField>
+      <LabelledField label={t('Alternative text')}>
+        <CommittedTextArea
           label={t('Alternative text')}
           value={typeof altText === 'string' ? altText : ''}
           rows={2}
@@ -200,11 +207,13 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
           inPauses={posts.length === 1}
           onCommit={(text) => set({ altText: text })}
         />
-      </Field>
+      </LabelledField>
       {posts.length > 1 && format?.items && (
         <CarouselSwitch board={board} posts={posts} disabled={disabled} />
       )}
-      {posts.length === 1 && first.data.problems.length > 0 && <Problems post={first} disabled={disabled} />}
+      {posts.length === 1 && first.data.problems.length > 0 && (
+        <ProblemList post={first} disabled={disabled} />
+      )}
     </PanelSection>
   )
 }
@@ -222,11 +231,11 @@ function CampaignName({ page, campaign, disabled }: CampaignNameProps) {
   const rename = (text: string) => {
     const name = text.trim()
     if (name !== campaign.name)
-      commitPosts(ed, () => setCampaign(ed, newStepWriter(ed), page, { ...campaign, name }))
+      writeWhenPossible(ed, () => setCampaign(ed, newStepWriter(ed), page, { ...campaign, name }))
   }
-  const typed = useLeaving(rename)
+  const typed = useCommitOnUnmount(rename)
   return (
-    <Field label={t('Campaign name')}>
+    <LabelledField label={t('Campaign name')}>
       <TextInput
         label={t('Campaign name')}
         placeholder={t('Untitled campaign')}
@@ -240,7 +249,7 @@ function CampaignName({ page, campaign, disabled }: CampaignNameProps) {
           typed.current = null
         }}
       />
-    </Field>
+    </LabelledField>
   )
 }
 
@@ -263,7 +272,7 @@ function CarouselSwitch({
   const group = first.data.group?.id
   const isOne = group !== undefined && posts.every(({ data }) => data.group?.id === group)
   const change = (on: boolean) =>
-    commitPosts(ed, () => {
+    writeWhenPossible(ed, () => {
       const writer = newStepWriter(ed)
       const id = newSocialId()
       const order = postsInOrder(board)

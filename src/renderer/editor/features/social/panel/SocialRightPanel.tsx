@@ -9,7 +9,7 @@ import { postWithSelection, selectedPosts, socialOf } from '../../../social/boar
 import { canExport, hasAgentsPanel, openExportDialog, startMessageAboutPosts } from '../../../social/menu.ts'
 import { RightHeader } from '../../header/RightHeader.tsx'
 import { ZoomMenu } from '../../header/ZoomMenu.tsx'
-import { SocialPreview } from '../preview/SocialPreview.tsx'
+import { PhonePreview } from '../preview/SocialPreview.tsx'
 import { BoardPanel } from './BoardPanel.tsx'
 import { PostSection } from './PostSection.tsx'
 import './panel.css'
@@ -94,7 +94,7 @@ export function SocialRightPanel() {
       </div>
       {phone ? (
         <div className="social-phone" role="tabpanel" id="right-panel-prototype" aria-label={t('Prototype')}>
-          <SocialPreview />
+          <PhonePreview />
         </div>
       ) : (
         <ScrollArea

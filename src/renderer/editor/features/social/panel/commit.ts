@@ -8,7 +8,7 @@ import { newStepWriter } from '../../../social/records.ts'
  * Writes changes to posts. While the user is dragging something, writing isn't possible, so the changes are written
  * right afterwards. Nothing that was typed gets lost.
  */
-export function commitPosts(ed: EditorController, write: () => void): void {
+export function writeWhenPossible(ed: EditorController, write: () => void): void {
   try {
     write()
   } catch (error) {
@@ -17,14 +17,17 @@ export function commitPosts(ed: EditorController, write: () => void): void {
   }
 }
 
-export const commitPost = (ed: EditorController, ids: readonly string[], patch: Partial<PostData>): void =>
-  commitPosts(ed, () => updatePostData(ed, newStepWriter(ed), ids, patch))
+export const setPostsWhenPossible = (
+  ed: EditorController,
+  ids: readonly string[],
+  patch: Partial<PostData>,
+): void => writeWhenPossible(ed, () => updatePostData(ed, newStepWriter(ed), ids, patch))
 
 /**
  * Returns a ref for text that was typed but not committed yet. If the user selects another post while typing, the field
  * disappears before it loses the focus. The text in the ref is then committed to the post for which it was typed.
  */
-export function useLeaving(commit: (text: string) => void) {
+export function useCommitOnUnmount(commit: (text: string) => void) {
   const typed = useRef<string | null>(null)
   const latest = useRef(commit)
   latest.current = commit

@@ -9,7 +9,7 @@ import { hasAgentsPanel } from '../../../social/menu.ts'
 import { ignoreProblems } from '../../../social/posts.ts'
 import { newStepWriter } from '../../../social/records.ts'
 import { fixOrAsk } from '../board/ReviewPins.tsx'
-import { useLeaving } from './commit.ts'
+import { useCommitOnUnmount } from './commit.ts'
 
 const formatNumber = (value: number) => value.toLocaleString(intlLocale())
 const stopKeyEvent = (event: KeyboardEvent) => event.stopPropagation()
@@ -55,7 +55,7 @@ export function DateTimeInput({ label, value, disabled, onCommit }: DateTimeInpu
     if (!text) onCommit(null)
     else if (Number.isFinite(ms)) onCommit(ms)
   }
-  const typed = useLeaving(commit)
+  const typed = useCommitOnUnmount(commit)
   const leave = (input: HTMLInputElement) => {
     const text = typed.current
     typed.current = null
@@ -110,11 +110,11 @@ interface CommitAreaProps {
 const PAUSE_MS = 1500
 
 /** A text area that commits when it loses the focus. Escape restores the previous text. */
-export function CommitArea(props: CommitAreaProps) {
+export function CommittedTextArea(props: CommitAreaProps) {
   const { label, value, rows, disabled, placeholder, inPauses, onCommit, onDraft = () => {} } = props
   const [draft, setDraft] = useState<string | null>(null)
   const commit = (text: string) => text !== value && onCommit(text)
-  const typed = useLeaving(commit)
+  const typed = useCommitOnUnmount(commit)
   /** Set if text was committed during a pause: the text before the user started to type, and the committed one. */
   const paused = useRef<{ before: string; after: string } | null>(null)
   useEffect(() => {
@@ -178,7 +178,7 @@ interface CaptionProps {
   onCommit: (caption: string) => void
 }
 
-export function Caption({ post, format, disabled, placeholder, inPauses, onCommit }: CaptionProps) {
+export function CaptionField({ post, format, disabled, placeholder, inPauses, onCommit }: CaptionProps) {
   const t = useT()
   const [draft, setDraft] = useState<string | null>(null)
   const text = draft ?? post.caption
@@ -191,7 +191,7 @@ export function Caption({ post, format, disabled, placeholder, inPauses, onCommi
         counter={max > 0 ? `${formatNumber(count)} / ${formatNumber(max)}` : formatNumber(count)}
         over={over}
       />
-      <CommitArea
+      <CommittedTextArea
         label={t('Caption')}
         value={post.caption}
         rows={4}
@@ -227,14 +227,14 @@ interface HashtagsProps {
   onChange: (hashtags: string[]) => void
 }
 
-export function Hashtags({ hashtags, format, disabled, onChange }: HashtagsProps) {
+export function HashtagsField({ hashtags, format, disabled, onChange }: HashtagsProps) {
   const t = useT()
   const [text, setText] = useState('')
   const add = (given: string) => {
     const tag = given.replace(/^[#\s]+/, '').trim()
     if (tag) onChange([...hashtags, tag])
   }
-  const typed = useLeaving(add)
+  const typed = useCommitOnUnmount(add)
   const edit = (next: string) => {
     typed.current = next || null
     setText(next)
@@ -303,7 +303,7 @@ export function Hashtags({ hashtags, format, disabled, onChange }: HashtagsProps
 
 // ---------------------------------------------------------------- problems
 
-export function Problems({ post, disabled }: { post: BoardPost; disabled: boolean }) {
+export function ProblemList({ post, disabled }: { post: BoardPost; disabled: boolean }) {
   const t = useT()
   const ed = useEditor()
   const { problems } = post.data
@@ -334,7 +334,7 @@ export function Problems({ post, disabled }: { post: BoardPost; disabled: boolea
 }
 
 /** A label above a control. */
-export const Field = ({
+export const LabelledField = ({
   label,
   children,
   className,

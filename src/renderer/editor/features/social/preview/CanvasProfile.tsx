@@ -5,8 +5,8 @@ import { useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { isBoardShown, layoutOfBoard, useSocialBoard } from '../../../social/board.ts'
 import { pickBrandAvatar, saveBrandProfile, useBrandProfile } from '../../../social/profile.ts'
-import { box, useCanvasBoxes } from '../board/canvas-boxes.ts'
-import { useThrough } from '../board/through.ts'
+import { boxAttribute, usePositionedElements } from '../board/canvas-boxes.ts'
+import { usePassToCanvas } from '../board/through.ts'
 import { AvatarPicture, EditableField } from './parts.tsx'
 import './preview.css'
 
@@ -14,7 +14,7 @@ import './preview.css'
  * The profile of the board's brand, with its picture, name and description. It's shown on the canvas above the first
  * posts.
  */
-export function CanvasProfile() {
+export function BoardProfile() {
   const ed = useEditor()
   const alone = useUi((ui) => ui.socialView === 'asset')
   const { posts } = useSocialBoard()
@@ -29,11 +29,11 @@ function ProfileCard() {
   const ed = useEditor()
   const board = useSocialBoard()
   const who = useBrandProfile()
-  const through = useThrough(ed)
+  const through = usePassToCanvas(ed)
   const writes = !useUi((ui) => ui.viewOnly === true)
   const layer = useRef<HTMLDivElement>(null)
   const frame = layoutOfBoard(board).sections[0]?.grids[0]?.frame
-  useCanvasBoxes(ed, layer, [frame?.x, frame?.y])
+  usePositionedElements(ed, layer, [frame?.x, frame?.y])
   useEffect(() => {
     const card = layer.current?.firstElementChild as HTMLElement | null | undefined
     if (!card) return
@@ -50,7 +50,7 @@ function ProfileCard() {
   if (!frame) return null
   return (
     <div ref={layer} className="social-containers">
-      <div className="canvas-profile" {...box({ x: frame.x, y: frame.y, above: DISTANCE_PX })}>
+      <div className="canvas-profile" {...boxAttribute({ x: frame.x, y: frame.y, above: DISTANCE_PX })}>
         <button
           type="button"
           aria-label={t('Choose the profile picture')}

@@ -13,9 +13,9 @@ import {
   saveBrandProfile,
   useBrandProfile,
 } from '../../../social/profile.ts'
-import { commitPost } from '../panel/commit.ts'
-import { makePost } from '../toolbar/new-post.ts'
-import { AvatarPicture, DateBadge, EditableField, NodeImage } from './parts.tsx'
+import { setPostsWhenPossible } from '../panel/commit.ts'
+import { createPost } from '../toolbar/new-post.ts'
+import { AvatarPicture, DateBadge, EditableField, PostImage } from './parts.tsx'
 import './preview.css'
 
 declare module '../../../controller/ui-state.ts' {
@@ -37,7 +37,7 @@ const [NARROWEST, WIDEST] = [320, 437]
  * Shows the brand's account as it would appear on a phone. Posts and stories can be opened there as in a platform's
  * app.
  */
-export function SocialPreview() {
+export function PhonePreview() {
   const ed = useEditor()
   const board = useSocialBoard()
   const who = useBrandProfile()
@@ -150,7 +150,7 @@ function ProfileScreen({ profile: { feed, rings, approved }, count, who, onPost,
             <li key={ring.id}>
               <button type="button" onClick={() => onRing(ring.id)}>
                 <span>
-                  <NodeImage id={ring.stories[0]!.id} size={112} />
+                  <PostImage id={ring.stories[0]!.id} size={112} />
                 </span>
                 {ring.name || t('Untitled campaign')}
               </button>
@@ -158,7 +158,7 @@ function ProfileScreen({ profile: { feed, rings, approved }, count, who, onPost,
           ))}
           {writes && (
             <li>
-              <button type="button" onClick={() => makePost(ed, 'instagram.story', { zoom: false })}>
+              <button type="button" onClick={() => createPost(ed, 'instagram.story', { zoom: false })}>
                 <span data-new="">
                   <Icon name="24.plus" />
                 </span>
@@ -171,7 +171,7 @@ function ProfileScreen({ profile: { feed, rings, approved }, count, who, onPost,
           {feed.map(({ id, name }) => (
             <li key={id}>
               <button type="button" aria-label={name} onClick={() => onPost(id)}>
-                <NodeImage id={id} size={180} />
+                <PostImage id={id} size={180} />
               </button>
             </li>
           ))}
@@ -181,7 +181,7 @@ function ProfileScreen({ profile: { feed, rings, approved }, count, who, onPost,
                 type="button"
                 aria-label={t('New post')}
                 data-new=""
-                onClick={() => makePost(ed, 'instagram.post', { zoom: false })}
+                onClick={() => createPost(ed, 'instagram.post', { zoom: false })}
               >
                 <Icon name="24.plus" />
               </button>
@@ -209,7 +209,7 @@ function PostScreen({ post, who, onBack }: { post: BoardPost; who: BrandProfile;
           <DateBadge post={post} />
         </div>
         <div className="phone-media" style={{ aspectRatio: `1 / ${ratio}` }}>
-          <NodeImage id={post.id} size={WIDEST * Math.max(1, ratio)} />
+          <PostImage id={post.id} size={WIDEST * Math.max(1, ratio)} />
         </div>
         <PostCaption key={post.id} post={post} handle={who.handle} />
       </div>
@@ -238,7 +238,7 @@ function PostCaption({ post, handle }: { post: BoardPost; handle: string }) {
         label={t('Caption')}
         value={caption}
         placeholder={t('Double-click to write a caption')}
-        onCommit={(text) => commitPost(ed, [post.id], { caption: text })}
+        onCommit={(text) => setPostsWhenPossible(ed, [post.id], { caption: text })}
       />
       {hashtags.length > 0 && <p>{hashtags.map((tag) => `#${tag}`).join(' ')}</p>}
       {(caption.trim() || hashtags.length > 0) && (
@@ -272,7 +272,7 @@ function StoryScreen({ ring, index, who, onIndex }: StoryProps) {
   const story = ring.stories[index]!
   return (
     <div className="phone-story">
-      <NodeImage id={story.id} size={780} />
+      <PostImage id={story.id} size={780} />
       <button
         type="button"
         className="phone-next"

@@ -8,7 +8,7 @@ import type { BoardPost } from '../../../social/board.ts'
 import { type BrandProfile, postDate } from '../../../social/profile.ts'
 
 /** An image of a post, which is always up to date. `size` is the length of its longer side in px. */
-export function NodeImage({ id, size }: { id: string; size: number }) {
+export function PostImage({ id, size }: { id: string; size: number }) {
   const ed = useEditor()
   const [canvas, setCanvas] = useState<HTMLCanvasElement | null>(null)
   useAssetThumbnail(ed, canvas, id, Math.round(size * Math.min(2, devicePixelRatio || 1)))

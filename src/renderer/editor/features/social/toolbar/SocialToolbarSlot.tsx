@@ -3,8 +3,8 @@ import { ContextMenu, Icon, MenuButton, ToolButton, useT } from '../../../../des
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { componentOfSlot } from '../../../registry.ts'
 import { boardBrand } from '../../../social/board-brand.ts'
-import { newPostEntries, pickNewPost } from './new-post.ts'
-import { pickSafeAreaLook, safeAreaEntries, toggleSafeAreas } from './safe-area-look.ts'
+import { newPostEntries, runNewPostEntry } from './new-post.ts'
+import { runSafeAreaEntry, safeAreaEntries, toggleSafeAreas } from './safe-area-look.ts'
 
 declare module '../../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -25,7 +25,7 @@ export function NewPostButton({ placement }: { placement: 'top' | 'bottom' }) {
       placement={placement}
       disabled={viewOnly}
       entries={() => newPostEntries(boardBrand(ed))}
-      onSelect={(id) => pickNewPost(ed, id)}
+      onSelect={(id) => runNewPostEntry(ed, id)}
     >
       <Icon name="24.plus" />
     </MenuButton>
@@ -33,7 +33,7 @@ export function NewPostButton({ placement }: { placement: 'top' | 'bottom' }) {
 }
 
 /** Buttons for social media posts in the toolbar, which is at the bottom of the canvas. */
-export function SocialToolbarSlot() {
+export function SocialToolbarButtons() {
   const t = useT()
   const ed = useEditor()
   const shown = useUi((ui) => ui.socialSafeAreas !== false)
@@ -76,7 +76,7 @@ export function SocialToolbarSlot() {
           above
           label={t('Safe areas')}
           entries={safeAreaEntries(ed)}
-          onSelect={(id) => pickSafeAreaLook(ed, id)}
+          onSelect={(id) => runSafeAreaEntry(ed, id)}
           onClose={() => setAt(null)}
         />
       )}

@@ -38,7 +38,7 @@ interface MakeOptions {
  * Creates a post and selects it. Errors are shown in a toast. If `behind` is a slide of a carousel, the new post
  * becomes the next slide.
  */
-export function makePost(
+export function createPost(
   ed: EditorController,
   formatId: string,
   { campaignId = null, behind, zoom = true }: MakeOptions = {},
@@ -62,6 +62,6 @@ export function makePost(
   }
 }
 
-export function pickNewPost(ed: EditorController, id: string, campaignId: string | null = null): void {
-  if (id.startsWith(FORMAT_PREFIX)) makePost(ed, id.slice(FORMAT_PREFIX.length), { campaignId })
+export function runNewPostEntry(ed: EditorController, id: string, campaignId: string | null = null): void {
+  if (id.startsWith(FORMAT_PREFIX)) createPost(ed, id.slice(FORMAT_PREFIX.length), { campaignId })
 }

@@ -33,7 +33,7 @@ export const SAFE_COLORS = [
 
 const DEFAULT_APPEARANCE: SafeAreaLook = { opacity: 0.25, color: 'auto' }
 
-export const safeAreaLook = ({ safeAreaLook: look }: { safeAreaLook?: SafeAreaLook }): SafeAreaLook =>
+export const safeAreaAppearance = ({ safeAreaLook: look }: { safeAreaLook?: SafeAreaLook }): SafeAreaLook =>
   look ?? DEFAULT_APPEARANCE
 
 export const toggleSafeAreas = ({ ui }: EditorController): void =>
@@ -41,8 +41,8 @@ export const toggleSafeAreas = ({ ui }: EditorController): void =>
 
 const [OPACITY, COLOR] = ['opacity:', 'color:']
 
-export function pickSafeAreaLook({ ui }: EditorController, id: string): void {
-  const look = safeAreaLook(ui.get())
+export function runSafeAreaEntry({ ui }: EditorController, id: string): void {
+  const look = safeAreaAppearance(ui.get())
   // show the marks when the user changes their appearance
   const set = (patch: Partial<SafeAreaLook>) =>
     ui.set({ safeAreaLook: { ...look, ...patch }, socialSafeAreas: true })
@@ -51,7 +51,7 @@ export function pickSafeAreaLook({ ui }: EditorController, id: string): void {
 }
 
 export function safeAreaEntries(ed: EditorController): MenuEntry[] {
-  const look = safeAreaLook(ed.ui.get())
+  const look = safeAreaAppearance(ed.ui.get())
   return [
     { header: t('Opacity') },
     ...SAFE_AREA_OPACITIES.map((opacity) => ({
@@ -82,7 +82,7 @@ const isAppearance = (value: unknown): value is SafeAreaLook => {
  * Restores the appearance of the marks when a file is opened, and saves later changes. Returns a function that stops
  * this.
  */
-export function keepSafeAreaLook({ ui, source }: EditorController): () => void {
+export function persistSafeAreaAppearance({ ui, source }: EditorController): () => void {
   const { socialSafeAreas, safeAreaLook: kept } = source.uiState ?? {}
   ui.set({
     ...(typeof socialSafeAreas === 'boolean' && { socialSafeAreas }),

@@ -24,18 +24,18 @@ export const textsArg = (value: unknown): string[] =>
 
 const countText = (ids: readonly string[], one: string, many: string) =>
   `${ids.join(', ')} ${ids.length === 1 ? one : many}`
-export const arentPosts = (ids: readonly string[]): string => countText(ids, "isn't a post", "aren't posts")
+export const notPostsText = (ids: readonly string[]): string => countText(ids, "isn't a post", "aren't posts")
 
-export const layersArg = (env: ToolEnv, args: Args, tool: string): string[] => [
+export const layerIdsArg = (env: ToolEnv, args: Args, tool: string): string[] => [
   ...new Set(layersToWrite(env, args, tool, 'get_board or get_metadata')),
 ]
 
 export function postsArg(env: ToolEnv, args: Args, tool: string): { id: string; data: PostData }[] {
-  const layers = layersArg(env, args, tool).map((id) => ({ id, data: readPost(env.ed, id) }))
+  const layers = layerIdsArg(env, args, tool).map((id) => ({ id, data: readPost(env.ed, id) }))
   const others = layers.filter(({ data }) => !data).map(({ id }) => id)
   if (others.length > 0)
     rejectCall(
-      `${tool}: ${arentPosts(others)} (get_board lists the posts; set_post {formatId} makes a frame one).`,
+      `${tool}: ${notPostsText(others)} (get_board lists the posts; set_post {formatId} makes a frame one).`,
     )
   return layers.flatMap(({ id, data }) => (data ? [{ id, data }] : []))
 }
@@ -58,7 +58,7 @@ export const campaignArg = (env: ToolEnv, page: string, id: string, why: string)
   readCampaigns(env.ed, page).find((each) => each.id === id) ?? rejectCall(why)
 
 /** Describes a post's slots for agents. A slot is a layer that is meant to be filled with a text or an image. */
-export const slotViews = ({ ed }: Pick<ToolEnv, 'ed'>, post: string) =>
+export const describeSlots = ({ ed }: Pick<ToolEnv, 'ed'>, post: string) =>
   slotsOf(ed, post).map(({ nodeId, data: { role, property, locked, maxChars }, characters: text }) => ({
     nodeId,
     role,

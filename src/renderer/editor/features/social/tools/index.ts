@@ -1,7 +1,7 @@
 import type { AgentToolFunctions } from '../../../agents/calls/env.ts'
 import { exportPostsTool } from './exporting.ts'
 import { applyTemplateTool, fillSlotsTool, newPostTool, saveTemplateTool } from './making.ts'
-import { getBoard, listFormats, listTemplates } from './reading.ts'
+import { getBoardTool, listFormatsTool, listTemplatesTool } from './reading.ts'
 import { checkPostsTool, resizePostTool, setCampaignTool, setPostTool } from './records.ts'
 
 /**
@@ -9,9 +9,9 @@ import { checkPostsTool, resizePostTool, setCampaignTool, setPostTool } from './
  * the user sees.
  */
 export const tools: AgentToolFunctions = {
-  get_board: getBoard,
-  list_formats: listFormats,
-  list_templates: listTemplates,
+  get_board: getBoardTool,
+  list_formats: listFormatsTool,
+  list_templates: listTemplatesTool,
   new_post: newPostTool,
   apply_template: applyTemplateTool,
   fill_slots: fillSlotsTool,

@@ -26,11 +26,11 @@ import {
   type Args,
   brandArg,
   campaignArg,
+  describeSlots,
   formatArg,
-  layersArg,
+  layerIdsArg,
   nameArg,
   postsArg,
-  slotViews,
 } from './args.ts'
 
 /** Everything that is needed for creating a post from a template. It's loaded before anything is written. */
@@ -119,7 +119,7 @@ export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
       name,
       campaignId,
       size: { width: size?.x ?? format.width, height: size?.y ?? format.height },
-      slots: slotViews(env, nodeId),
+      slots: describeSlots(env, nodeId),
       ...(prepared?.problem && { note: prepared.problem }),
     }),
     touched: [nodeId],
@@ -139,7 +139,7 @@ export async function applyTemplateTool(env: ToolEnv, args: Args): Promise<ToolR
     ids,
   )
   return {
-    ...createTextResult({ posts: made.map((nodeId) => ({ nodeId, slots: slotViews(env, nodeId) })) }),
+    ...createTextResult({ posts: made.map((nodeId) => ({ nodeId, slots: describeSlots(env, nodeId) })) }),
     touched: made,
   }
 }
@@ -187,7 +187,7 @@ export async function fillSlotsTool(env: ToolEnv, args: Args): Promise<ToolResul
 
 export function saveTemplateTool(env: ToolEnv, args: Args): ToolResult {
   const { ed } = env
-  const [nodeId = ''] = layersArg(env, { nodeId: args.nodeId }, 'save_as_template')
+  const [nodeId = ''] = layerIdsArg(env, { nodeId: args.nodeId }, 'save_as_template')
   const name = nameArg(args.name)
   if (!name) rejectCall("save_as_template: the template's name.")
   const slots = Array.isArray(args.slots)

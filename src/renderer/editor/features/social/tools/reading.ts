@@ -29,7 +29,7 @@ const describeProblem = ({ id, kind, detail, fix, box }: PostData['problems'][nu
   fix,
   ...(box && { box }),
 })
-export const problemViews = (problems: PostData['problems']) => problems.map(describeProblem)
+export const describeProblems = (problems: PostData['problems']) => problems.map(describeProblem)
 
 function describePost({ ed }: ToolEnv, brands: readonly Brand[], post: BoardPost) {
   const { id: nodeId, name, data, duplicateOf, animated } = post
@@ -61,7 +61,7 @@ function describePost({ ed }: ToolEnv, brands: readonly Brand[], post: BoardPost
   }
 }
 
-export async function getBoard(env: ToolEnv, args: Args): Promise<ToolResult> {
+export async function getBoardTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const { ed } = env
   const page = normalizeLayerId(args.pageId) || agentPageOf(env) || rejectCall('get_board: no page.')
   if (requireLayer(env, page, []).type !== 'CANVAS')
@@ -86,7 +86,7 @@ export async function getBoard(env: ToolEnv, args: Args): Promise<ToolResult> {
   })
 }
 
-export async function listFormats(_env: ToolEnv, args: Args): Promise<ToolResult> {
+export async function listFormatsTool(_env: ToolEnv, args: Args): Promise<ToolResult> {
   const platform = nameArg(args.platform)
   if (platform && !PLATFORMS.some((each) => each === platform))
     rejectCall(`list_formats: platform is one of ${PLATFORMS.join(', ')}.`)
@@ -116,7 +116,7 @@ export async function listFormats(_env: ToolEnv, args: Args): Promise<ToolResult
   })
 }
 
-export async function listTemplates(env: ToolEnv, args: Args): Promise<ToolResult> {
+export async function listTemplatesTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   await librariesOf(env.ed).refresh()
   const all = allTemplates(env.ed)
   const filter = {

@@ -21,15 +21,15 @@ import { changePostFormat, setCampaign, updatePostData } from '../../../social/p
 import { newSocialId, openStepWriter, readPost, writePost } from '../../../social/records.ts'
 import {
   type Args,
-  arentPosts,
   campaignArg,
   formatArg,
-  layersArg,
+  layerIdsArg,
   nameArg,
+  notPostsText,
   postsArg,
   textsArg,
 } from './args.ts'
-import { problemViews } from './reading.ts'
+import { describeProblems } from './reading.ts'
 
 function postPatchOf(env: ToolEnv, args: Args): Partial<PostData> {
   const patch: Partial<PostData> = {}
@@ -67,13 +67,13 @@ const describeCaption = ({ caption, hashtags: tags, formatId }: PostData) => {
 
 export async function setPostTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const { ed } = env
-  const ids = layersArg(env, args, 'set_post')
+  const ids = layerIdsArg(env, args, 'set_post')
   const formatId = nameArg(args.formatId)
   if (formatId) await formatArg(formatId, 'set_post')
   const fresh = ids.filter((id) => !readPost(ed, id))
   if (fresh.length > 0 && !formatId)
     rejectCall(
-      `set_post: ${arentPosts(fresh)} — pass formatId to make ${fresh.length === 1 ? 'it one' : 'them posts'}.`,
+      `set_post: ${notPostsText(fresh)} — pass formatId to make ${fresh.length === 1 ? 'it one' : 'them posts'}.`,
     )
   const page = agentPageOf(env)
   for (const node of requireLayers(env, fresh, ['parentIndex', 'isStateGroup']))
@@ -164,7 +164,7 @@ export function checkPostsTool(env: ToolEnv, args: Args): ToolResult {
   if (given.length > 0 && named.length === 0)
     rejectCall('check_posts: no nodes given — the ids aren\'t layer ids ("123:456").')
   const others = named.filter((id) => !readPost(ed, id))
-  if (others.length > 0) rejectCall(`check_posts: ${arentPosts(others)}.`)
+  if (others.length > 0) rejectCall(`check_posts: ${notPostsText(others)}.`)
   const ids = named.length > 0 ? named : readBoard(ed, agentPageOf(env)).posts.map(({ id }) => id)
   if (ids.length === 0) return createTextResult({ posts: [], note: 'No posts on this page.' })
   const names = new Map(requireLayers(env, ids, ['name']).map(({ guid, name }) => [guid, name]))
@@ -176,7 +176,7 @@ export function checkPostsTool(env: ToolEnv, args: Args): ToolResult {
     posts: found.map(({ id, problems }) => ({
       nodeId: id,
       name: names.get(id),
-      problems: problemViews(problems),
+      problems: describeProblems(problems),
     })),
     ok: found.every(({ problems }) => problems.length === 0),
   })
