@@ -2,9 +2,9 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
-import { devicePictures, manifestOf, svgOf } from './scripts/device-frames/draw.ts'
+import { createManifest, drawDeviceImages, toSvg } from './scripts/device-frames/draw.ts'
 import { packagePatches } from './scripts/package-patches.ts'
-import { usageIndex } from './scripts/usage-index.ts'
+import { findDesignSystemUsage } from './scripts/usage-index.ts'
 import { DEVICE_IMAGES_FOLDER } from './src/shared/prototype/device-ui/art.ts'
 
 const USAGE_INDEX = 'virtual:usage-index'
@@ -15,7 +15,7 @@ const usages: Plugin = {
   resolveId: (id) => (id === USAGE_INDEX ? `\0${USAGE_INDEX}` : undefined),
   load: (id) =>
     id === `\0${USAGE_INDEX}`
-      ? `export default ${JSON.stringify(usageIndex(import.meta.dirname))}`
+      ? `export default ${JSON.stringify(findDesignSystemUsage(import.meta.dirname))}`
       : undefined,
 }
 
@@ -24,11 +24,11 @@ const deviceFrames: Plugin = {
   name: 'device-frames',
   apply: 'build',
   generateBundle() {
-    const pictures = devicePictures()
+    const pictures = drawDeviceImages()
     const put = (name: string, source: string) =>
       this.emitFile({ type: 'asset', fileName: `${DEVICE_IMAGES_FOLDER}/${name}`, source })
-    for (const picture of pictures) put(picture.file, svgOf(picture))
-    put('manifest.json', JSON.stringify(manifestOf(pictures)))
+    for (const picture of pictures) put(picture.file, toSvg(picture))
+    put('manifest.json', JSON.stringify(createManifest(pictures)))
   },
 }
 

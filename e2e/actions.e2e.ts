@@ -1,12 +1,12 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
 import { imageRowMessage } from '../src/renderer/editor/controller/placing.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
-import { at, draw, hex } from './paints.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor } from './editor.ts'
+import { createLayers, solidPaint, translation } from './paints.ts'
 
 let app: Application
-let editor: EditorHands
+let editor: EditorControls
 beforeAll(async () => {
   app = await startApplication()
   editor = await openEditor(app, 'Actions')
@@ -178,25 +178,25 @@ test('a pencil or brush stroke looks the same while it is drawn and afterwards, 
 
 test('a document converted to Display P3 and back looks the same, and each conversion is one undo step', async () => {
   const { page } = editor
-  await draw(editor, [
+  await createLayers(editor, [
     {
       type: 'ROUNDED_RECTANGLE',
       size: { x: 300, y: 100 },
-      transform: at(320, 120),
-      fillPaints: [hex('#ff2200')],
+      transform: translation(320, 120),
+      fillPaints: [solidPaint('#ff2200')],
     },
     {
       type: 'ROUNDED_RECTANGLE',
       size: { x: 300, y: 100 },
-      transform: at(640, 120),
+      transform: translation(640, 120),
       fillPaints: [
         {
-          ...hex('#000000'),
+          ...solidPaint('#000000'),
           type: 'GRADIENT_LINEAR',
           stops: [
             [0, '#0044ff'],
             [1, '#00cc66'],
-          ].map(([position, color]) => ({ position, color: hex(color as string).color })),
+          ].map(([position, color]) => ({ position, color: solidPaint(color as string).color })),
         } as never,
       ],
     },
@@ -207,7 +207,7 @@ test('a document converted to Display P3 and back looks the same, and each conve
     return canvasChannels(610, 210, 650, 120)
   }
   const before = await colors()
-  const document = await editor.document()
+  const document = await editor.readDocument()
   const changeTo = async (profile: string) => {
     await button('Edit file menu').click()
     await page.getByRole('menuitem', { name: 'Color profile…' }).click()
@@ -216,14 +216,14 @@ test('a document converted to Display P3 and back looks the same, and each conve
   }
   await changeTo('Display P3')
   expect(await step()).toBe('Convert color profile')
-  const wide = await editor.document()
+  const wide = await editor.readDocument()
   expect(JSON.stringify(wide)).not.toBe(JSON.stringify(document))
   expect(compareChannels(before, await colors()).most).toBeLessThan(8)
   await changeTo('sRGB')
   expect(compareChannels(before, await colors()).most).toBeLessThan(3)
   await press('Control+z')
   await press('Control+z')
-  expect(await editor.document()).toEqual(document)
+  expect(await editor.readDocument()).toEqual(document)
 })
 
 test('a photo in an older file gets a placeholder for loading, without an undo step', async () => {
@@ -252,8 +252,8 @@ test('a photo in an older file gets a placeholder for loading, without an undo s
   expect((await paints())[0]).not.toHaveProperty('thumbHash')
   const pasted = await runInEngine((engine) => engine.undoState())
   expect(pasted).not.toEqual(undo)
-  await until('the small copy', async () => (await paints())[0]?.imageThumbnail?.hash)
+  await waitUntil('the small copy', async () => (await paints())[0]?.imageThumbnail?.hash)
   expect((await paints())[0]?.thumbHash?.length).toBeGreaterThan(10)
   expect(await runInEngine((engine) => engine.undoState())).toEqual(pasted)
-  await editor.saved()
+  await editor.waitUntilSaved()
 })

@@ -1,7 +1,7 @@
 import type { AgentCalls } from '../src/shared/agents/calls.ts'
 import type { AgentEvent, TurnEvent } from '../src/shared/agents/turns.ts'
-import { type Application, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { type Application, waitUntil } from './application.ts'
+import { type EditorControls, openEditor } from './editor.ts'
 
 export type Bridge = { agents: AgentCalls }
 interface Heard {
@@ -14,12 +14,12 @@ type Listening = { heard: Heard }
  * Opens a file whose page requests agents' answers as a chat does. The page records the events and questions that it
  * receives.
  */
-export async function openChats(app: Application, name: string): Promise<EditorHands> {
+export async function openFileForChats(app: Application, name: string): Promise<EditorControls> {
   const hands = await openEditor(app, name)
-  await listen(hands)
+  await recordAgentEvents(hands)
   return hands
 }
-export const listen = ({ page }: EditorHands) =>
+export const recordAgentEvents = ({ page }: EditorControls) =>
   page.evaluate(() => {
     const heard: Heard = { events: [], questions: [] }
     ;(window as unknown as Listening).heard = heard
@@ -27,7 +27,7 @@ export const listen = ({ page }: EditorHands) =>
     agents.onEvent((event) => heard.events.push(event))
     agents.onConsent((question) => heard.questions.push(question as never))
   })
-export const ask = ({ page }: EditorHands, prompt: string, more: object = {}) =>
+export const sendMessage = ({ page }: EditorControls, prompt: string, more: object = {}) =>
   page.evaluate(
     async ([words, rest]) => {
       const { agents } = window.quorix as unknown as Bridge
@@ -39,20 +39,20 @@ export const ask = ({ page }: EditorHands, prompt: string, more: object = {}) =>
     },
     [prompt, more] as const,
   )
-export const heard = ({ page }: EditorHands) => page.evaluate(() => (window as unknown as Listening).heard)
-export const eventsOf = async (hands: EditorHands, turnId: string): Promise<AgentEvent[]> =>
+export const heard = ({ page }: EditorControls) => page.evaluate(() => (window as unknown as Listening).heard)
+export const eventsOf = async (hands: EditorControls, turnId: string): Promise<AgentEvent[]> =>
   (await heard(hands)).events.filter((each) => each.turnId === turnId).map(({ event }) => event)
 const isOver = (events: AgentEvent[]) => events.at(-1)?.type === 'done'
-export async function answered(hands: EditorHands, turnId: string): Promise<AgentEvent[]> {
-  await until('the end of the answer', async () => isOver(await eventsOf(hands, turnId)))
+export async function waitForAnswer(hands: EditorControls, turnId: string): Promise<AgentEvent[]> {
+  await waitUntil('the end of the answer', async () => isOver(await eventsOf(hands, turnId)))
   return eventsOf(hands, turnId)
 }
-export const wordsOf = (events: AgentEvent[]) =>
+export const answerTextOf = (events: AgentEvent[]) =>
   events.map((event) => (event.type === 'text' ? event.delta : '')).join('')
 export const errorOf = (events: AgentEvent[]) =>
   events.flatMap((event) => (event.type === 'error' ? [event.message] : [])).join('\n')
 export const callIn =
-  ({ page }: EditorHands) =>
+  ({ page }: EditorControls) =>
   (name: keyof AgentCalls, given?: object): Promise<unknown> =>
     page.evaluate(
       ([member, value]) =>
@@ -62,5 +62,5 @@ export const callIn =
       [name as string, given] as const,
     )
 
-export const stop = ({ page }: EditorHands, turnId: string) =>
+export const stopTurn = ({ page }: EditorControls, turnId: string) =>
   page.evaluate((id) => (window.quorix as unknown as Bridge).agents.stop({ turnId: id }), turnId)

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
-import { type Application, until } from './application.ts'
+import { type Application, waitUntil } from './application.ts'
 
 export interface AgentAnswer {
   content: { type: string; text?: string; data?: string }[]
@@ -17,9 +17,9 @@ export interface OutsideAgent {
   close(): Promise<void>
 }
 
-export async function connectAgent(app: Application, name = 'claude-code'): Promise<OutsideAgent> {
+export async function connectOutsideAgent(app: Application, name = 'claude-code'): Promise<OutsideAgent> {
   const discovery = join(app.userData, 'agents/server.json')
-  const { url, token } = (await until(
+  const { url, token } = (await waitUntil(
     'the agents’ server',
     () => existsSync(discovery) && JSON.parse(readFileSync(discovery, 'utf8')),
   )) as { url: string; token: string }

@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { until } from './application.ts'
+import { waitUntil } from './application.ts'
 
 /** One step of what an agent does to answer a message. The steps run one after another. */
 export type Step =
@@ -34,7 +34,7 @@ export interface Scenario {
  * An entry in the log that the programs write. The entry for the start of a turn has `args`, `input`, `cwd`, `files`,
  * `server` and `env`.
  */
-export type Kept = Record<string, any> & { pid: number; name: string }
+export type LogEntry = Record<string, any> & { pid: number; name: string }
 
 /** Installs stand-in programs with the names of agents in a folder for the application's `PATH`. */
 export class AgentPrograms {
@@ -48,7 +48,7 @@ export class AgentPrograms {
     this.bin = join(folder, 'bin')
     mkdirSync(this.bin, { recursive: true })
     this.env = { MIRELO_TEST_AGENTS: folder }
-    this.play({})
+    this.setScenario({})
   }
 
   install(name: string, where = this.bin): void {
@@ -74,14 +74,14 @@ export class AgentPrograms {
     return { step: { until: name }, open: () => writeFileSync(join(this.#folder, name), '') }
   }
 
-  play(scenario: Scenario): void {
+  setScenario(scenario: Scenario): void {
     const file = join(this.#folder, 'scenario.json')
     // Rename the finished file into place, so that a program that is just starting never reads half of it
     writeFileSync(`${file}.new`, JSON.stringify({ turns: {}, ...scenario }))
     renameSync(`${file}.new`, file)
   }
 
-  kept(): Kept[] {
+  kept(): LogEntry[] {
     const log = join(this.#folder, 'log')
     if (!existsSync(log)) return []
     return (
@@ -94,12 +94,12 @@ export class AgentPrograms {
   }
 
   /** Returns the log entry of the latest start for a message that contains these words. */
-  startOf(words: string): Kept | undefined {
+  findStart(words: string): LogEntry | undefined {
     return this.kept().findLast(({ input }) => input?.includes(words))
   }
 
-  started(words: string): Promise<Kept> {
-    return until(`the agent's start for “${words}”`, () => this.startOf(words))
+  started(words: string): Promise<LogEntry> {
+    return waitUntil(`the agent's start for “${words}”`, () => this.findStart(words))
   }
 }
 

@@ -11,22 +11,22 @@ import type { AgentSettings } from '../src/shared/agents/calls.ts'
 import type { ConnectorView } from '../src/shared/agents/connectors.ts'
 import type { AuthState, ProviderInfo } from '../src/shared/agents/providers.ts'
 import {
-  answered,
-  ask,
+  answerTextOf,
   type Bridge,
   callIn,
   errorOf,
   eventsOf,
   heard,
-  listen,
-  openChats,
-  stop,
-  wordsOf,
+  openFileForChats,
+  recordAgentEvents,
+  sendMessage,
+  stopTurn,
+  waitForAnswer,
 } from './agent-chat.ts'
-import { AgentPrograms, isAlive, type Kept, type Step } from './agent-programs.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { startConnector } from './connector-servers.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { AgentPrograms, isAlive, type LogEntry, type Step } from './agent-programs.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { startToolServer } from './connector-servers.ts'
+import { type EditorControls, openEditor } from './editor.ts'
 
 // Agents answer messages in chats. A stand-in program named `claude` plays the agent, and the page requests answers
 // through its bridge to the main process.
@@ -45,19 +45,19 @@ beforeAll(async () => {
       ...programs.env,
     },
   })
-  await until('the agents’ server', () => existsSync(join(app.userData, 'agents/server.json')))
+  await waitUntil('the agents’ server', () => existsSync(join(app.userData, 'agents/server.json')))
 })
 afterAll(async () => {
   await app?.stop()
   rmSync(home, { recursive: true, force: true })
 })
 
-const chatPage = (name: string) => openChats(app, name)
-let design: EditorHands
+const chatPage = (name: string) => openFileForChats(app, name)
+let design: EditorControls
 let closed: string
 
 /** Calls a tool with the token of an answer that has ended, and returns the response. */
-const callWithExpiredToken = ({ server: { url, headers } }: Kept) =>
+const callWithExpiredToken = ({ server: { url, headers } }: LogEntry) =>
   fetch(url, {
     method: 'POST',
     headers,
@@ -68,7 +68,7 @@ test('an agent reads the selection and streams its answer, and the next message 
   design = await chatPage('Poster')
   // no agent is started before the user sends a message
   expect(programs.kept()).toEqual([])
-  programs.play({
+  programs.setScenario({
     turns: {
       'What is this': [
         {
@@ -83,11 +83,11 @@ test('an agent reads the selection and streams its answer, and the next message 
       'And now': [{ call: 'get_selection' }, { say: 'Still here' }],
     },
   })
-  const { turnId, early } = await ask(design, 'What is this?', { effort: 'low', model: '--bad' })
+  const { turnId, early } = await sendMessage(design, 'What is this?', { effort: 'low', model: '--bad' })
   expect(early).toBe(false)
-  const events = await answered(design, turnId)
+  const events = await waitForAnswer(design, turnId)
   expect(errorOf(events)).toBe('')
-  expect(wordsOf(events)).toBe('İyi gün')
+  expect(answerTextOf(events)).toBe('İyi gün')
   expect(events.map(({ type }) => type)).toEqual([
     ...['status', 'session', 'text', 'tool', 'tool', 'text', 'usage', 'done'],
   ])
@@ -105,8 +105,8 @@ test('an agent reads the selection and streams its answer, and the next message 
 
   const session = events.find((event) => event.type === 'session')!
   const resume = (session as { resume: string }).resume
-  const next = await ask(design, 'And now?', { resume })
-  expect(wordsOf(await answered(design, next.turnId))).toBe('Still here')
+  const next = await sendMessage(design, 'And now?', { resume })
+  expect(answerTextOf(await waitForAnswer(design, next.turnId))).toBe('Still here')
   const second = await programs.started('And now?')
   expect(second.args.slice(-2)).toEqual(['--resume', resume])
   expect(second.server).toEqual(first.server)
@@ -123,11 +123,13 @@ const STUBBORN: Step[] = [
  * Starts an agent that ignores interrupts and waits for the user to answer a question. `all` contains the ids of its
  * processes.
  */
-async function startStubbornAgent(hands: EditorHands, words: string) {
-  programs.play({ turns: { [words]: STUBBORN } })
-  const { turnId } = await ask(hands, words, { chatId: 'stubborn' })
+async function startStubbornAgent(hands: EditorControls, words: string) {
+  programs.setScenario({ turns: { [words]: STUBBORN } })
+  const { turnId } = await sendMessage(hands, words, { chatId: 'stubborn' })
   const { pid } = await programs.started(words)
-  await until('the question', async () => (await heard(hands)).questions.some((one) => one.turnId === turnId))
+  await waitUntil('the question', async () =>
+    (await heard(hands)).questions.some((one) => one.turnId === turnId),
+  )
   const { started, detached } = programs.kept().find((kept) => kept.pid === pid && kept.started)!
   const all: number[] = [pid, started, detached]
   expect(all.map(isAlive)).toEqual([true, true, true])
@@ -135,16 +137,18 @@ async function startStubbornAgent(hands: EditorHands, words: string) {
 }
 /** Waits until the agent's processes have been killed. Without that they would run for minutes. */
 const waitForProcessesToEnd = ({ all }: { all: number[] }) =>
-  until('the end of its programs', () => !all.some(isAlive))
+  waitUntil('the end of its programs', () => !all.some(isAlive))
 
 test('Stop, a reload, closing the tab and quitting each end an agent that ignores interrupts', async () => {
   needs('ps')
   const first = await startStubbornAgent(design, 'Stop me')
-  await stop(design, first.turnId)
+  await stopTurn(design, first.turnId)
   // the token is invalid at once, although the process lives on for a while
-  expect(await callWithExpiredToken(programs.startOf('Stop me')!)).toContain('nothing runs between messages')
+  expect(await callWithExpiredToken(programs.findStart('Stop me')!)).toContain(
+    'nothing runs between messages',
+  )
   await waitForProcessesToEnd(first)
-  expect((await answered(design, first.turnId)).at(-1)).toEqual({ type: 'done', stopped: true })
+  expect((await waitForAnswer(design, first.turnId)).at(-1)).toEqual({ type: 'done', stopped: true })
   expect(programs.kept().findLast(({ call }) => call === 'file_action')?.text).toContain("didn't allow")
 
   // Stopped during the first checks, before any program has started. None may start afterwards
@@ -154,7 +158,7 @@ test('Stop, a reload, closing the tab and quitting each end an agent that ignore
     void agents.stop({ turnId })
     return turnId
   })
-  expect((await answered(design, turnId)).at(-1)).toEqual({ type: 'done', stopped: true })
+  expect((await waitForAnswer(design, turnId)).at(-1)).toEqual({ type: 'done', stopped: true })
 
   const switchAi = (enabled: boolean) =>
     design.page.evaluate((on) => {
@@ -163,7 +167,7 @@ test('Stop, a reload, closing the tab and quitting each end an agent that ignore
     }, enabled)
   const forbidden = await startStubbornAgent(design, 'Forbid me')
   await switchAi(false)
-  expect(errorOf(await answered(design, forbidden.turnId))).toBe('AI is turned off in Settings › AI.')
+  expect(errorOf(await waitForAnswer(design, forbidden.turnId))).toBe('AI is turned off in Settings › AI.')
   await waitForProcessesToEnd(forbidden)
   await switchAi(true)
 
@@ -174,28 +178,28 @@ test('Stop, a reload, closing the tab and quitting each end an agent that ignore
   await design.page.evaluate(() => setTimeout(() => location.reload(), 50))
   await app.window.keyboard.press('Control+w')
   await Promise.all([waitForProcessesToEnd(second), waitForProcessesToEnd(third)])
-  expect(programs.startOf('Never')).toBeUndefined()
+  expect(programs.findStart('Never')).toBeUndefined()
 })
 
 test('an agent can put files into Trash only if the user allows it', async () => {
   design = await openEditor(app, 'Poster', design.fileKey)
-  await listen(design)
+  await recordAgentEvents(design)
   const trashing = async (words: string, decide: (reqId: number) => Promise<unknown>) => {
     const args = { action: 'trash', fileKey: closed }
-    programs.play({ turns: { [words]: [{ call: 'file_action', args }] } })
-    const { turnId } = await ask(design, words)
-    const question = await until('the question', async () =>
+    programs.setScenario({ turns: { [words]: [{ call: 'file_action', args }] } })
+    const { turnId } = await sendMessage(design, words)
+    const question = await waitUntil('the question', async () =>
       (await heard(design)).questions.find((one) => one.turnId === turnId),
     )
     expect(question.confirm?.target).toBe('1 file: “Closed”')
     await decide(question.reqId)
-    await answered(design, turnId)
-    return until('the tool’s answer', () => {
-      const { pid } = programs.startOf(words)!
+    await waitForAnswer(design, turnId)
+    return waitUntil('the tool’s answer', () => {
+      const { pid } = programs.findStart(words)!
       return programs.kept().find((kept) => kept.pid === pid && kept.call)
     })
   }
-  const say = ({ page }: EditorHands, reqId: number, allow: boolean) =>
+  const say = ({ page }: EditorControls, reqId: number, allow: boolean) =>
     page.evaluate(
       ([id, yes]) => (window.quorix as unknown as Bridge).agents.answerConsent({ reqId: id, allow: yes }),
       [reqId, allow] as const,
@@ -213,39 +217,39 @@ test('an agent can put files into Trash only if the user allows it', async () =>
 test('an agent that opens a new file still works in the file of its chat', async () => {
   const make = { call: 'create_file', args: { name: 'Landing', open: true } }
   const draw = { call: 'create_nodes', args: { nodes: [{ type: 'FRAME', name: 'Hero' }] } }
-  programs.play({ turns: { 'Make a landing page': [make, { call: 'get_selection' }, draw] } })
-  const { turnId } = await ask(design, 'Make a landing page')
-  await answered(design, turnId)
-  const { pid } = programs.startOf('Make a landing page')!
+  programs.setScenario({ turns: { 'Make a landing page': [make, { call: 'get_selection' }, draw] } })
+  const { turnId } = await sendMessage(design, 'Make a landing page')
+  await waitForAnswer(design, turnId)
+  const { pid } = programs.findStart('Make a landing page')!
   const [made, looked] = programs.kept().filter((kept) => kept.pid === pid && kept.call)
   expect(made!.text).toContain('This chat goes on working in its own file')
   expect(JSON.parse(looked!.text)).toMatchObject({ file: 'Poster' })
   const { fileKey } = JSON.parse(made!.text).created
   const landing = await openEditor(app, 'Landing', fileKey)
-  const names = async (hands: EditorHands) =>
-    Object.values((await hands.document()) as Record<string, { name?: string }>).map(({ name }) => name)
+  const names = async (hands: EditorControls) =>
+    Object.values((await hands.readDocument()) as Record<string, { name?: string }>).map(({ name }) => name)
   expect(await names(landing)).not.toContain('Hero')
   expect(await names(design)).toContain('Hero')
 })
 
-const files: EditorHands[] = []
+const files: EditorControls[] = []
 
 test('ten simultaneous answers in three files each work in their own file', async () => {
   const names = ['Red', 'Green', 'Blue']
   for (const name of names) files.push(await chatPage(name))
   const asked = Array.from({ length: 10 }, (_, i) => ({ words: `Number ${i}.`, at: i % 3 }))
-  programs.play({
+  programs.setScenario({
     turns: Object.fromEntries(
       asked.map(({ words }) => [words, [{ call: 'get_selection' }, { say: words }] satisfies Step[]]),
     ),
   })
   const turns = await Promise.all(
-    asked.map(({ words, at }, i) => ask(files[at]!, words, { chatId: `many-${i}` })),
+    asked.map(({ words, at }, i) => sendMessage(files[at]!, words, { chatId: `many-${i}` })),
   )
   for (const [i, { turnId }] of turns.entries()) {
     const { words, at } = asked[i]!
-    expect(wordsOf(await answered(files[at]!, turnId))).toBe(words)
-    const { pid } = programs.startOf(words)!
+    expect(answerTextOf(await waitForAnswer(files[at]!, turnId))).toBe(words)
+    const { pid } = programs.findStart(words)!
     const call = programs.kept().find((kept) => kept.pid === pid && kept.call)
     expect(JSON.parse(call!.text).file).toBe(names[at])
     const others = await Promise.all(files.filter((_, n) => n !== at).map((other) => eventsOf(other, turnId)))
@@ -270,19 +274,24 @@ test('agents are detected, signed in and installed, and custom model servers are
 
   expect(await call('signOut', claude)).toEqual({ state: 'signed-out' })
   expect(await found()).toMatchObject({ available: false, problem: 'Signed out' })
-  programs.play({ signInMs: 2000 })
+  programs.setScenario({ signInMs: 2000 })
   expect(await call('signIn', claude)).toMatchObject({ state: 'signing-in' })
-  expect(await until('the address', async () => ((await call('auth', claude)) as AuthState).url)).toBe(
+  expect(await waitUntil('the address', async () => ((await call('auth', claude)) as AuthState).url)).toBe(
     'https://example.com/sign-in?from=claude',
   )
-  await until('the account', async () => ((await call('auth', claude)) as AuthState).state === 'connected')
+  await waitUntil(
+    'the account',
+    async () => ((await call('auth', claude)) as AuthState).state === 'connected',
+  )
 
   // a file that isn't executable doesn't count as an installed agent
   programs.remove('claude')
   writeFileSync(join(programs.bin, 'claude'), '')
   expect(await found()).toMatchObject({ available: false, problem: "claude isn't installed" })
-  const { turnId } = await ask(files[0]!, 'Anybody?')
-  expect(errorOf(await answered(files[0]!, turnId))).toBe("Claude Code isn't installed on this computer.")
+  const { turnId } = await sendMessage(files[0]!, 'Anybody?')
+  expect(errorOf(await waitForAnswer(files[0]!, turnId))).toBe(
+    "Claude Code isn't installed on this computer.",
+  )
 
   // before an installation users see the command that will run
   const all = (await call('providers')) as ProviderInfo[]
@@ -328,8 +337,8 @@ test('agents are detected, signed in and installed, and custom model servers are
 })
 
 test('chats can use the tools of connected servers that the user allows', async () => {
-  const [hands] = files as [EditorHands]
-  const connector = await startConnector()
+  const [hands] = files as [EditorControls]
+  const connector = await startToolServer()
   const silent = createServer(() => {}).listen(0, '127.0.0.1')
   await once(silent, 'listening')
   // stands in for the user's browser, which is signed in to the service
@@ -366,20 +375,20 @@ test('chats can use the tools of connected servers that the user allows', async 
       steps: Step[],
       answers: { allow: boolean; remember?: boolean }[] = [],
     ) => {
-      programs.play({ turns: { [words]: steps } })
-      const { turnId } = await ask(hands, words, { connectors, chatId: 'connected' })
+      programs.setScenario({ turns: { [words]: steps } })
+      const { turnId } = await sendMessage(hands, words, { connectors, chatId: 'connected' })
       for (const [i, answer] of answers.entries()) {
-        const question = await until('the question', async () =>
+        const question = await waitUntil('the question', async () =>
           (await heard(hands)).questions.filter((one) => one.turnId === turnId).at(i),
         )
         await call('answerConsent', { reqId: question.reqId, ...answer })
       }
-      expect(errorOf(await answered(hands, turnId))).toBe('')
-      const { pid } = programs.startOf(words)!
+      expect(errorOf(await waitForAnswer(hands, turnId))).toBe('')
+      const { pid } = programs.findStart(words)!
       return programs.kept().filter((kept) => kept.pid === pid && (kept.call || kept.tools))
     }
     /** Returns the texts of tool results without the tags that mark them as untrusted. */
-    const said = (kept: Kept[]) =>
+    const said = (kept: LogEntry[]) =>
       kept.map(
         ({ text }) =>
           /^<untrusted-data source="connector:.*>\n.*\n(.*)\n<\/untrusted-data>$/.exec(text)?.[1] ?? text,
@@ -409,7 +418,7 @@ test('chats can use the tools of connected servers that the user allows', async 
     expect(said(await use('Later', [seventh]))).toEqual(['tool_7 did {"a":1}'])
     expect(connector.accounts.renewals).toBe(1)
     const [before] = said(await use('Ends', [read, { call: 'my-notes__end' }], [always, always]))
-    await until('the end of its program', () => !isAlive(Number(/\d+/.exec(before!))))
+    await waitUntil('the end of its program', () => !isAlive(Number(/\d+/.exec(before!))))
     const [after] = said(await use('Starts anew', [read]))
     expect(before).toMatch(/^Notes of \d+$/)
     expect(after).toMatch(/^Notes of \d+$/)
@@ -430,12 +439,14 @@ test('chats can use the tools of connected servers that the user allows', async 
 })
 
 test('each agent of a team has its own role, and each task its own folder and token', async () => {
-  const [hands] = files as [EditorHands]
+  const [hands] = files as [EditorControls]
   const member = { id: 'copywriter', name: 'Copywriter', instructions: 'Write texts.', tools: ['styles'] }
-  programs.play({ turns: { 'Write it': [{ tools: true }, { call: 'create_nodes', args: { nodes: [] } }] } })
-  const { turnId } = await ask(hands, 'Write it', { member, role: 'worker', chatId: 'team' })
-  await answered(hands, turnId)
-  const { pid, input, cwd, server } = programs.startOf('Write it')!
+  programs.setScenario({
+    turns: { 'Write it': [{ tools: true }, { call: 'create_nodes', args: { nodes: [] } }] },
+  })
+  const { turnId } = await sendMessage(hands, 'Write it', { member, role: 'worker', chatId: 'team' })
+  await waitForAnswer(hands, turnId)
+  const { pid, input, cwd, server } = programs.findStart('Write it')!
   expect(input).toContain("[You are Copywriter, a member of the owner's team.\nWrite texts.]\n\n")
   expect(cwd).toBe(join(app.userData, 'agents/work/team/tasks', turnId))
   const [list, refused] = programs.kept().filter((kept) => kept.pid === pid && (kept.tools || kept.call))

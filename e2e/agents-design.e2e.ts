@@ -1,17 +1,17 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { TabbarBridge } from '../src/shared/bridge.ts'
-import { connectAgent, type OutsideAgent } from './agent-client.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, editorOf, openEditor } from './editor.ts'
+import { connectOutsideAgent, type OutsideAgent } from './agent-client.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor, waitForEditorOf } from './editor.ts'
 
 // A user and an agent work in the same file. Each test continues where the previous one ended.
 
 let app: Application
 let agent: OutsideAgent
-let editor: EditorHands
+let editor: EditorControls
 beforeAll(async () => {
   app = await startApplication({ env: { QUORIX_TEST_KEY: '42'.repeat(32) } })
-  agent = await connectAgent(app)
+  agent = await connectOutsideAgent(app)
 })
 afterAll(async () => {
   await agent?.close()
@@ -160,13 +160,13 @@ test('an agent’s changes can be undone by the user, and are still there when t
   const all = await names()
   expect(all).toEqual(['Rectangle 1', 'Phone', 'Loose'])
   await keyboard.press('Control+z')
-  await until('the change to be taken back', async () => (await boxOf(loose))[0] === 100)
+  await waitUntil('the change to be taken back', async () => (await boxOf(loose))[0] === 100)
   expect(await names()).toEqual(all)
   await keyboard.press('Control+z')
-  await until('the layers’ end', async () => (await names()).length === 1)
+  await waitUntil('the layers’ end', async () => (await names()).length === 1)
   await keyboard.press('Control+Shift+Z')
   await keyboard.press('Control+Shift+Z')
-  await until('the layers', async () => (await names()).length === 3)
+  await waitUntil('the layers', async () => (await names()).length === 3)
 
   const { created: wall } = await json('run_command', {
     engineCommand: 'CREATE_PAGE',
@@ -185,17 +185,17 @@ test('an agent’s changes can be undone by the user, and are still there when t
       image: { data },
     })),
   })
-  const before = await editor.document()
-  await editor.saved()
+  const before = await editor.readDocument()
+  await editor.waitUntilSaved()
   const { tabs } = (await app.state()).windows[0].state
   const { id } = tabs.find(({ fileKey }: { fileKey: string }) => fileKey === editor.fileKey)
   const strip = await app.frame('tabbar')
   await strip.evaluate((tabId) => (window.quorix as TabbarBridge).tabs.close({ tabId }), id)
-  await until('the tab’s end', async () => (await app.state()).windows[0].state.tabs.length < tabs.length)
+  await waitUntil('the tab’s end', async () => (await app.state()).windows[0].state.tabs.length < tabs.length)
   await openEditor(app, 'Screens', editor.fileKey)
-  editor = await editorOf(app, editor.fileKey)
+  editor = await waitForEditorOf(app, editor.fileKey)
   await editor.page.waitForSelector('[role=toolbar]')
-  expect(await editor.document()).toEqual(before)
+  expect(await editor.readDocument()).toEqual(before)
 
   // a screenshot of a page that hasn't been opened yet includes all its photos
   const { content } = await call('get_screenshot', { nodeId: wall[0] })
@@ -319,7 +319,7 @@ test('clicking an agent’s avatar follows it from page to page, until the user 
   const { page } = await json('set_current_page', { pageId: 'Thumbnail' })
   const far = { type: 'FRAME', name: 'Far', x: 9000, y: 7000, width: 400, height: 300 }
   const { created } = await json('create_nodes', { nodes: [far] })
-  await until('the agent’s page', async () => (await currentView()).page === page.id)
+  await waitUntil('the agent’s page', async () => (await currentView()).page === page.id)
   const canvas = await editor.page.evaluate(() => {
     const { x, y, width, height } = window.__quorixEditor!.canvas!.getBoundingClientRect()
     return [x + width / 2, y + height / 2]
@@ -327,7 +327,7 @@ test('clicking an agent’s avatar follows it from page to page, until the user 
   // Whether the layer is in the middle of the part of the canvas that panels don't cover
   const isInMiddle = async () =>
     (await middleOf(created[0].id)).every((at, i) => Math.abs(at - canvas[i]!) < 60)
-  await until('its layer in the middle', isInMiddle)
+  await waitUntil('its layer in the middle', isInMiddle)
 
   await editor.page.getByRole('textbox').first().focus()
   await keyboard.type('12')
@@ -345,7 +345,7 @@ test('clicking an agent’s avatar follows it from page to page, until the user 
     if (!(await isFollowing())) await follow()
     await editor.page.evaluate(() => (document.activeElement as HTMLElement).blur())
     await end()
-    await until(`the end of following by ${how}`, async () => !(await isFollowing()))
+    await waitUntil(`the end of following by ${how}`, async () => !(await isFollowing()))
   }
   await json('update_nodes', { updates: [{ nodeId: created[0].id, width: 500 }] })
   expect((await currentView()).page).toBe(ownPage)

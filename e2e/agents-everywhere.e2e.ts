@@ -4,11 +4,11 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
 import { createDevelopmentId } from '../src/shared/plugins/manifest.ts'
-import { connectAgent, type OutsideAgent } from './agent-client.ts'
+import { connectOutsideAgent, type OutsideAgent } from './agent-client.ts'
 import { AgentPrograms, type Step } from './agent-programs.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, editorOf, openEditor, publishTo } from './editor.ts'
-import { playedScreen } from './played.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor, publishLibraryFor, waitForEditorOf } from './editor.ts'
+import { currentScreenName } from './played.ts'
 
 // Agents can do what the application's menus and panels offer. Each test continues where the previous one ended.
 
@@ -17,7 +17,7 @@ const home = join(userData, 'home')
 const programs = new AgentPrograms(join(home, 'standins'))
 let app: Application
 let agent: OutsideAgent
-let editor: EditorHands
+let editor: EditorControls
 const json: OutsideAgent['json'] = (...of) => agent.json(...of)
 
 /**
@@ -57,7 +57,7 @@ beforeAll(async () => {
       MIRELO_HEADLESS: '1440x900',
     },
   })
-  agent = await connectAgent(app)
+  agent = await connectOutsideAgent(app)
   editor = await openEditor(app, 'Harbour')
   await editor.page.waitForSelector('[role=toolbar]')
 })
@@ -67,13 +67,13 @@ afterAll(async () => {
   rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
 })
 
-const currentView = ({ page }: EditorHands) =>
+const currentView = ({ page }: EditorControls) =>
   page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
     return { page: store.page, selection: [...store.selection.refs], camera: engine.getCamera() }
   })
 /** Returns the ids of a layer and all its descendants, by their names. */
-const layersOf = ({ page }: EditorHands, id: string): Promise<Record<string, string>> =>
+const layersOf = ({ page }: EditorControls, id: string): Promise<Record<string, string>> =>
   page.evaluate((ref) => {
     const nodes = window.__quorixEditor!.engine.readNodes([ref], { subtree: true, fields: ['name'] })
     return Object.fromEntries(nodes.map(({ name, guid }) => [name, guid]))
@@ -295,7 +295,7 @@ test('an agent uses comments, versions, exports, plugins, libraries and settings
   await json('run_plugin', { id: plugins[0].id, parameters: { opacity: '0.5' } })
   const opacity = () =>
     editor.page.evaluate((ref) => window.__quorixEditor!.engine.readNode(ref)!.opacity, screen)
-  await until('what the plugin does', async () => (await opacity()) === 0.5)
+  await waitUntil('what the plugin does', async () => (await opacity()) === 0.5)
 
   await json('set_app_setting', { key: 'theme', value: 'dark' })
   await json('set_app_setting', { key: 'language', value: 'tr' })
@@ -304,7 +304,7 @@ test('an agent uses comments, versions, exports, plugins, libraries and settings
   await json('set_app_setting', { key: 'language', value: 'en' })
 
   const user = await openEditor(app, 'User')
-  await publishTo(editor, user)
+  await publishLibraryFor(editor, user)
   await json('file_action', { action: 'open', fileKey: user.fileKey })
   const { assets } = await json('get_libraries', { assets: editor.fileKey })
   const { key } = assets.find(({ name }: { name: string }) => name === 'Card')
@@ -322,7 +322,7 @@ type Player = { __quorixPresent?: Engine }
 
 test('an agent links six screens, and the prototype plays all links', async () => {
   const { created: file } = await json('create_file', { name: 'Journey', open: true })
-  const journey = await editorOf(app, file.fileKey)
+  const journey = await waitForEditorOf(app, file.fileKey)
   const { collection } = await json('create_variable_collection', {
     name: 'Language',
     modes: ['English', 'Türkçe'],
@@ -384,7 +384,7 @@ test('an agent links six screens, and the prototype plays all links', async () =
   const { page } = journey
   await page.getByRole('button', { name: 'Present options' }).click()
   await page.getByRole('menuitem', { name: 'Present in this tab' }).click()
-  await until('the first screen', async () => (await playedScreen(page)) === 'Start')
+  await waitUntil('the first screen', async () => (await currentScreenName(page)) === 'Start')
   const seen = () =>
     page.evaluate((title) => {
       const player = (window as Player).__quorixPresent!
@@ -409,7 +409,7 @@ test('an agent links six screens, and the prototype plays all links', async () =
       [inside[on]![label], screens[on]] as const,
     )
     await journey.click(x, y)
-    await until(`${then} after ${label}`, async () => (await seen()) === then)
+    await waitUntil(`${then} after ${label}`, async () => (await seen()) === then)
   }
   await press(0, 'Language', 'Start,0,Günaydın')
   await press(0, 'Help', 'Start,1,Günaydın')
@@ -493,7 +493,7 @@ test('an agent animates a title with sound in time, and exports it as a video', 
   expect(['avc1', 'soun'].map((box) => film.includes(box))).toEqual([true, true])
 })
 
-const openAgents = async ({ page }: EditorHands) => {
+const openAgents = async ({ page }: EditorControls) => {
   await page.waitForSelector('[role=toolbar]')
   await page.evaluate(() => window.__quorixEditor!.ui.set({ railTab: 'agents' }))
 }
@@ -509,7 +509,7 @@ test('a manager agent assigns three tasks, two at a time, and each can be undone
     call: 'delegate_task',
     args: { title, prompt, ...(dependsOn && { dependsOn }) },
   })
-  programs.play({
+  programs.setScenario({
     turns: {
       'Draw the header now': draw('Header', header.step),
       'Draw the list now': draw('List', { wait: 600_000 }),
@@ -536,7 +536,9 @@ test('a manager agent assigns three tasks, two at a time, and each can be undone
   await panel.getByText('They are at work.').waitFor()
   await keepScreen('everywhere-tasks')
   header.open()
-  await until('the end of the third task', () => programs.kept().some(({ call }) => call === 'get_metadata'))
+  await waitUntil('the end of the third task', () =>
+    programs.kept().some(({ call }) => call === 'get_metadata'),
+  )
   await panel.getByText('Claude Code is working').waitFor()
   // each task can be undone separately
   await panel.locator('.agent-task summary').first().click()
@@ -549,13 +551,13 @@ test('a manager agent assigns three tasks, two at a time, and each can be undone
         .readNodes(engine.readNode(store.page, { childIds: true })!.childIds!)
         .map(({ name }) => name)
     })
-  await until('the end of the header', async () => String(await names()) === 'List')
+  await waitUntil('the end of the header', async () => String(await names()) === 'List')
   // an undone task can also run again
   await panel.getByRole('button', { name: 'Run again' }).click()
-  await until('the new header', async () => String(await names()) === 'List,Header')
-  await until('its end', async () => (await panel.locator('.agent-task .ds-spinner').count()) === 1)
+  await waitUntil('the new header', async () => String(await names()) === 'List,Header')
+  await waitUntil('its end', async () => (await panel.locator('.agent-task .ds-spinner').count()) === 1)
   // tasks that were running when the file was closed are shown as stopped when it is reopened
-  await work.saved()
+  await work.waitUntilSaved()
   await work.reload()
   await openAgents(work)
   await page.getByText('Build the screen').first().click()

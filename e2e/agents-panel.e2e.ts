@@ -6,18 +6,18 @@ import type { AgentChat } from '../src/shared/agents/chats.ts'
 import type { AiCalls } from '../src/shared/ai/calls.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { AgentPrograms } from './agent-programs.ts'
-import { type Application, pressClosing, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor, switchTo } from './editor.ts'
-import { ModelServerStandIn, ownPort } from './model-server.ts'
+import { type Application, pressKeysThatClose, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor, switchToTab } from './editor.ts'
+import { ModelServerStandIn, portOfTestRun } from './model-server.ts'
 
 // Users talk with agents in a panel next to the canvas. Each test continues where the previous one ended.
 
-const OLLAMA = ownPort()
+const OLLAMA = portOfTestRun()
 const home = mkdtempSync(join(tmpdir(), 'mirelo-talk-'))
 const programs = new AgentPrograms(join(home, 'standins'))
 const server = new ModelServerStandIn()
 let app: Application
-let editor: EditorHands
+let editor: EditorControls
 
 beforeAll(async () => {
   const env = { ...programs.env, HOME: home, PATH: `${programs.bin}:/usr/bin:/bin` }
@@ -108,7 +108,7 @@ test('an answer’s changes can be undone separately while the user continues to
   const last = programs.gate()
   programs.install('claude')
   programs.signIn('claude')
-  programs.play({
+  programs.setScenario({
     turns: {
       'three cards': [
         { say: 'Three **cards**.' },
@@ -183,7 +183,7 @@ test('an answer’s changes can be undone separately while the user continues to
   await app.window.keyboard.press('ArrowRight')
   await waitForText('Partly edited since')
   await press('Undo')
-  await until('the other cards’ end', async () => (await layers()).join() === 'Rectangle 1,Two')
+  await waitUntil('the other cards’ end', async () => (await layers()).join() === 'Rectangle 1,Two')
 })
 
 /** Creates rectangles as if a user had drawn them. `drawn` has their fields, such as positions on the page. */
@@ -248,7 +248,7 @@ test('undoing an answer keeps the user’s own layers in place and restores thei
     call: 'reparent_nodes',
     args: { nodeIds, parentId },
   })
-  programs.play({
+  programs.setScenario({
     turns: {
       'in a column': [
         {
@@ -301,7 +301,7 @@ test('undoing an answer keeps the user’s own layers in place and restores thei
 
 test('files that a chat exported stay in the downloads folder when the chat is deleted', async () => {
   const [badge] = (await draw({ name: 'Exported', ...at(40, 900) })) as [string]
-  programs.play({
+  programs.setScenario({
     turns: {
       'as a picture': [
         { call: 'export_nodes', args: { nodeIds: [badge], format: 'PNG' } },
@@ -320,7 +320,7 @@ test('files that a chat exported stay in the downloads folder when the chat is d
   await press('Back')
   await panel().locator('.agent-chat-row').first().click({ button: 'right' })
   await editor.page.getByRole('menuitem', { name: 'Delete' }).click()
-  await until('the picture', () => existsSync(join(downloads, 'Exported.png')))
+  await waitUntil('the picture', () => existsSync(join(downloads, 'Exported.png')))
   expect(readdirSync(downloads)).toEqual(['Exported.png'])
   await press('New chat')
 })
@@ -332,7 +332,7 @@ test('quick steps share one line, images appear in order, and the list doesn’t
     return canvas.toDataURL('image/png').split(',')[1]!
   })
   const look = { call: 'get_selection' }
-  programs.play({
+  programs.setScenario({
     turns: {
       photo: [
         { say: 'Looking around.' },
@@ -370,7 +370,7 @@ test('quick steps share one line, images appear in order, and the list doesn’t
 
 test('a message is written with the keyboard, a skill, files and an input method', async () => {
   const { keyboard } = app.window
-  programs.play({ turns: { kutu: [{ say: 'Tamam.' }] } })
+  programs.setScenario({ turns: { kutu: [{ say: 'Tamam.' }] } })
   await press('Agent settings')
   await panel().locator('.agent-row', { hasText: 'Skills' }).click()
   await press('New skill')
@@ -380,7 +380,7 @@ test('a message is written with the keyboard, a skill, files and an input method
   await panel()
     .getByRole('button', { name: /^(Save|Add)/ })
     .click()
-  await until('the skill', async () => (await panel().getByText('/tidy-up').count()) > 0)
+  await waitUntil('the skill', async () => (await panel().getByText('/tidy-up').count()) > 0)
   while ((await field().count()) === 0) await press('Back')
 
   const before = await layers()
@@ -403,7 +403,7 @@ test('a message is written with the keyboard, a skill, files and an input method
 
   const file = join(home, 'Brief.pdf')
   writeFileSync(file, '%PDF-1.4 brief')
-  await app.chooseFiles([file])
+  await app.setChosenFiles([file])
   await panel()
     .getByRole('button', { name: /^Add files, skills/ })
     .press('Enter')
@@ -444,10 +444,10 @@ test('an agent continues after a refused permission, and acts after a granted on
   const trash = (fileKey: string) => ({ call: 'file_action', args: { action: 'trash', fileKeys: [fileKey] } })
   const old = await openEditor(app, 'Old')
   const older = await openEditor(app, 'Older')
-  await switchTo(app, 'Cards', editor)
+  await switchToTab(app, 'Cards', editor)
   // the third call asks for a permission that has already been given or refused
   const calls = [trash(old.fileKey), trash(old.fileKey), trash(older.fileKey)]
-  programs.play({ turns: { clean: [...calls, { say: 'Clean.' }] } })
+  programs.setScenario({ turns: { clean: [...calls, { say: 'Clean.' }] } })
   await press('New chat')
   // Clicks the button as soon as the card appears, like a user who was about to click something else. The click must be
   // ignored
@@ -472,7 +472,7 @@ test('an agent continues after a refused permission, and acts after a granted on
   expect(await question.count()).toBe(0)
   await press('Back')
   await panel().locator('.agent-chat-row', { hasText: 'Clean up' }).click()
-  await until('the card to listen', async () => (await question.getAttribute('data-deaf')) === null)
+  await waitUntil('the card to listen', async () => (await question.getAttribute('data-deaf')) === null)
   // the message field gets the focus back after a question has been answered, also with the keyboard
   const { keyboard } = app.window
   await field().fill('And ')
@@ -480,7 +480,7 @@ test('an agent continues after a refused permission, and acts after a granted on
   await waitForText(/^Denied/)
   await keyboard.type('then')
   await question.getByText('1 file: “Older”').waitFor()
-  await until('the card to listen', async () => (await question.getAttribute('data-deaf')) === null)
+  await waitUntil('the card to listen', async () => (await question.getAttribute('data-deaf')) === null)
   await question.getByRole('button', { name: 'Allow' }).press('Enter')
   await waitForText('Clean.')
   await keyboard.type(' text')
@@ -498,7 +498,7 @@ test('an agent continues after a refused permission, and acts after a granted on
 })
 
 test('after switching agents the new one knows the conversation, and an answer can be stopped', async () => {
-  programs.play({
+  programs.setScenario({
     turns: {
       again: [{ say: 'Again.' }],
       first: [{ say: 'The colour is teal.' }],
@@ -532,7 +532,7 @@ test('after switching agents the new one knows the conversation, and an answer c
   expect(lastRequest().input).toContain('Hello')
   expect(lastRequest().args).not.toContain('--resume')
   await ask('again, please')
-  await until('the second answer', () => lastRequest().args.includes('--resume'))
+  await waitUntil('the second answer', () => lastRequest().args.includes('--resume'))
   await waitForAnswerToEnd()
   await ask('wait')
   await waitForText('One moment')
@@ -578,9 +578,9 @@ test('after switching agents the new one knows the conversation, and an answer c
   await message.fill('count')
   await message.press('Enter')
   await other.page.getByText('Half').waitFor()
-  pressClosing(app.window, 'Control+w')
-  await until('its credits', async () => (await used()) > stopped)
-  await switchTo(app, 'Cards', editor)
+  pressKeysThatClose(app.window, 'Control+w')
+  await waitUntil('its credits', async () => (await used()) > stopped)
+  await switchToTab(app, 'Cards', editor)
   await choose('Opus')
 })
 
@@ -590,14 +590,14 @@ test('after a restart a search finds a chat among 200, and the chat still works'
   const sent = attachmentPaths().length
   const chosen = ['Never sent.pdf', 'Taken out.pdf'].map((name) => join(home, name))
   for (const file of chosen) writeFileSync(file, '%PDF-1.4')
-  await app.chooseFiles(chosen)
+  await app.setChosenFiles(chosen)
   await panel()
     .getByRole('button', { name: /^Add files, skills/ })
     .press('Enter')
   await editor.page.getByRole('menuitem', { name: 'Add files and photos' }).click()
-  await until('both files', () => attachmentPaths().length === sent + 2)
+  await waitUntil('both files', () => attachmentPaths().length === sent + 2)
   await panel().getByRole('button', { name: 'Remove Taken out.pdf' }).click()
-  await until('one file less', () => attachmentPaths().length === sent + 1)
+  await waitUntil('one file less', () => attachmentPaths().length === sent + 1)
   await field().fill('Half a thought')
   await editor.kept()
   // the browser writes unsent text to disk about a second after it was typed
@@ -618,11 +618,11 @@ test('after a restart a search finds a chat among 200, and the chat still works'
   await editor.page.waitForSelector('[role=toolbar]')
   if ((await panel().count()) === 0)
     await editor.page.getByRole('button', { name: 'Agents', exact: true }).click()
-  await until('the end of a file that nobody sent', () => attachmentPaths().length === sent)
+  await waitUntil('the end of a file that nobody sent', () => attachmentPaths().length === sent)
   const search = panel().getByRole('searchbox')
   const rows = panel().locator('.agent-chat-row')
   await search.fill('izmir number')
-  await until('one chat', async () => (await rows.count()) === 1)
+  await waitUntil('one chat', async () => (await rows.count()) === 1)
   expect(await rows.locator('mark').allTextContents()).toEqual(['İzmir'])
   // the row of the chat has the focus, so Delete must not delete the layer that is selected on the canvas
   const before = await layers()

@@ -24,8 +24,8 @@ import { needs } from '../scripts/needs.ts'
 import { findBrowser, missingTools } from '../scripts/setup.mjs'
 import type { AgentCalls } from '../src/shared/agents/calls.ts'
 import type { HomeBridge, TabbarBridge } from '../src/shared/bridge.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { editorOf } from './editor.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { waitForEditorOf } from './editor.ts'
 
 // Agents that users run outside the application, played by a client of the standard protocol. Each test continues where
 // the previous one ended.
@@ -55,7 +55,7 @@ afterAll(async () => {
 const folder = () => join(app.userData, 'agents')
 const discovery = () => join(folder(), 'server.json')
 const server = () =>
-  until(
+  waitUntil(
     'the agents’ server',
     () => existsSync(discovery()) && JSON.parse(readFileSync(discovery(), 'utf8')),
   ) as Promise<{
@@ -171,13 +171,13 @@ test('each agent stays connected to its file, in any window, also while its tab 
   const [one, two] = [await connectOwnAgent(), await connectOwnAgent()]
   const first = await opened(one, 'First')
   await app.command('file.new-window')
-  await until('the window', async () => (await app.state()).windows.length === 2)
+  await waitUntil('the window', async () => (await app.state()).windows.length === 2)
   await opened(two, 'Second')
   const start = await app.frame('files')
   await start.evaluate((key) => (window.quorix as HomeBridge).nav.openFile({ fileKey: key }), first)
   expect(await Promise.all([fileOf(one), fileOf(two)])).toEqual(['First', 'Second'])
 
-  const page = (await editorOf(app, first)).page
+  const page = (await waitForEditorOf(app, first)).page
   // replace the page's handler with one that never responds
   await page.evaluate(() => {
     const { agents } = window.quorix as unknown as { agents: AgentCalls }
@@ -197,7 +197,7 @@ test('each agent stays connected to its file, in any window, also while its tab 
     (id) => (window.quorix as TabbarBridge).tabs.close({ tabId: id }),
     (await tabOf(first)).id,
   )
-  await until('the tab’s end', async () => !(await tabOf(first)))
+  await waitUntil('the tab’s end', async () => !(await tabOf(first)))
   expect(await fileOf(one)).toMatch(/^The file this session works on is closed/)
   await start.evaluate(
     (key) => (window.quorix as HomeBridge).nav.openFile({ fileKey: key, background: true }),
@@ -285,7 +285,7 @@ async function restartWithStrangerOnPort(agents: Client[]): Promise<string> {
   expect(new Set(heard)).toEqual(new Set(['']))
   await pasted.ping().catch(() => {})
   app = await app.restart()
-  await until('a new address', async () => (await server()).url !== before.url)
+  await waitUntil('a new address', async () => (await server()).url !== before.url)
   stranger.close()
   stranger.closeAllConnections()
   return heard.at(-1)!
@@ -344,7 +344,7 @@ test('five programs are connected with one click, and disconnecting restores the
 test('chosen files, copied files and a screenshot become attachments of a message', async () => {
   needs(...CLIPBOARD_TOOLS)
   const [{ created }] = [await answer(await connectOwnAgent(), 'create_file', { name: 'Chats', open: true })]
-  const { page } = await editorOf(app, created.fileKey)
+  const { page } = await waitForEditorOf(app, created.fileKey)
   const photo = join(home, 'photo.png')
   const drawn = await page.evaluate(async () => {
     const canvas = new OffscreenCanvas(400, 300)

@@ -3,19 +3,19 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
-import { ModelServerStandIn, ownPort, type Reply } from './model-server.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor } from './editor.ts'
+import { ModelServerStandIn, portOfTestRun, type Reply } from './model-server.ts'
 
 // AI features for routine work in an open file. At first no model is connected. Each test continues where the previous
 // one ended.
 
-const OLLAMA = ownPort()
+const OLLAMA = portOfTestRun()
 const [locale = 'en', theme] = process.env.MIRELO_LOOK?.split(' ') ?? []
 const home = mkdtempSync(join(tmpdir(), 'mirelo-dull-'))
 const server = new ModelServerStandIn()
 let app: Application
-let editor: EditorHands
+let editor: EditorControls
 let call: (name: string, args: object) => Promise<any>
 
 beforeAll(async () => {
@@ -30,7 +30,7 @@ beforeAll(async () => {
     },
   })
   const discovery = join(app.userData, 'agents/server.json')
-  await until('the agents’ server', () => existsSync(discovery))
+  await waitUntil('the agents’ server', () => existsSync(discovery))
   const { url, token } = JSON.parse(readFileSync(discovery, 'utf8'))
   call = async (name, args) => {
     const headers = { Authorization: `Bearer ${token}` }
@@ -147,7 +147,7 @@ const texts = (ids: readonly string[], of: (id: string, i: number) => string) =>
 type Player = { __quorixPresent?: Engine }
 /** Waits until the preview shows these screens: the main one, then the open overlays. */
 const waitForPreview = (names: string[]) =>
-  until(`the preview of ${names}`, () =>
+  waitUntil(`the preview of ${names}`, () =>
     editor.page.evaluate((wanted) => {
       const player = (window as Player).__quorixPresent
       const state = player?.presentState({ peek: true })
@@ -231,7 +231,7 @@ test('three texts appear on the canvas while the answer streams in, and one undo
   await menu().getByRole('textbox').fill('Bir fırın için')
   await saveScreenshot('rewrite')
   await menu().getByRole('textbox').press('Control+Enter')
-  const partly = await until('a part of the words', async () =>
+  const partly = await waitUntil('a part of the words', async () =>
     (await textOfLayers(own)).find((text = '', i) => text && text !== WORDS[i] && WORDS[i]!.startsWith(text)),
   )
   expect(partly).not.toMatch(/\p{Surrogate}/u)
@@ -282,13 +282,13 @@ test('stopping the answer or typing on restores everything else', async () => {
     await start('Rewrite text')
     await menu().getByRole('textbox').fill('Anders')
     await press('Rewrite')
-    await until('words in the last text', async () => (await textOfLayers(own))[2]?.startsWith('Ş'))
+    await waitUntil('words in the last text', async () => (await textOfLayers(own))[2]?.startsWith('Ş'))
     if (how === 'stop') await press('Stop')
     else
       await editor.page.evaluate((id) => {
         window.__quorixEditor!.setProps([id], { textData: { characters: 'Mine' } }, 'Type')
       }, own[1]!)
-    await until('the old texts', async () => (await textOfLayers(own))[0] === before[0])
+    await waitUntil('the old texts', async () => (await textOfLayers(own))[0] === before[0])
     expect(await textOfLayers(own)).toEqual(how === 'stop' ? before : [before[0], 'Mine', before[2]])
     expect(await menu().getByRole('textbox').inputValue()).toBe('Anders')
     await press('Back')
@@ -330,7 +330,7 @@ test('texts that are generated while another layer is dragged end up complete or
       await menu().getByRole('textbox').fill('Anders')
       await press('Rewrite')
     } else await pressPill('Replace content')
-    await until('words in the first text', async () => (await textOfLayers(layers))[0]?.startsWith('Ekm'))
+    await waitUntil('words in the first text', async () => (await textOfLayers(layers))[0]?.startsWith('Ekm'))
     await mouse.move(x, frame.y + 160)
     await mouse.down()
     for (let step = 0; step < 20; step++) {
@@ -341,7 +341,7 @@ test('texts that are generated while another layer is dragged end up complete or
     await saveScreenshot(`dragging-${how}`)
     await mouse.up()
     const after = how === 'whole' ? WORDS : before
-    await until(`the texts, ${how}`, async () => (await textOfLayers(layers)).join() === after.join())
+    await waitUntil(`the texts, ${how}`, async () => (await textOfLayers(layers)).join() === after.join())
     await saveScreenshot(`dragged-${how}`)
     if (!isFromMenu) await call('delete_nodes', { nodeIds: asked })
   }
@@ -541,7 +541,7 @@ test('a sentence becomes a screen, which keeps its position while its style and 
   const changed = async (how: () => Promise<unknown>) => {
     const [before] = await designs()
     await how()
-    await until('the draft built anew', async () => (await designs())[0]?.guid !== before?.guid)
+    await waitUntil('the draft built anew', async () => (await designs())[0]?.guid !== before?.guid)
     const now = await designs()
     expect(now).toHaveLength(1)
     expect(now[0]).toMatchObject({ x: draft!.x, y: draft!.y })
@@ -586,8 +586,8 @@ test('a crash in the middle of an answer leaves no layers partly renamed', async
   await closed()
   await select([page!])
   await start('Rename layers')
-  await until('the first name', async () => (await names())[0] === 'Book')
-  await editor.saved()
+  await waitUntil('the first name', async () => (await names())[0] === 'Book')
+  await editor.waitUntilSaved()
   await app.end('kill')
   app = await app.restart()
   editor = await openEditor(app, 'Cards', editor.fileKey)

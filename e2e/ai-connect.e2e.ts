@@ -9,25 +9,25 @@ import type { AiCalls } from '../src/shared/ai/calls.ts'
 import type { AiEvent, AiRunRequest } from '../src/shared/ai/runs.ts'
 import type { HomeBridge } from '../src/shared/bridge.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { answered, ask, errorOf, openChats, wordsOf } from './agent-chat.ts'
+import { answerTextOf, errorOf, openFileForChats, sendMessage, waitForAnswer } from './agent-chat.ts'
 import { AgentPrograms } from './agent-programs.ts'
-import { type Application, pressClosing, startApplication, until } from './application.ts'
-import { startConnector } from './connector-servers.ts'
-import type { EditorHands } from './editor.ts'
-import { ModelServerStandIn, ownPort } from './model-server.ts'
+import { type Application, pressKeysThatClose, startApplication, waitUntil } from './application.ts'
+import { startToolServer } from './connector-servers.ts'
+import type { EditorControls } from './editor.ts'
+import { ModelServerStandIn, portOfTestRun } from './model-server.ts'
 
 // Users connect their own AI models and agents. At first none is available. Each test continues where the previous one
 // ended.
 
 const KEY = 'sk-a-key-that-nobody-may-read'
-const OLLAMA = ownPort()
+const OLLAMA = portOfTestRun()
 const home = mkdtempSync(join(tmpdir(), 'mirelo-ai-'))
 const programs = new AgentPrograms(join(home, 'standins'))
 const ollama = new ModelServerStandIn()
 const hosted = new ModelServerStandIn()
 let app: Application
 let files: Frame
-let design: EditorHands
+let design: EditorControls
 
 beforeAll(async () => {
   mkdirSync(join(home, '.gemini/config'), { recursive: true })
@@ -67,9 +67,9 @@ const openTab = (id: string) => files.locator(`#settings-tab-${id}`).click()
 const back = () => files.locator('.agents-bar button').first().click()
 
 test('without any agent or model nothing is started, and the settings say that none was found', async () => {
-  design = await openChats(app, 'Poster')
+  design = await openFileForChats(app, 'Poster')
   expect(programs.kept()).toEqual([])
-  files = await until('the settings', async () => {
+  files = await waitUntil('the settings', async () => {
     // a new page may not listen to commands yet, so the command is repeated
     await app.command('prefs.settings')
     await new Promise((done) => setTimeout(done, 300))
@@ -105,7 +105,7 @@ test('changing one setting keeps changes that another window has made meanwhile'
   await files.getByText(/^@printer/).waitFor()
   await files.locator('.agents-member', { hasText: '@reviewer' }).getByRole('switch').click()
   const team = () => home.evaluate(async () => (await (window.quorix as HomeBridge).agents.settings()).team!)
-  await until('the switch', async () => (await team()).members.some(({ id }) => id === 'reviewer'))
+  await waitUntil('the switch', async () => (await team()).members.some(({ id }) => id === 'reviewer'))
   expect(await team()).toMatchObject({
     members: [{ id: 'printer' }, { id: 'reviewer', enabled: false }],
     removed: ['copywriter'],
@@ -126,7 +126,7 @@ test('changing one setting keeps changes that another window has made meanwhile'
   await skills({ ...skill, instructions: 'Fold twice.' })
   await files.getByText('Fold twice.').waitFor()
   await files.locator('.agents-page').getByRole('switch').click()
-  await until('the skill turned off', async () => !(await skills())[0]!.enabled)
+  await waitUntil('the skill turned off', async () => !(await skills())[0]!.enabled)
   expect(await skills()).toMatchObject([{ instructions: 'Fold twice.' }])
   await back()
 })
@@ -167,7 +167,7 @@ test('a model server that starts is detected, tested and then used', async () =>
   writeFileSync(kept, readFileSync(kept, 'utf8').replaceAll(`${address}/v1`, address))
   await files.locator('.agents-page .settings-actions button').last().click()
   await servers.getByText('Mistyped').waitFor({ state: 'detached' })
-  await until('the whole address', () => readFileSync(kept, 'utf8').includes(`${address}/v1`))
+  await waitUntil('the whole address', () => readFileSync(kept, 'utf8').includes(`${address}/v1`))
   await servers
     .locator('.agents-row', { hasText: 'Hosted' })
     .getByText(/Connected|Bağlı/)
@@ -228,8 +228,8 @@ test('a request goes to an available model, and is repeated if the server or its
   ollama.replies = [{ words: ['Hello'] }]
   await runAiRequest({ route: { providerId: 'ollama', model: 'llama3' } })
   for (const more of [{}, { role: 'worker' }]) {
-    const { turnId } = await ask(design, 'Hello', { providerId: 'ollama', model: 'llama3', ...more })
-    expect(errorOf(await answered(design, turnId))).toBe('')
+    const { turnId } = await sendMessage(design, 'Hello', { providerId: 'ollama', model: 'llama3', ...more })
+    expect(errorOf(await waitForAnswer(design, turnId))).toBe('')
   }
   const models = ollama.requests.flatMap(({ body }) => body?.model ?? [])
   expect(models.slice(-3)).toEqual(['qwen3', 'qwen3', 'qwen3'])
@@ -237,7 +237,7 @@ test('a request goes to an available model, and is repeated if the server or its
 
   ollama.replies = [{ words: ['Wait'], silent: true }]
   expect((await runAiRequest({}, 500)).at(-1)).toEqual({ type: 'done', cancelled: true })
-  await until('the end of the request', () => ollama.left === 1)
+  await waitUntil('the end of the request', () => ollama.left === 1)
   ollama.replies = [{ words: ['Hello'] }]
 })
 
@@ -258,7 +258,7 @@ test.each([
   if (program) {
     programs.install(program)
     programs.signIn(program)
-    programs.play({
+    programs.setScenario({
       turns: {
         'Draw a frame': [{ say: 'On it' }, { call: 'create_nodes', args: FRAME }],
         'And then': [{ say: 'Done' }],
@@ -277,23 +277,23 @@ test.each([
     ]
   const chat = { providerId, chatId: providerId, model: program ? undefined : 'llama3' }
   const before = await frames()
-  const { turnId } = await ask(design, 'Draw a frame', chat)
-  const events = await answered(design, turnId)
+  const { turnId } = await sendMessage(design, 'Draw a frame', chat)
+  const events = await waitForAnswer(design, turnId)
   expect(errorOf(events)).toBe('')
-  expect(wordsOf(events)).toBe(program ? 'On it' : 'On it!')
+  expect(answerTextOf(events)).toBe(program ? 'On it' : 'On it!')
   const calls = events.flatMap((event) => (event.type === 'tool' ? `${event.name} ${event.state}` : []))
   expect(calls.slice(0, 2)).toEqual(['create_nodes running', 'create_nodes done'])
   expect(events.filter(({ type }) => type === 'usage')).toHaveLength(1)
-  await until('the frame', async () => (await frames()) === before + 1)
+  await waitUntil('the frame', async () => (await frames()) === before + 1)
   if (!program) return
   const session = events.find((event) => event.type === 'session')
   const resume = session?.type === 'session' ? session.resume : ''
-  const next = await ask(design, 'And then', {
+  const next = await sendMessage(design, 'And then', {
     ...chat,
     resume,
     history: [{ role: 'user', text: 'Earlier words' }],
   })
-  expect(wordsOf(await answered(design, next.turnId))).toBe('Done')
+  expect(answerTextOf(await waitForAnswer(design, next.turnId))).toBe('Done')
   const start = await programs.started('And then')
   // agents that don't store conversations get the earlier messages with each request
   expect(start.input.includes('Earlier words')).toBe(providerId === 'cursor-agent')
@@ -322,7 +322,7 @@ test('credits are counted and shown, and can limit paid requests', async () => {
   await record(60)
   await openTab('agents')
   await openTab('ai')
-  await until('the meter', async () => {
+  await waitUntil('the meter', async () => {
     const now = await files.getByRole('meter').getAttribute('aria-valuenow')
     return now === '50'
   })
@@ -333,8 +333,8 @@ test('credits are counted and shown, and can limit paid requests', async () => {
     {},
   ])
   expect(kinds(await runAiRequest({ action: 'rename-layers' }))).toMatch(/result done$/)
-  const { turnId } = await ask(design, 'Draw a frame', {})
-  expect(errorOf(await answered(design, turnId))).toMatch(/all 50 AI credits/)
+  const { turnId } = await sendMessage(design, 'Draw a frame', {})
+  expect(errorOf(await waitForAnswer(design, turnId))).toMatch(/all 50 AI credits/)
 })
 
 test('skills and connectors are added, changed and removed from one list', async () => {
@@ -365,7 +365,7 @@ test('skills and connectors are added, changed and removed from one list', async
   await row('add-skill').waitFor()
   expect(await files.getByText('/tidy-up').count()).toBe(0)
 
-  const connector = await startConnector()
+  const connector = await startToolServer()
   await row('add-connector').click()
   await files.locator('.agents-page input').nth(0).fill('Tickets')
   await files.locator('.agents-page input').nth(1).fill(connector.url)
@@ -383,12 +383,12 @@ test('another program is connected to the open file and disconnected again', asy
   await row('client:claude-code').click()
   await app.answer('Connect')
   await files.locator('.agents-page .settings-actions button').first().click()
-  await until('our entry', () => existsSync(config) && readFileSync(config, 'utf8').includes('quorix'))
+  await waitUntil('our entry', () => existsSync(config) && readFileSync(config, 'utf8').includes('quorix'))
   await files.locator('.agents-page .agents-dot[data-on]').waitFor()
   await saveScreenshot('client')
   await files.locator('.agents-page .settings-actions button').first().click()
   // the settings file contained only our entry, so disconnecting deletes the file
-  await until('its end', () => !existsSync(config))
+  await waitUntil('its end', () => !existsSync(config))
   await back()
 })
 
@@ -423,8 +423,8 @@ test('closing the page cancels its AI request', async () => {
   const questions = () => ollama.requests.filter(({ body }) => body).length
   const asked = questions()
   runAiRequest({ action: 'rename-layers', route: { providerId: 'ollama' } }).catch(() => {})
-  await until('the request', () => questions() > asked)
+  await waitUntil('the request', () => questions() > asked)
   await files.locator('[data-settings-close]').click()
-  pressClosing(app.window, 'Control+w')
-  await until('the end of the request', () => ollama.left === left + 1)
+  pressKeysThatClose(app.window, 'Control+w')
+  await waitUntil('the end of the request', () => ollama.left === left + 1)
 })

@@ -8,13 +8,13 @@ import type { EditorBridge, HomeBridge, TabbarBridge } from '../src/shared/bridg
 import {
   type Application,
   type ApplicationOptions,
-  pressClosing,
-  processesOf,
+  pressKeysThatClose,
+  processesUsing,
   startApplication,
-  until,
+  waitUntil,
   work,
 } from './application.ts'
-import { openEditor, switchTo } from './editor.ts'
+import { openEditor, switchToTab } from './editor.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -35,7 +35,7 @@ async function openFiles(home: Frame, ...names: string[]): Promise<Frame[]> {
       (n) => (window.quorix as HomeBridge).nav.newFile({ name: n }),
       name,
     )
-    const view = await until(`the view of ${name}`, async () => {
+    const view = await waitUntil(`the view of ${name}`, async () => {
       const [window] = (await app.state()).windows
       const tab = window.state.tabs.find((one: Tab) => one.fileKey === fileKey)
       return window.views.find(
@@ -85,7 +85,7 @@ test('tabs are restored with their order, groups, pins, splits and the active ta
   await choose(site!, 'Separate Tabs')
   await choose(icons!, 'Open in Split Tab')
   await choose(poster!, 'Pin')
-  await until('the pin', async () => (await tabsOf())[0]?.pinned)
+  await waitUntil('the pin', async () => (await tabsOf())[0]?.pinned)
   const plain = async () => {
     const [{ state, bounds }] = (await app.state()).windows
     return {
@@ -129,10 +129,13 @@ test('in a narrow split view the toolbar covers no panel, and panels return when
   await mouse.up()
   // after a click in the other half of the split, a press in this half starts a drag at once
   await mouse.click(1000, 500)
-  await until('the other half', async () => (await app.state()).windows[0].shown === (await tabsOf())[1]!.id)
+  await waitUntil(
+    'the other half',
+    async () => (await app.state()).windows[0].shown === (await tabsOf())[1]!.id,
+  )
   await mouse.move(350, 350)
   await mouse.down()
-  await until('this half', async () => (await app.state()).windows[0].shown === (await tabsOf())[0]!.id)
+  await waitUntil('this half', async () => (await app.state()).windows[0].shown === (await tabsOf())[0]!.id)
   await mouse.move(350, 500, { steps: 4 })
   await mouse.up()
   await page!.waitForFunction(() => window.__quorixEditor!.engine.getSelection().refs.length === 1)
@@ -160,7 +163,7 @@ test('a crashed page says so and can be reloaded, while the others keep working'
   const { sessionId } = await client.send('Target.attachToTarget', { targetId: target.targetId })
   await client.send('Target.sendMessageToTarget', { sessionId, message: '{"id":1,"method":"Page.crash"}' })
 
-  await until('the crash', async () => (await tabsOf())[1]?.status === 'crashed')
+  await waitUntil('the crash', async () => (await tabsOf())[1]?.status === 'crashed')
   await app.reconnect()
   await app.window.getByText('“Book” crashed.').waitFor()
   const strip = await app.frame('tabbar')
@@ -168,7 +171,7 @@ test('a crashed page says so and can be reloaded, while the others keep working'
   const poster = await app.frame(`//${views[0].view}.`)
   expect(await poster.evaluate(() => 1 + 1)).toBe(2)
   await app.window.getByRole('button', { name: 'Reload' }).click()
-  await until('the page', async () => (await tabsOf())[1]?.status !== 'crashed')
+  await waitUntil('the page', async () => (await tabsOf())[1]?.status !== 'crashed')
   const again = await app.frame(`//${view.view}.`)
   expect(await again.evaluate(() => window.quorix?.role)).toBe('editor')
 })
@@ -202,7 +205,7 @@ test('the canvas of a tab in the background is complete in the first frame when 
         ),
       ),
   )
-  await switchTo(app, 'Left', editor)
+  await switchToTab(app, 'Left', editor)
   expect((await first) === before).toBe(true)
 })
 
@@ -217,16 +220,16 @@ test('a window whose main page crashes is restored each time, and can be closed'
     )
   }
   for (let crash = 0; crash < 2; crash++) {
-    const home = await until('the files', () => find('?files'))
+    const home = await waitUntil('the files', () => find('?files'))
     const socket = new WebSocket((await find('//app.'))!.webSocketDebuggerUrl)
     socket.on('open', () => socket.send('{"id":1,"method":"Page.crash"}'))
-    await until('the files again', async () => {
+    await waitUntil('the files again', async () => {
       const again = await find('?files')
       return again && again.id !== home.id
     })
     socket.close()
   }
-  await until('all pages', async () => (await app.state()).loading === 0)
+  await waitUntil('all pages', async () => (await app.state()).loading === 0)
   const ended = new Promise((done) => app.process.once('exit', done))
   await app.closeWindow('main')
   expect(await ended).toBe(0)
@@ -238,7 +241,7 @@ test('the tab bar responds while a page is blocked', async () => {
   const end = await work(app, busy!)
   const strip = await app.frame('tabbar')
   await strip.locator('.ds-strip-home').click()
-  await until('Home', async () => (await app.state()).windows[0].shown === 'home')
+  await waitUntil('Home', async () => (await app.state()).windows[0].shown === 'home')
   await end()
 })
 
@@ -248,8 +251,8 @@ test('after a failed save the user can try again, close anyway or cancel', async
   await replaceSaveHandler(page!, 'The disk is full')
   await app.answer('Try Again', 'Cancel')
   await app.command('file.close-tab')
-  const asked = await until('two questions', async () => {
-    const list = await app.asked()
+  const asked = await waitUntil('two questions', async () => {
+    const list = await app.shownDialogs()
     return list.length === 2 ? list : null
   })
   expect(asked[0]).toMatchObject({
@@ -261,13 +264,13 @@ test('after a failed save the user can try again, close anyway or cancel', async
   // cancelling also stops quitting, and every window stays open
   await app.answer('Cancel')
   await app.command('role.quit')
-  await until('the question', async () => (await app.asked()).length === 3)
-  expect((await app.asked())[2]!.buttons).toContain('Quit Anyway')
+  await waitUntil('the question', async () => (await app.shownDialogs()).length === 3)
+  expect((await app.shownDialogs())[2]!.buttons).toContain('Quit Anyway')
   expect(await page!.evaluate(() => sessionStorage.flushed)).toBe('close close quit ')
 
   await app.answer('Close Anyway')
   await app.command('file.close-tab')
-  await until('no tab', async () => (await tabsOf()).length === 0)
+  await waitUntil('no tab', async () => (await tabsOf()).length === 0)
 })
 
 test('closing the window by its own button waits for the save', async () => {
@@ -276,11 +279,11 @@ test('closing the window by its own button waits for the save', async () => {
   await replaceSaveHandler(page!, 'No')
   await app.answer('Cancel')
   await app.window.close({ runBeforeUnload: true })
-  await until('the question', async () => (await app.asked()).length === 1)
+  await waitUntil('the question', async () => (await app.shownDialogs()).length === 1)
   expect(await page!.evaluate(() => 1)).toBe(1)
   await replaceSaveHandler(page!, null)
   await app.window.close({ runBeforeUnload: true })
-  await until('the end', () => app.process.exitCode !== null)
+  await waitUntil('the end', () => app.process.exitCode !== null)
   const session = JSON.parse(readFileSync(join(app.userData, 'session.json'), 'utf8'))
   expect(session.windows[0].tabs).toHaveLength(1)
 })
@@ -290,21 +293,21 @@ test('a crashed store process restarts three times with all pages, then the user
   const list = () => home.evaluate(() => (window.quorix as HomeBridge).nav.newFile({ name: 'Again' }))
   const store = async () => (await app.state()).store as { pid: number; generation: number; running: boolean }
   for (const generation of [1, 2, 3]) {
-    const { pid } = await until(`generation ${generation}`, async () => {
+    const { pid } = await waitUntil(`generation ${generation}`, async () => {
       const now = await store()
       return now.generation === generation && now.pid ? now : null
     })
     await list()
     process.kill(pid, 'SIGKILL')
   }
-  const last = await until('generation 4', async () => {
+  const last = await waitUntil('generation 4', async () => {
     const now = await store()
     return now.generation === 4 ? now : null
   })
   await app.answer('Try Again')
   process.kill(last.pid, 'SIGKILL')
-  await until('generation 5', async () => (await store()).generation === 5)
-  expect((await app.asked())[0]!.message).toBe('Mirelo can’t save changes right now.')
+  await waitUntil('generation 5', async () => (await store()).generation === 5)
+  expect((await app.shownDialogs())[0]!.message).toBe('Mirelo can’t save changes right now.')
   await list()
 })
 
@@ -355,7 +358,7 @@ test.each(['quit', 'kill'] as const)('after a %s no process and no lock file rem
   await start()
   const { pid } = (await app.state()).store
   await app.end(how)
-  await until('no process', () => processesOf(app.userData).length === 0 && !running(pid))
+  await waitUntil('no process', () => processesUsing(app.userData).length === 0 && !running(pid))
   if (how === 'quit') expect(existsSync(join(app.userData, 'instance.sock'))).toBe(false)
   // the next start works normally
   app = await startApplication({ userData: app.userData })
@@ -366,7 +369,7 @@ test('drawings survive when the main process is killed', async () => {
   await start()
   const { mouse, keyboard } = app.window
   await app.command('file.new')
-  await until('the editor', async () => (await tabsOf())[0]?.status === 'ready')
+  await waitUntil('the editor', async () => (await tabsOf())[0]?.status === 'ready')
   const editor = () => app.frame('//e1.')
   await (await editor()).getByText('Page 1').waitFor()
   await mouse.click(700, 500)
@@ -394,8 +397,8 @@ test('after the browser crashes, its windows reopen with their tabs', async () =
     }
   })
   process.kill(Number(browser), 'SIGKILL')
-  await until('the log', () => app.output().includes('the browser stopped'))
-  await until('the window', async () => {
+  await waitUntil('the log', () => app.output().includes('the browser stopped'))
+  await waitUntil('the window', async () => {
     const [window] = (await app.state()).windows
     return window?.state.tabs[0]?.title === 'Poster' && window.views[0]?.state === 'live'
   })
@@ -423,7 +426,7 @@ test('a second start passes its link to the running application and exits', asyn
   await expect(
     startApplication({ userData: app.userData, args: [`quorixv2://file/${poster!.fileKey}`] }),
   ).rejects.toThrow('The application ended')
-  const inFront = () => until('the file', async () => (await app.state()).windows[0].shown !== 'home')
+  const inFront = () => waitUntil('the file', async () => (await app.state()).windows[0].shown !== 'home')
   await inFront()
 
   // Links can also be pasted into Home's dialog, which reports missing files and folders
@@ -441,7 +444,7 @@ test('a second start passes its link to the running application and exits', asyn
 test('files are saved to disk and imported again, also through a second start', async () => {
   const home = await start()
   const copy = join(app.userData, 'copy.fig')
-  await app.chooseFiles([copy], [], [app.userData])
+  await app.setChosenFiles([copy], [], [app.userData])
   const { saved, cancelled, exported } = await home.evaluate(async () => {
     const { nav, files } = window.quorix as HomeBridge
     const { fileKey } = await nav.newFile({ name: 'Poster' })
@@ -459,7 +462,7 @@ test('files are saved to disk and imported again, also through a second start', 
   await expect(startApplication({ userData: app.userData, args: [copy] })).rejects.toThrow(
     'The application ended',
   )
-  await until('the imported file', async () => (await tabsOf()).length === 2)
+  await waitUntil('the imported file', async () => (await tabsOf()).length === 2)
 
   const broken = join(app.userData, 'broken.fig')
   writeFileSync(broken, 'nonsense')
@@ -490,32 +493,32 @@ test('keyboard shortcuts reach the menu bar or the text field, and never the bro
   await page!.locator('#typed').click({ button: 'right' })
   await app.window.getByText('Select all').click()
   // the menu keeps the keyboard until the page knows that the menu has closed, so the key is repeated
-  await until('the emptied field', async () => {
+  await waitUntil('the emptied field', async () => {
     await keyboard.press('Delete')
     return (await page!.locator('#typed').inputValue()) === ''
   })
   await keyboard.type('Rr')
   await keyboard.press('Control+T')
-  await until('a new tab', async () => (await tabsOf()).length === 2)
+  await waitUntil('a new tab', async () => (await tabsOf()).length === 2)
   expect(await page!.locator('#typed').inputValue()).toBe('Rr')
   expect((await tabsOf())[1]!.title).toBe('New tab')
   const newTab = await app.frame('newtab')
   await newTab.locator('[data-recent]').waitFor()
   await keyboard.press('ArrowDown')
   await newTab.locator('[data-recent]:focus').waitFor()
-  pressClosing(app.window, 'Control+W')
-  await until('one tab', async () => (await tabsOf()).length === 1)
+  pressKeysThatClose(app.window, 'Control+W')
+  await waitUntil('one tab', async () => (await tabsOf()).length === 1)
   // a key pressed too early would still go to the page that is closing
   await page!.waitForFunction(() => document.hasFocus())
   await keyboard.press('Control+Shift+N')
-  await until('a second window', async () => (await app.state()).windows.length === 2)
-  await until('its page', () => app.windows().length === 2)
+  await waitUntil('a second window', async () => (await app.state()).windows.length === 2)
+  await waitUntil('its page', () => app.windows().length === 2)
   await keyboard.press('Control+P')
   expect(app.windows()).toHaveLength(2)
   // keys work in the window that has the focus, not in the one that opened last
-  await until('its views', async () => (await app.state()).loading === 0)
+  await waitUntil('its views', async () => (await app.state()).loading === 0)
   await page!.locator('#typed').press('Control+T')
-  await until('a new tab in the first window', async () => (await tabsOf()).length === 2)
+  await waitUntil('a new tab in the first window', async () => (await tabsOf()).length === 2)
   expect(await tabsOf(1)).toEqual([])
 })
 
@@ -556,7 +559,7 @@ test('a tab moves to where it is dropped, and a group can be renamed in the tab 
   await mouse.down()
   await mouse.move(to.x + to.width - 5, to.y + 15, { steps: 8 })
   await mouse.up()
-  await until(
+  await waitUntil(
     'the new order',
     async () => (await tabsOf()).map(({ title }) => title).join() === 'Two,Three,One',
   )
@@ -569,7 +572,7 @@ test('a tab moves to where it is dropped, and a group can be renamed in the tab 
   await strip.getByRole('textbox', { name: 'Group name' }).fill('Print')
   await keyboard.press('Enter')
   await strip.getByText('Print').waitFor()
-  await until('its name', async () => (await app.state()).windows[0].state.groups[0].name === 'Print')
+  await waitUntil('its name', async () => (await app.state()).windows[0].state.groups[0].name === 'Print')
 })
 
 test('a tab can be moved to a new window and back', async () => {
@@ -579,7 +582,7 @@ test('a tab can be moved to a new window and back', async () => {
   const [, book] = await tabsOf()
   await strip.locator(`[data-tab-id="${book!.id}"]`).click({ button: 'right' })
   await app.window.getByRole('menuitem', { name: 'Move to New Window' }).click()
-  await until('two windows', async () => {
+  await waitUntil('two windows', async () => {
     const { windows } = await app.state()
     return windows.length === 2 && windows[1].state.tabs[0]?.fileKey === book!.fileKey
   })

@@ -48,9 +48,9 @@ export interface Application {
   /** Sets the buttons that are pressed in the next message dialogs, by their labels. */
   answer(...answers: string[]): Promise<void>
   /** Sets the files that the next file dialogs return. An empty list cancels the dialog. */
-  chooseFiles(...files: string[][]): Promise<void>
+  setChosenFiles(...files: string[][]): Promise<void>
   /** Returns all message dialogs so far, with the button that was pressed in each. */
-  asked(): Promise<{ message: string; buttons: string[]; answer: string }[]>
+  shownDialogs(): Promise<{ message: string; buttons: string[]; answer: string }[]>
   /** Returns the state of the main process: windows with their tabs and views, and the store process. */
   state(): Promise<any>
   /** Runs a command of the menu bar, such as "file.new". */
@@ -69,11 +69,14 @@ export interface Application {
 /**
  * How long tests wait for something that normally happens at once, in ms. It is long because the machine may be busy.
  */
-export const PATIENCE_MS = 60_000
+export const WAIT_TIMEOUT_MS = 60_000
 
 /** Repeats `check` until it returns a truthy value, and returns that. After a minute it fails, naming `description`. */
-export async function until<T>(description: string, check: () => T | Promise<T>): Promise<NonNullable<T>> {
-  const end = Date.now() + PATIENCE_MS
+export async function waitUntil<T>(
+  description: string,
+  check: () => T | Promise<T>,
+): Promise<NonNullable<T>> {
+  const end = Date.now() + WAIT_TIMEOUT_MS
   for (;;) {
     const found = await check()
     if (found) return found
@@ -86,7 +89,7 @@ export async function until<T>(description: string, check: () => T | Promise<T>)
  * Presses keys that close the current page. Doesn't wait for the driver, which may never get a response from a closed
  * page.
  */
-export function pressClosing(window: Page, keys: string) {
+export function pressKeysThatClose(window: Page, keys: string) {
   window.keyboard.press(keys).catch(() => {})
 }
 
@@ -94,7 +97,7 @@ export function pressClosing(window: Page, keys: string) {
  * Waits until mouse events reach a page that has just come to the front. Until the window has drawn the page, they go
  * to the previous one.
  */
-export async function underMouse(app: Application, page: Frame): Promise<void> {
+export async function waitForMouseIn(app: Application, page: Frame): Promise<void> {
   const pointer = await page.evaluateHandle(() => {
     const start = performance.now()
     // An object instead of named functions: the benchmarks' build adds a helper to named functions that doesn't exist
@@ -112,7 +115,7 @@ export async function underMouse(app: Application, page: Frame): Promise<void> {
     return seen
   })
   let x = 600
-  await until('the mouse in the page', async () => {
+  await waitUntil('the mouse in the page', async () => {
     // a page that was just hidden takes seconds to respond, so don't wait for it
     const moved = app.window.mouse.move(++x, 300).catch(() => {})
     await Promise.race([moved, new Promise((done) => setTimeout(done, 50))])
@@ -139,7 +142,7 @@ export async function work(app: Application, page: Frame): Promise<() => Promise
 }
 
 /** Returns the command lines of the browser and store processes that use this user-data folder. */
-export function processesOf(folder: string): string[] {
+export function processesUsing(folder: string): string[] {
   return readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
     .flatMap((pid) => {
@@ -194,12 +197,12 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
       child.send({ id, ...message }, (error) => error && fail(error))
     })
 
-  const port = await until('the browser', () => {
+  const port = await waitUntil('the browser', () => {
     if (child.exitCode !== null) throw new Error(`The application ended:\n${output}`)
     return existsSync(portFile) && Number(readFileSync(portFile, 'utf8').split('\n')[0])
   })
   // a driver that connects while a page is loading waits for that page forever
-  await until('the first pages', async () => {
+  await waitUntil('the first pages', async () => {
     const { windows, loading, welcome } = (await request({ do: 'state' })) as {
       windows: unknown[]
       loading: number
@@ -209,7 +212,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   })
   const connect = async () => {
     const found = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-    for (const context of found.contexts()) context.setDefaultTimeout(PATIENCE_MS)
+    for (const context of found.contexts()) context.setDefaultTimeout(WAIT_TIMEOUT_MS)
     return found
   }
   /**
@@ -217,7 +220,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
    * back.
    */
   const firstWindow = async () => {
-    const page = await until('the window', () => windows()[0])
+    const page = await waitUntil('the window', () => windows()[0])
     page.on('dialog', () => {})
     return page
   }
@@ -245,14 +248,14 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     },
     windows,
     frame: (part) =>
-      until(`a page of ${part}`, () =>
+      waitUntil(`a page of ${part}`, () =>
         windows()
           .flatMap((page) => page.frames())
           .find((frame) => frame.url().includes(part)),
       ),
     answer: (...answers) => request({ do: 'answer', answers }),
-    chooseFiles: (...files) => request({ do: 'files', files }),
-    asked: () => request({ do: 'asked' }),
+    setChosenFiles: (...files) => request({ do: 'files', files }),
+    shownDialogs: () => request({ do: 'asked' }),
     state: () => request({ do: 'state' }),
     command: (command) => request({ do: 'command', command }),
     closeWindow: (id) => request({ do: 'close', window: id }),
@@ -261,7 +264,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
       if (child.exitCode !== null || child.signalCode !== null) return child.exitCode
       if (how === 'kill') child.kill('SIGKILL')
       else await request({ do: 'quit' })
-      const late = setTimeout(() => child.kill('SIGKILL'), PATIENCE_MS)
+      const late = setTimeout(() => child.kill('SIGKILL'), WAIT_TIMEOUT_MS)
       const code = await exited
       clearTimeout(late)
       await browser.close().catch(() => {})

@@ -7,7 +7,7 @@ import type { Frame } from 'playwright-core'
  * Returns the code that an authenticator app shows for a secret key. `intervalsFromNow` is the number of 30-second intervals from
  * now.
  */
-export function codeOf(secret: string, intervalsFromNow = 0): string {
+export function oneTimeCode(secret: string, intervalsFromNow = 0): string {
   const bits = [...secret].map((c) =>
     'ABCDEFGHIJKLMNOPQRSTUVWXYZ234567'.indexOf(c).toString(2).padStart(5, '0'),
   )
@@ -25,7 +25,7 @@ export function codeOf(secret: string, intervalsFromNow = 0): string {
 }
 
 /** Reads the QR code for two-factor authentication on the page, as a phone's camera would. */
-export async function scan(page: Frame): Promise<string> {
+export async function readQrCode(page: Frame): Promise<string> {
   const { data, side } = await page.locator('[data-two-factor-qr]').evaluate(async (code) => {
     const picture = code.cloneNode(true) as SVGElement
     const side = 400

@@ -1,18 +1,18 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, editorOf, openEditor, switchTo } from './editor.ts'
-import { CloudProcess, openLink, ownBrowser, shareByLink } from './people.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor, switchToTab, waitForEditorOf } from './editor.ts'
+import { CloudProcess, createUserBrowser, shareByLink, signUpAndOpenLink } from './people.ts'
 
 const cloud = new CloudProcess()
 let ada: Application
 let ben: Application
-let first: EditorHands
-let second: EditorHands
+let first: EditorControls
+let second: EditorControls
 beforeAll(async () => {
   await cloud.start()
-  const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
+  const [adasBrowser, bensBrowser] = [createUserBrowser(), createUserBrowser()]
   const screen = { MIRELO_HEADLESS: '1280x800' }
   ada = await startApplication({ env: { ...adasBrowser.env, ...screen } })
   first = await openEditor(ada, 'Plan')
@@ -23,7 +23,7 @@ beforeAll(async () => {
     env: { ...bensBrowser.env, ...screen, MIRELO_SERVER: cloud.origin },
     settings,
   })
-  second = await openLink(ben, bensBrowser, 'Ben', link)
+  second = await signUpAndOpenLink(ben, bensBrowser, 'Ben', link)
 })
 afterAll(async () => {
   await Promise.all([ada?.stop(), ben?.stop()])
@@ -38,29 +38,29 @@ async function saveScreenshot(app: Application, name: string) {
   await app.window.screenshot({ path: join(folder, `${name}.png`) })
 }
 /** Draws a frame whose left edge is at `x`. */
-async function drawFrame(app: Application, hands: EditorHands, x: number) {
+async function drawFrame(app: Application, hands: EditorControls, x: number) {
   await app.window.keyboard.press('f')
   await hands.drag([x, 200], [x + 80, 300])
-  await hands.saved()
+  await hands.waitUntilSaved()
 }
-const countFrames = ({ page }: EditorHands) =>
+const countFrames = ({ page }: EditorControls) =>
   page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
     return engine.readNodes([store.page], { subtree: true }).filter(({ type }) => type === 'FRAME').length
   })
-const button = ({ page }: EditorHands, name: string) => page.getByRole('button', { name, exact: true })
-async function chooseInFileMenu(hands: EditorHands, item: string) {
+const button = ({ page }: EditorControls, name: string) => page.getByRole('button', { name, exact: true })
+async function chooseInFileMenu(hands: EditorControls, item: string) {
   await button(hands, 'Edit file menu').click()
   await hands.page.getByRole('menuitem', { name: item }).click()
 }
 /** Waits for a branch to open in a new tab, and returns its editor. `known` are the editors that were open before. */
-async function waitForBranch(app: Application, ...known: EditorHands[]): Promise<EditorHands> {
+async function waitForBranch(app: Application, ...known: EditorControls[]): Promise<EditorControls> {
   const keys = known.map(({ fileKey }) => fileKey)
-  const key = await until('the branch', async () => {
+  const key = await waitUntil('the branch', async () => {
     const { tabs } = (await app.state()).windows[0].state
     return tabs.find(({ fileKey }: { fileKey?: string }) => fileKey && !keys.includes(fileKey))?.fileKey
   })
-  return editorOf(app, key)
+  return waitForEditorOf(app, key)
 }
 
 test('one user creates a branch, and another one edits, updates and merges it', async () => {
@@ -78,7 +78,7 @@ test('one user creates a branch, and another one edits, updates and merges it', 
   await drawFrame(ben, branch, 540)
   await expect.poll(() => countFrames(adasBranch)).toBe(3)
 
-  await switchTo(ada, 'Plan', first)
+  await switchToTab(ada, 'Plan', first)
   await drawFrame(ada, first, 660)
   await button(branch, 'Update').click()
   await branch.page.getByRole('dialog').getByRole('button', { name: 'Apply changes' }).click()
@@ -128,7 +128,7 @@ test('one user creates a branch, and another one edits, updates and merges it', 
 
   // Ada continues offline until her application crashes
   await cloud.kill()
-  await switchTo(ada, 'Try', adasBranch)
+  await switchToTab(ada, 'Try', adasBranch)
   await drawFrame(ada, adasBranch, 780)
   expect(await countFrames(adasBranch)).toBe(5)
   await ada.end('kill')
@@ -143,7 +143,7 @@ test('one user creates a branch, and another one edits, updates and merges it', 
 
   // Ada's changes after the merge stay in a local copy, which says so. The merged branch itself is read-only
   ada = await ada.restart()
-  const copy = await editorOf(ada, adasBranch.fileKey)
+  const copy = await waitForEditorOf(ada, adasBranch.fileKey)
   await copy.page.getByText('Your copy of “Try”').waitFor()
   expect(await countFrames(copy)).toBe(5)
   await saveScreenshot(ada, 'shared-copy')

@@ -4,11 +4,11 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorBridge } from '../src/shared/bridge.ts'
 import { decodeMessage } from '../src/shared/schema/index.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { type Application, startApplication, underMouse, until } from './application.ts'
-import { type EditorHands, editorOf, openEditor, switchTo } from './editor.ts'
+import { type Application, startApplication, waitForMouseIn, waitUntil } from './application.ts'
+import { type EditorControls, openEditor, switchToTab, waitForEditorOf } from './editor.ts'
 
 let app: Application
-let main: EditorHands
+let main: EditorControls
 let branchKey: string
 beforeAll(async () => {
   const { MIRELO_THEME: theme = 'dark', MIRELO_LOCALE: locale = 'en' } = process.env
@@ -24,12 +24,13 @@ const saveScreenshot = async (name: string) => {
   mkdirSync(folder, { recursive: true })
   await app.window.screenshot({ path: join(folder, `${name}.png`) })
 }
-const press = ({ page }: EditorHands, name: string) => page.getByRole('button', { name, exact: true }).click()
-const chooseInFileMenu = async (hands: EditorHands, item: string) => {
+const press = ({ page }: EditorControls, name: string) =>
+  page.getByRole('button', { name, exact: true }).click()
+const chooseInFileMenu = async (hands: EditorControls, item: string) => {
   await press(hands, 'Edit file menu')
   await hands.page.getByRole('menuitem', { name: item }).click()
 }
-const row = ({ page }: EditorHands, name: string) => page.getByRole('treeitem').filter({ hasText: name })
+const row = ({ page }: EditorControls, name: string) => page.getByRole('treeitem').filter({ hasText: name })
 
 const BLUE = { r: 0.25, g: 0.5, b: 1, a: 1 }
 const PINK = { r: 1, g: 0.2, b: 0.5, a: 1 }
@@ -68,7 +69,7 @@ const drawShop = () =>
     },
     [BLUE, CARD, BUTTON, PROMO] as const,
   )
-const read = ({ page }: EditorHands, layer: string) =>
+const read = ({ page }: EditorControls, layer: string) =>
   page.evaluate((ref) => {
     const node = window.__quorixEditor!.engine.readNode(ref)
     return node && { x: node.transform?.m02, red: node.fillPaints?.[0]?.color?.r }
@@ -77,12 +78,12 @@ const read = ({ page }: EditorHands, layer: string) =>
 test('a branch is reviewed image by image and merged, and the merge is undone', async () => {
   const { keyboard } = app.window
   await drawShop()
-  await main.saved()
+  await main.waitUntilSaved()
   await chooseInFileMenu(main, 'Create branch…')
   await keyboard.type('Brighter')
   await saveScreenshot('create')
   await keyboard.press('Enter')
-  const key = await until('the branch', () =>
+  const key = await waitUntil('the branch', () =>
     main.page.evaluate(async () => {
       const { source } = window.__quorixEditor!
       const { branches } = (source as unknown as { store: StoreClient }).store
@@ -90,7 +91,7 @@ test('a branch is reviewed image by image and merged, and the merge is undone', 
     }),
   )
   branchKey = key
-  const branch = await editorOf(app, key)
+  const branch = await waitForEditorOf(app, key)
   await row(branch, 'Promo').click()
   await keyboard.press('Delete')
   await branch.page.evaluate(
@@ -100,13 +101,13 @@ test('a branch is reviewed image by image and merged, and the merge is undone', 
       } as never),
     [BUTTON, PINK] as const,
   )
-  await branch.saved()
+  await branch.waitUntilSaved()
 
-  await switchTo(app, 'Shop', main)
+  await switchToTab(app, 'Shop', main)
   await row(main, 'Promo').click()
   await keyboard.press('Shift+ArrowRight')
-  await main.saved()
-  await switchTo(app, 'Brighter', branch)
+  await main.waitUntilSaved()
+  await switchToTab(app, 'Brighter', branch)
   await branch.page.getByText('There are updates from the main file').waitFor()
   await saveScreenshot('notice')
 
@@ -131,7 +132,7 @@ test('a branch is reviewed image by image and merged, and the merge is undone', 
   expect(await read(main, BUTTON)).toMatchObject({ red: 1 })
   await saveScreenshot('merged')
   // Undo doesn't go back past the merge
-  await switchTo(app, 'Shop', main)
+  await switchToTab(app, 'Shop', main)
   await keyboard.press('Control+z')
   await main.page.getByText('Undo doesn’t reach behind a merge').waitFor()
   await saveScreenshot('undo-end')
@@ -165,8 +166,8 @@ test('a branch is reviewed image by image and merged, and the merge is undone', 
 })
 
 test('a branch is updated with changes from the main file', async () => {
-  const branch = await editorOf(app, branchKey)
-  await switchTo(app, 'Brighter', branch)
+  const branch = await waitForEditorOf(app, branchKey)
+  await switchToTab(app, 'Brighter', branch)
   await press(branch, 'Update')
   await branch.page.getByRole('button', { name: /Promo/ }).click()
   // the card isn't listed, because undoing the merge has restored it
@@ -204,7 +205,7 @@ test('a branch is updated with changes from the main file', async () => {
   await keyboard.press('Control+z')
   await expect.poll(() => read(branch, PROMO)).toMatchObject({ x: 410 })
   await expect.poll(() => news.count()).toBe(0)
-  await switchTo(app, 'Shop', main)
+  await switchToTab(app, 'Shop', main)
 })
 
 test('a version is named, previewed and restored, and restoring it is undone', async () => {
@@ -223,7 +224,7 @@ test('a version is named, previewed and restored, and restoring it is undone', a
   await history.press('Escape')
   await row(main, 'Promo').click()
   await keyboard.press('Delete')
-  await main.saved()
+  await main.waitUntilSaved()
 
   await chooseInFileMenu(main, 'Show version history')
   await saved.click({ button: 'right' })
@@ -239,7 +240,7 @@ test('a version is named, previewed and restored, and restoring it is undone', a
   await press(main, 'Open')
   const copy = 'Shop (Prices of May)'
   await expect.poll(() => app.state().then((state) => JSON.stringify(state))).toContain(copy)
-  await switchTo(app, 'Shop', main)
+  await switchToTab(app, 'Shop', main)
   await named.click()
   await main.page.locator('.version-preview canvas').waitFor()
   await expect.poll(() => main.page.locator('.version-preview > [data-ds="Spinner"]').count()).toBe(0)
@@ -258,7 +259,7 @@ test('a version is named, previewed and restored, and restoring it is undone', a
 test('the card of a file opens its branches', async () => {
   const home = await app.frame('files')
   await main.page.evaluate(() => (window.quorix as EditorBridge).nav.goHome())
-  await underMouse(app, home)
+  await waitForMouseIn(app, home)
   await home.getByRole('button', { name: '1 branch' }).click()
   await saveScreenshot('card')
   await home.getByRole('menuitem', { name: 'See all branches' }).click()
@@ -282,29 +283,29 @@ test('a variable that was changed in both the main file and the branch shows bot
     }).created
     return [made!, engine.variableCollections()[0]!.modes[0]!.modeId] as const
   })
-  const set = ({ page }: EditorHands, value: number) =>
+  const set = ({ page }: EditorControls, value: number) =>
     page.evaluate((args) => window.__quorixEditor!.engine.runCommand('SET_VARIABLE_VALUE', args).status, {
       variable,
       mode,
       value,
     })
-  await main.saved()
+  await main.waitUntilSaved()
   await chooseInFileMenu(main, 'Create branch…')
   await keyboard.type('Tighter')
   await keyboard.press('Enter')
-  const key = await until('the branch', () =>
+  const key = await waitUntil('the branch', () =>
     main.page.evaluate(async () => {
       const { source } = window.__quorixEditor!
       const { branches } = (source as unknown as { store: StoreClient }).store
       return (await branches.list(source.fileKey!, 'active'))[0]?.branchFileKey
     }),
   )
-  const branch = await editorOf(app, key)
+  const branch = await waitForEditorOf(app, key)
   await set(branch, 40)
-  await branch.saved()
+  await branch.waitUntilSaved()
   await set(main, 50)
-  await main.saved()
-  await switchTo(app, 'Tighter', branch)
+  await main.waitUntilSaved()
+  await switchToTab(app, 'Tighter', branch)
   await chooseInFileMenu(branch, 'Review and merge changes…')
   await press(branch, 'Resolve conflicts')
   const review = branch.page.getByRole('dialog', { name: 'Tighter' })

@@ -3,7 +3,7 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { out } from '../scripts/build.mjs'
 import { serve } from '../scripts/serve.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
-import { PATIENCE_MS } from './application.ts'
+import { WAIT_TIMEOUT_MS } from './application.ts'
 
 export interface WebBuild {
   address: string
@@ -24,7 +24,7 @@ export async function startWebBuild(): Promise<WebBuild> {
     browser,
     async open(query, options) {
       const context = await browser.newContext({ viewport: { width: 1280, height: 800 }, ...options })
-      context.setDefaultTimeout(PATIENCE_MS)
+      context.setDefaultTimeout(WAIT_TIMEOUT_MS)
       const page = await context.newPage()
       await page.goto(`${server.address}?${query}`)
       return page

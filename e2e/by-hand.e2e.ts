@@ -7,10 +7,10 @@ import { out } from '../scripts/build.mjs'
 import { needs } from '../scripts/needs.ts'
 import { findBrowser, root } from '../scripts/setup.mjs'
 import { pngSize } from '../src/store/png.ts'
-import { processesOf, until } from './application.ts'
-import { CloudProcess, ownBrowser } from './people.ts'
-import { pngOf } from './png.ts'
-import { SCREEN_TOOLS, type Screen, type Shot, startScreen } from './screen.ts'
+import { processesUsing, waitUntil } from './application.ts'
+import { CloudProcess, createUserBrowser } from './people.ts'
+import { encodeRgbPng } from './png.ts'
+import { REQUIRED_PROGRAMS, type Screen, type Shot, startScreen } from './screen.ts'
 
 // Uses the application only through a display, a mouse and a keyboard. All other end-to-end tests use the browser's
 // debugging port, which can change the behaviour: files have opened in those tests that opened for no user.
@@ -67,22 +67,22 @@ const running = new Set<ChildProcess>()
 let said = ''
 let home: string
 let screen: Screen
-let login: ReturnType<typeof ownBrowser>
+let login: ReturnType<typeof createUserBrowser>
 let cloud: CloudProcess
 beforeEach(async () => {
-  needs(...SCREEN_TOOLS)
+  needs(...REQUIRED_PROGRAMS)
   home = mkdtempSync(join(tmpdir(), 'mirelo-by-hand-'))
   screen = await startScreen()
-  login = ownBrowser()
+  login = createUserBrowser()
   cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
 })
 afterEach(async ({ task }) => {
   // the test was skipped
   if (!screen) return
-  screen.keep('the end')
+  screen.saveScreenshot('the end')
   if (task.result?.state === 'fail') console.log(said)
   for (const child of running) process.kill(-child.pid!, 'SIGTERM')
-  await until('the end of all programs', () => running.size === 0 && processesOf(home).length === 0)
+  await waitUntil('the end of all programs', () => running.size === 0 && processesUsing(home).length === 0)
   screen.stop()
   await cloud.stop()
   for (const folder of [home, login.folder])
@@ -114,8 +114,8 @@ const AGENTS_HEIGHT = 41
 const TOOLBAR = { x: 400, y: 840, width: 640, height: 50 }
 
 /** Finds the highlighted tool in the toolbar. It appears when a file is open and ready. */
-const findSelectedTool = (shot: Shot) => shot.find(BLUE, TOOLBAR)
-const waitForEditor = () => screen.sees('the toolbar', findSelectedTool)
+const findSelectedTool = (shot: Shot) => shot.findColor(BLUE, TOOLBAR)
+const waitForEditor = () => screen.waitToSee('the toolbar', findSelectedTool)
 
 /**
  * Waits until the canvas shows an area of this colour with about this size. It may be up to 12 px smaller, since
@@ -126,8 +126,8 @@ const waitForColoredArea = (
   color: string,
   { width, height }: { width: number; height: number },
 ) =>
-  screen.sees(what, (shot) => {
-    const area = shot.find(color, CANVAS)
+  screen.waitToSee(what, (shot) => {
+    const area = shot.findColor(color, CANVAS)
     return area && area.width > width - 12 && area.height > height - 12 ? area : null
   })
 
@@ -136,15 +136,15 @@ const waitForColoredArea = (
  * section follows below it.
  */
 const waitForExportSectionEnd = (from: number, to: number) =>
-  screen.sees('the end of the exports', (shot) => {
-    const lines = shot.find(LINE, PANEL)
+  screen.waitToSee('the end of the exports', (shot) => {
+    const lines = shot.findColor(LINE, PANEL)
     const end = lines ? lines.y + lines.height - AGENTS_HEIGHT : 0
     return end > from && end < to ? end : null
   })
 
 /** Finds a menu or the background of a playing prototype. Only wide areas count, so dark text doesn't match. */
 const findDarkArea = (shot: Shot) => {
-  const area = shot.find(DARK, LEFT, 60)
+  const area = shot.findColor(DARK, LEFT, 60)
   return area && area.height > 100 ? area : null
 }
 
@@ -153,8 +153,8 @@ const findDarkArea = (shot: Shot) => {
  * toolbar.
  */
 async function answerFileDialog(title: string, text = '') {
-  await screen.window(title)
-  await screen.sees(`${title} drawn`, (shot) => !shot.find(BLUE, { ...TOOLBAR, height: 30 }))
+  await screen.waitForWindow(title)
+  await screen.waitToSee(`${title} drawn`, (shot) => !shot.findColor(BLUE, { ...TOOLBAR, height: 30 }))
   await screen.type(text)
   await screen.click(DIALOG_BUTTON)
 }
@@ -165,7 +165,7 @@ async function chooseInMainMenu(...names: string[]) {
   let width = 0
   for (const [i, name] of names.entries()) {
     // each submenu opens next to the previous menu, so the dark area gets wider
-    const menus = await screen.sees(`the menu with ${name}`, (shot) => {
+    const menus = await screen.waitToSee(`the menu with ${name}`, (shot) => {
       const area = findDarkArea(shot)
       return area && area.width > width + 100 ? area : null
     })
@@ -179,18 +179,18 @@ async function chooseInMainMenu(...names: string[]) {
 async function shareByLink(): Promise<string> {
   /** Finds the dialog's primary button. It is the lowest blue element; a switch above it may be blue, too. */
   const button = (what: string, isIt: (at: { x: number; y: number }) => boolean = () => true) =>
-    screen.sees(what, (shot) => {
-      const area = shot.find(BLUE, CANVAS)
+    screen.waitToSee(what, (shot) => {
+      const area = shot.findColor(BLUE, CANVAS)
       const at = area && { x: area.x + area.width - 20, y: area.y + area.height - 12 }
       return at && isIt(at) ? at : null
     })
   /** Waits for the share dialog of a logged-in user, which contains nothing blue. */
   const dialog = () =>
-    screen.sees('who has access', (shot) =>
-      shot.find(BLUE, CANVAS) ? null : shot.find('#ffffff', CANVAS, 200),
+    screen.waitToSee('who has access', (shot) =>
+      shot.findColor(BLUE, CANVAS) ? null : shot.findColor('#ffffff', CANVAS, 200),
     )
 
-  await screen.click(await screen.sees('the button to share', (shot) => shot.find(BLUE, HEADER)))
+  await screen.click(await screen.waitToSee('the button to share', (shot) => shot.findColor(BLUE, HEADER)))
   const first = await button('the button to log in')
   await screen.press('Return')
   await button('the question for an address', ({ x }) => x > first.x + 200)
@@ -205,8 +205,8 @@ async function shareByLink(): Promise<string> {
   await screen.click(await button('the settings for anyone', ({ y }) => y > save.y + 20))
   const again = await dialog()
   await screen.click({ x: again.x + again.width - 58, y: again.y + again.height - 28 })
-  return until('the link', async () => {
-    const text = await screen.copied().catch(() => '')
+  return waitUntil('the link', async () => {
+    const text = await screen.clipboardText().catch(() => '')
     return text.startsWith(cloud.origin) ? text : null
   })
 }
@@ -222,7 +222,7 @@ test('a user who draws before a new file has opened draws in that file and no ot
     await new Promise((done) => setTimeout(done, 500))
     await screen.drag({ x, y: 200 }, { x: x + width, y: 200 + height })
   }
-  await screen.sees('the button for a new file', (shot) => shot.find(BLUE))
+  await screen.waitToSee('the button for a new file', (shot) => shot.findColor(BLUE))
   await screen.press('ctrl+n', 'r')
   await drawAt(420, first)
   await waitForColoredArea('the shape', GREY, first)
@@ -235,9 +235,9 @@ test('a user who draws before a new file has opened draws in that file and no ot
   await screen.type('Written at once')
   // the next keys must reach the file that the shortcut switches to
   await screen.press('Escape', 'ctrl+shift+Tab', 'Delete')
-  await screen.sees(
+  await screen.waitToSee(
     'the first file without its shape',
-    (shot) => findSelectedTool(shot) && !shot.find(GREY, CANVAS),
+    (shot) => findSelectedTool(shot) && !shot.findColor(GREY, CANVAS),
   )
   await screen.press('ctrl+z')
   const kept = await waitForColoredArea('the shape again', GREY, first)
@@ -249,7 +249,7 @@ test('a user who draws before a new file has opened draws in that file and no ot
 
 test('a drawing is there again after a restart, and can be shared', async () => {
   const app = startProgram('npm', 'start')
-  await screen.click(await screen.sees('the button for a new file', (shot) => shot.find(BLUE)))
+  await screen.click(await screen.waitToSee('the button for a new file', (shot) => shot.findColor(BLUE)))
   await waitForEditor()
   await screen.press('r')
   await screen.drag({ x: 420, y: 200 }, { x: 620, y: 350 })
@@ -264,7 +264,7 @@ test('a drawing is there again after a restart, and can be shared', async () => 
   const rows = Buffer.alloc(PICTURE.height * (1 + PICTURE.width * 3))
   for (let y = 0; y < PICTURE.height; y++)
     for (let x = 0; x < PICTURE.width; x++) rows[y * (1 + PICTURE.width * 3) + 1 + x * 3] = 255
-  await screen.copy('image/png', pngOf(PICTURE.width, PICTURE.height, rows))
+  await screen.copy('image/png', encodeRgbPng(PICTURE.width, PICTURE.height, rows))
   await screen.click({ x: 700, y: 650 })
   await screen.press('ctrl+v')
   await waitForColoredArea('the picture', RED, PICTURE)
@@ -275,18 +275,18 @@ test('a drawing is there again after a restart, and can be shared', async () => 
   await screen.click({ x: 1419, y: end - 21 })
   await screen.click({ x: 1320, y: (await waitForExportSectionEnd(end + 60, 600)) - 53 })
   await answerFileDialog('Save File')
-  const exported = await until('the exported file', () => {
+  const exported = await waitUntil('the exported file', () => {
     const file = join(home, 'Downloads/Page 1.png')
     return existsSync(file) ? pngSize(readFileSync(file)) : null
   })
   expect(exported.width).toBeGreaterThan(260)
 
   await screen.click(CLOSE)
-  await until('the end of the application', () => !running.has(app))
+  await waitUntil('the end of the application', () => !running.has(app))
   startProgram('npm', 'start')
   await waitForEditor()
   await screen.press('ctrl+w')
-  const card = await screen.sees('the file with its picture', (shot) => shot.find(RED, CANVAS))
+  const card = await screen.waitToSee('the file with its picture', (shot) => shot.findColor(RED, CANVAS))
   await screen.click(card, 2)
   await waitForEditor()
   const again = await waitForColoredArea('the shape again', GREY, { width: 200, height: 150 })
@@ -300,25 +300,25 @@ test('a drawing is there again after a restart, and can be shared', async () => 
   for (const [name, content] of Object.entries(PLUGIN)) writeFileSync(join(plugin, name), content)
   await chooseInMainMenu('plug', 'dev', 'imp')
   await answerFileDialog('Open File', join(plugin, 'manifest.json'))
-  await until('the imported plugin', () => existsSync(join(home, 'data/plugins/development.json')))
+  await waitUntil('the imported plugin', () => existsSync(join(home, 'data/plugins/development.json')))
   await screen.click(await waitForColoredArea('the shape', GREY, { width: 200, height: 150 }))
   await chooseInMainMenu('plug', 'dev', 'pain')
-  await screen.click(await screen.sees('the plugin’s window', (shot) => shot.find(VIOLET)))
+  await screen.click(await screen.waitToSee('the plugin’s window', (shot) => shot.findColor(VIOLET)))
   await waitForColoredArea('the shape in its new colour', GREEN, { width: 200, height: 150 })
 
   await screen.press('shift+space')
-  const preview = await screen.sees('the preview', findDarkArea)
+  const preview = await screen.waitToSee('the preview', findDarkArea)
   await screen.click({ x: preview.x + preview.width - 47, y: preview.y - 20 })
-  await screen.window('Preview')
+  await screen.waitForWindow('Preview')
   const plays = (what: string, color: string) =>
-    screen.sees(what, (shot) => {
+    screen.waitToSee(what, (shot) => {
       const around = findDarkArea(shot)
-      return around && shot.find(color, around)
+      return around && shot.findColor(color, around)
     })
   await screen.click(await plays('the first frame in a window of its own', GREEN))
   await plays('the frame it leads to', VIOLET)
   await screen.press('alt+F4')
-  await screen.window('Mirelo')
+  await screen.waitForWindow('Mirelo')
 
   await cloud.start()
   const link = await shareByLink()

@@ -514,7 +514,7 @@ export const HEIGHT = Math.ceil(entries.length / COLUMNS) * CELL
 /** The id of the frame that contains all test layers, each in its own frame. */
 export const SHEET = '1:5'
 
-export function sheetOf(kit: CanvasKit): { engine: EngineInstance; doc: ViewerDoc } {
+export function createTestSheet(kit: CanvasKit): { engine: EngineInstance; doc: ViewerDoc } {
   const cells = entries.map(
     ([name, layer], i): Drawn => ({
       type: 'FRAME',
@@ -529,7 +529,7 @@ export function sheetOf(kit: CanvasKit): { engine: EngineInstance; doc: ViewerDo
     }),
   )
   const guid = { sessionID: 1, localID: 5 }
-  return viewedIn(kit, {
+  return openInViewer(kit, {
     guid,
     type: 'FRAME',
     w: WIDTH,
@@ -540,7 +540,7 @@ export function sheetOf(kit: CanvasKit): { engine: EngineInstance; doc: ViewerDo
 }
 
 /** Returns a document with one layer and its children, through the interface that Dev Mode reads. */
-export function viewedIn(kit: CanvasKit, layer: Drawn): { engine: EngineInstance; doc: ViewerDoc } {
+export function openInViewer(kit: CanvasKit, layer: Drawn): { engine: EngineInstance; doc: ViewerDoc } {
   const engine = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
   engine.doc.load(recordsOf([layer]), [])
   engine.resetAfterLoad(null)

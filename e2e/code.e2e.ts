@@ -12,7 +12,17 @@ import { codeSections, formatSection, layerCss } from '../src/shared/dev/code.ts
 import { isVectorClass } from '../src/shared/dev/css-layer.ts'
 import type { CodeLanguage } from '../src/shared/dev/inspection.ts'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
-import { CELL, COLUMNS, HEIGHT, LAYERS, PHOTO, SHEET, sheetOf, viewedIn, WIDTH } from './code-layers.ts'
+import {
+  CELL,
+  COLUMNS,
+  createTestSheet,
+  HEIGHT,
+  LAYERS,
+  openInViewer,
+  PHOTO,
+  SHEET,
+  WIDTH,
+} from './code-layers.ts'
 import { PRODUCTS } from './code-page.ts'
 import { UPRIGHT } from './faces.ts'
 import { blockDifferences } from './ink.ts'
@@ -72,7 +82,7 @@ const MARKERS: Record<string, number> = { bullets: 57, numbers: 36 }
 const names = Object.keys(LAYERS)
 
 it('looks like the design', async () => {
-  const { engine, doc } = sheetOf(kit)
+  const { engine, doc } = createTestSheet(kit)
   const drawn = hooks.calls.exportNodes!(engine, [SHEET], { imageType: 'PNG' })
   if (drawn.status !== 'ok' || !('pixels' in drawn)) throw new Error('Not drawn')
 
@@ -114,7 +124,7 @@ ${rules.join('\n').replaceAll(/url\([^)]*\) lightgray/g, `url(${photoUrl})`)}</s
 })
 
 it('a page built from the copied CSS of all layers has the same positions as the design', async () => {
-  const { doc } = viewedIn(kit, PRODUCTS)
+  const { doc } = openInViewer(kit, PRODUCTS)
   const css = await codeOf(doc.engine, [SHEET], 'css-all')
   const rules = css.split(/^\/\* (.*) \*\/$/m).slice(1)
   const named = new Map(rules.flatMap((name, i) => (i % 2 ? [] : [[name, rules[i + 1]]])))
@@ -151,7 +161,7 @@ body { margin: 0 }</style>${markup(SHEET)}`)
 
 /** Yields every section of the generated code of every test layer. */
 function* generatedSections(language: CodeLanguage) {
-  const { doc } = sheetOf(kit)
+  const { doc } = createTestSheet(kit)
   for (const cell of doc.assetNode(SHEET)!.children!)
     for (const layer of doc.assetNode(cell)!.children!)
       for (const section of codeSections(doc.inspect(layer)!, language))

@@ -1,12 +1,12 @@
 import { afterEach, expect, test } from 'vitest'
 import type { EngineMessage } from '../src/shared/schema/index.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor, switchTo } from './editor.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor, switchToTab } from './editor.ts'
 
 let app: Application
 afterEach(() => app?.stop())
 
-async function start(): Promise<EditorHands> {
+async function start(): Promise<EditorControls> {
   app = await startApplication()
   const hands = await openEditor(app, 'Poster')
   await hands.page.waitForFunction(() => document.querySelector('[role=toolbar]'))
@@ -28,7 +28,7 @@ async function pressPhysicalKey(code: string, key: string, { ctrl = false, shift
   await session.detach()
 }
 
-const state = ({ page }: EditorHands) =>
+const state = ({ page }: EditorControls) =>
   page.evaluate(() => {
     const { store, selection, vector } = window.__quorixEditor!
     const layer = selection[0] ? store.readNode(selection[0]) : null
@@ -98,10 +98,10 @@ test('each key press has exactly one effect: on the canvas, a path, the opacity 
   await keyboard.press('ArrowUp')
   expect(await state(hands)).toMatchObject({ x: drawn.x! + 2 })
   await keyboard.press('Control+Z')
-  await until('the step to go', async () => (await state(hands)).x === drawn.x! + 1)
+  await waitUntil('the step to go', async () => (await state(hands)).x === drawn.x! + 1)
   await keyboard.press('Escape')
   await keyboard.press('Control+D')
-  await until('one duplicate', async () => (await state(hands)).layers > 1)
+  await waitUntil('one duplicate', async () => (await state(hands)).layers > 1)
   expect((await state(hands)).layers).toBe(2)
 
   // while a path is edited, the same keys choose path tools
@@ -137,7 +137,7 @@ test('each key press has exactly one effect: on the canvas, a path, the opacity 
   await hands.page.getByRole('button', { name: 'Zoom', exact: true }).click()
   await field.click()
   await app.command('edit.select-none')
-  await until('nothing selected', async () => (await state(hands)).selected === 0)
+  await waitUntil('nothing selected', async () => (await state(hands)).selected === 0)
 
   // Enter selects the children of a layer, also after a click on a button in its row
   await keyboard.press('Escape')
@@ -215,11 +215,11 @@ test('each key press has exactly one effect: on the canvas, a path, the opacity 
   await keyboard.press('Escape')
   await keyboard.press('Control+A')
   await page.evaluate(() => window.__quorixEditor!.source.saveVersion!({ title: 'First' }))
-  const drawing = await hands.document()
+  const drawing = await hands.readDocument()
   const keys = ['Delete', 'ArrowRight', 'Control+X', 'Control+V', 'Control+Z']
   const pressAll = async () => {
     for (const key of keys) await keyboard.press(key)
-    expect(await hands.document()).toEqual(drawing)
+    expect(await hands.readDocument()).toEqual(drawing)
   }
   await page.evaluate(() => window.__quorixEditor!.ui.set({ versionDialog: 'history' }))
   await page.getByText('First', { exact: true }).click()
@@ -238,7 +238,7 @@ test('each key press has exactly one effect: on the canvas, a path, the opacity 
   await keyboard.press('Shift+Space')
   await page.locator('.preview-viewer canvas').first().focus()
   await keyboard.press('Control+X')
-  expect(await hands.document()).toEqual(drawing)
+  expect(await hands.readDocument()).toEqual(drawing)
 })
 
 test('a custom shortcut replaces the one of another command, also after a restart', async () => {
@@ -246,7 +246,7 @@ test('a custom shortcut replaces the one of another command, also after a restar
   const { keyboard } = app.window
   // the new shortcut must also work in a tab that is already open
   const other = await openEditor(app, 'Leaflet')
-  await switchTo(app, 'Poster', hands)
+  await switchToTab(app, 'Poster', hands)
   await hands.click(600, 500)
   await keyboard.press('Control+Shift+?')
   const { page } = hands
@@ -261,21 +261,21 @@ test('a custom shortcut replaces the one of another command, also after a restar
   await keyboard.press('Control+G')
   await page.getByText('Ctrl+G is already used by “Group selection”').waitFor()
   await page.getByRole('button', { name: 'Replace' }).click()
-  await until('the new keys', async () => (await change.textContent()) === 'CtrlG')
+  await waitUntil('the new keys', async () => (await change.textContent()) === 'CtrlG')
   expect(await page.getByRole('button', { name: 'Change shortcut: Group selection' }).textContent()).toBe(
     'None',
   )
 
-  const tryKeys = async (editor: EditorHands) => {
+  const tryKeys = async (editor: EditorControls) => {
     await editor.page.waitForFunction(() => document.querySelector('[role=toolbar]'))
     await editor.click(600, 500)
     await app.window.keyboard.press('r')
     await editor.drag([500, 300], [600, 400])
     await app.window.keyboard.press('Control+G')
-    await until('a component', async () => (await state(editor)).undo === 'Create component')
-    await editor.saved()
+    await waitUntil('a component', async () => (await state(editor)).undo === 'Create component')
+    await editor.waitUntilSaved()
   }
-  await switchTo(app, 'Leaflet', other)
+  await switchToTab(app, 'Leaflet', other)
   await tryKeys(other)
   app = await app.restart()
   await tryKeys(await openEditor(app, 'Poster', hands.fileKey))
@@ -304,9 +304,9 @@ test.each([
   await hands.drag([500, 300], [600, 400])
   expect((await state(hands)).layers).toBe(1)
   await pressPhysicalKey(z, 'z', { ctrl: true })
-  await until('the rectangle to go', async () => (await state(hands)).layers === 0)
+  await waitUntil('the rectangle to go', async () => (await state(hands)).layers === 0)
   await pressPhysicalKey(y, 'y', { ctrl: true })
-  await until('the rectangle again', async () => (await state(hands)).layers === 1)
+  await waitUntil('the rectangle again', async () => (await state(hands)).layers === 1)
   if (layout === 'French') {
     // on a French keyboard A and Q are swapped, so the key labelled A chooses the frame tool
     await pressPhysicalKey('KeyQ', 'a')

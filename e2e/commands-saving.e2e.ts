@@ -1,8 +1,8 @@
 import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { type Application, startApplication, until } from './application.ts'
-import { editorOf, openEditor } from './editor.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { openEditor, waitForEditorOf } from './editor.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -20,7 +20,7 @@ test('the editor warns of unsaved changes and says when they are saved; a lost d
   await page.evaluate(() => window.__quorixEditor!.flush())
   const folder = join(app.userData, 'workspace/files', hands.fileKey)
   const snapshots = () => readdirSync(folder).filter((name) => name.startsWith('snapshot-'))
-  await until('a snapshot with the change', () => snapshots().length > 1)
+  await waitUntil('a snapshot with the change', () => snapshots().length > 1)
   await page.locator('#engine-canvas').focus()
   await keyboard.press('Control+S')
   await page.getByText("You don't need to save.").waitFor()
@@ -41,16 +41,16 @@ test('the editor warns of unsaved changes and says when they are saved; a lost d
   await page.getByText('Changes saved').waitFor()
   expect(await page.getByRole('img', { name: /taking long to save/ }).count()).toBe(0)
 
-  const layers = Object.keys(await hands.document())
+  const layers = Object.keys(await hands.readDocument())
   await app.end('kill')
   for (const name of snapshots()) rmSync(join(folder, name))
   app = await app.restart()
   const lost = await app.frame(hands.fileKey)
   await lost.getByRole('button', { name: 'Recover as a copy' }).click()
-  const { active } = (await until('the copy', async () => {
+  const { active } = (await waitUntil('the copy', async () => {
     const { state } = (await app.state()).windows[0]
     return state.tabs.length > 1 && state
   })) as { active: string }
   const copy = (await app.state()).windows[0].state.tabs.find((tab: { id: string }) => tab.id === active)
-  expect(Object.keys(await (await editorOf(app, copy.fileKey)).document())).toEqual(layers)
+  expect(Object.keys(await (await waitForEditorOf(app, copy.fileKey)).readDocument())).toEqual(layers)
 })

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor } from './editor.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -9,7 +9,7 @@ afterEach(() => app?.stop())
  * Returns the names of all layers on the page from front to back, indented by depth, with the marks "locked" and
  * "hidden".
  */
-const listLayers = ({ page }: EditorHands) =>
+const listLayers = ({ page }: EditorControls) =>
   page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
     const lines: string[] = []
@@ -88,7 +88,7 @@ test('layers are named, ordered, locked and hidden by keys, and a button grows w
   expect(done[1]).toBe('Screen')
   expect(done.slice(-2)).toEqual(['  Button locked', '    Order right now'])
 
-  const end = await hands.document()
+  const end = await hands.readDocument()
   let steps = 0
   while (await page.evaluate(() => window.__quorixEditor!.store.undo.canUndo)) {
     await keyboard.press('Control+Z')
@@ -96,6 +96,6 @@ test('layers are named, ordered, locked and hidden by keys, and a button grows w
   }
   expect(await listLayers(hands)).toEqual([])
   for (let n = 0; n < steps; n++) await keyboard.press('Control+Shift+Z')
-  await until('the same document', async () => (await listLayers(hands)).length === done.length)
-  expect(await hands.document()).toEqual(end)
+  await waitUntil('the same document', async () => (await listLayers(hands)).length === done.length)
+  expect(await hands.readDocument()).toEqual(end)
 })

@@ -2,10 +2,10 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication, work } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { type EditorControls, openEditor } from './editor.ts'
 
 let app: Application
-let ed: EditorHands
+let ed: EditorControls
 beforeAll(async () => {
   app = await startApplication({ env: { MIRELO_HEADLESS: '1440x900' } })
   ed = await openEditor(app, 'Notes')
@@ -154,10 +154,10 @@ test('keys pressed in a comment or its menus never reach the canvas', async () =
 
   // shortcuts in the list of threads don't change layers either
   await ed.page.evaluate(() => window.__quorixEditor!.engine.command('SELECT_ALL'))
-  const drawing = await ed.document()
+  const drawing = await ed.readDocument()
   await ed.page.locator('.comments-row').first().focus()
   await pressKeys('ArrowDown', 'ArrowRight', 'Control+d', '5')
-  expect(await ed.document()).toEqual(drawing)
+  expect(await ed.readDocument()).toEqual(drawing)
 
   // after a choice in the panel's menu, shortcuts choose tools again
   await ed.page.getByRole('button', { name: 'Sort/Filter' }).click()

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { afterEach, expect, test } from 'vitest'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor, publishTo } from './editor.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor, publishLibraryFor } from './editor.ts'
 import { panelOf } from './panel.ts'
 
 let app: Application | undefined
@@ -15,7 +15,7 @@ type Point = [number, number]
  * Returns functions that work as a designer does: with tools, mouse and keyboard on the canvas, and with the fields and
  * buttons of the panel.
  */
-async function designerActions(editor: EditorHands) {
+async function designerActions(editor: EditorControls) {
   const { page } = editor
   const { keyboard } = app!.window
   const panel = panelOf(page, app!.window)
@@ -31,7 +31,7 @@ async function designerActions(editor: EditorHands) {
       const [before] = await hands.selection()
       await keyboard.press(key)
       await editor.drag(at(from), at(to))
-      return until('a drawn layer', async () => {
+      return waitUntil('a drawn layer', async () => {
         const [made] = await hands.selection()
         return made === before ? null : made
       })
@@ -99,7 +99,9 @@ test('a component set is created, used, changed, deleted and restored through th
   const { keyboard, mouse } = app.window
   const hands = await designerActions(editor)
   const { panel, button, node, pick, row, fill, menu, shows, variants, settled, shot } = hands
-  await until('the faces', () => page.evaluate(() => Number(window.__quorixEditor!.engine.stats().faces) > 0))
+  await waitUntil('the faces', () =>
+    page.evaluate(() => Number(window.__quorixEditor!.engine.stats().faces) > 0),
+  )
   await hands.click(400, 500)
 
   // create two icon components, and a button with an icon, a text, a badge and a slot
@@ -315,17 +317,17 @@ test('a component set is created, used, changed, deleted and restored through th
   await expect.poll(variants).toEqual(made)
   expect([await shows(sent), await shows(first)]).toEqual([changed, untouched])
 
-  const before = await editor.document()
-  await editor.saved()
+  const before = await editor.readDocument()
+  await editor.waitUntilSaved()
   app = await app.restart()
   const again = await openEditor(app, 'Buttons', editor.fileKey)
-  expect(await again.document()).toEqual(before)
+  expect(await again.readDocument()).toEqual(before)
   await again.page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), sent)
   await expect.poll(() => again.page.getByRole('textbox', { name: 'Words' }).inputValue()).toBe('Send')
 
   // in another file, selecting a component in the picker copies it from its library
   const screen = await openEditor(app, 'Screen')
-  await publishTo(again, screen)
+  await publishLibraryFor(again, screen)
   const user = await designerActions(screen)
   await user.click(400, 500)
   await user.draw('r', [0, 0], [40, 40])

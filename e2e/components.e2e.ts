@@ -3,9 +3,9 @@ import { afterEach, expect, test } from 'vitest'
 import { buildCards, type CardsScene } from '../engine/components/fixture.ts'
 import type { CommandName } from '../engine/index.ts'
 import { VARIABLES_DOCUMENT } from '../src/renderer/editor/samples/variables.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
-import { read } from './paints.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor } from './editor.ts'
+import { readLayer } from './paints.ts'
 import { openSample, webBuild } from './web.ts'
 
 const web = webBuild()
@@ -23,7 +23,7 @@ interface Box {
 }
 
 /** Returns functions that read and use an open editor of the application. */
-function editorActions(editor: EditorHands) {
+function editorActions(editor: EditorControls) {
   const { page } = editor
   const { mouse, keyboard } = app!.window
   const boxOf = (ref: string) => page.evaluate((id) => window.__quorixEditor!.engine.pageBox([id])!, ref)
@@ -128,7 +128,7 @@ test('two cards follow their variables through modes, an extended collection and
   const differences = async (...expected: Picture[]) =>
     (await pictures()).map((picture, i) => countDifferences(picture, expected[i]!))
   const looks = async () =>
-    (await Promise.all([LIGHT, DARK].map((ref) => read(page, ref)))).map((card) => [
+    (await Promise.all([LIGHT, DARK].map((ref) => readLayer(page, ref)))).map((card) => [
       Math.round(card!.fillPaints![0]!.color!.b * 255),
       card!.cornerRadius,
     ])
@@ -178,7 +178,7 @@ test('two cards follow their variables through modes, an extended collection and
   await hands.run('DELETE_VARIABLES', { variables: [BACKGROUND] })
   expect(await differences(branded, dark)).toEqual([0, 0])
 
-  await editor.saved()
+  await editor.waitUntilSaved()
   app = await app.restart()
   hands = editorActions(await openEditor(app, 'Variables', editor.fileKey))
   expect(await differences(branded, dark)).toEqual([0, 0])
@@ -192,7 +192,9 @@ test('overrides deep in a card survive changing variants, swapping, pushing and 
   const { keyboard } = app.window
   const hands = editorActions(editor)
   const { run, find } = hands
-  await until('the faces', () => page.evaluate(() => Number(window.__quorixEditor!.engine.stats().faces) > 0))
+  await waitUntil('the faces', () =>
+    page.evaluate(() => Number(window.__quorixEditor!.engine.stats().faces) > 0),
+  )
   const made: CardsScene = await page.evaluate(`(${buildCards})(window.__quorixEditor.engine)`)
   const [first, second] = made.cards as [string, string]
   const encoded = () => page.evaluate(() => Array.from(window.__quorixEditor!.engine.encodeDocumentKiwi()))
@@ -236,9 +238,9 @@ test('overrides deep in a card survive changing variants, swapping, pushing and 
     }
     expect([await colorOf('Button', 0.02), await colorOf('Badge')]).toEqual([tone, 0x9747ff])
     if (!hasDot) return
-    expect((await read(page, await find(card, 'Label')))!.textData!.characters).toBe('Buy now')
-    expect((await read(page, dot))!.parentIndex!.guid).toBe(await find(card, 'More'))
-    expect(await colorOf((await read(page, dot))!.name!)).toBe(0)
+    expect((await readLayer(page, await find(card, 'Label')))!.textData!.characters).toBe('Buy now')
+    expect((await readLayer(page, dot))!.parentIndex!.guid).toBe(await find(card, 'More'))
+    expect(await colorOf((await readLayer(page, dot))!.name!)).toBe(0)
   }
   const [BLUE, GREEN] = [0x0d99ff, 0x14ae5c]
   await changesShow(first, BLUE)
@@ -251,7 +253,7 @@ test('overrides deep in a card survive changing variants, swapping, pushing and 
   await hands.pick(badge)
   await keyboard.press('Control+Alt+g')
   await expect
-    .poll(async () => (await read(page, badge))!.parentIndex!.guid)
+    .poll(async () => (await readLayer(page, badge))!.parentIndex!.guid)
     .not.toBe(made.variants['Large Green'])
   await changesShow(first, GREEN)
 
@@ -274,13 +276,13 @@ test('overrides deep in a card survive changing variants, swapping, pushing and 
     const before = await hands.picture(await hands.boxOf(card))
     await editor.click(...(await hands.middle(await find(card, 'Title'))))
     await keyboard.press('Control+Alt+b')
-    await expect.poll(async () => (await read(page, card))!.type).toBe('FRAME')
+    await expect.poll(async () => (await readLayer(page, card))!.type).toBe('FRAME')
     expect(countDifferences(await hands.picture(before), before)).toBe(0)
   }
   await changesShow(first, GREEN)
   await hands.shot('cards-detached')
 
-  await editor.saved()
+  await editor.waitUntilSaved()
   for (let left = 40; left > 0 && (await steps()) !== lastOfStart; left--) await keyboard.press('Control+z')
   expect(await encoded()).toEqual(start)
 })

@@ -73,7 +73,7 @@ class Accounts extends DemoInMemoryAuthProvider {
   }
 }
 
-export interface ConnectorServer {
+export interface ToolServer {
   url: string
   accounts: Accounts
   /** Forgets all sessions, as a restarted server does. */
@@ -82,7 +82,7 @@ export interface ConnectorServer {
 }
 
 /** Starts a tool server over HTTP that requires users to sign in. */
-export async function startConnector(): Promise<ConnectorServer> {
+export async function startToolServer(): Promise<ToolServer> {
   const app = createMcpExpressApp()
   const http = app.listen(0, '127.0.0.1') as HttpServer
   await once(http, 'listening')

@@ -1,12 +1,12 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Application } from './application.ts'
-import { CloudProcess, callsOf, joinOrganizations, ownNames, startAs } from './people.ts'
+import { CloudProcess, joinOrganizations, requestsAs, startSignedUp, startTestNameServer } from './people.ts'
 
-let names: Awaited<ReturnType<typeof ownNames>>
+let names: Awaited<ReturnType<typeof startTestNameServer>>
 let cloud: CloudProcess
 let app: Application
 beforeAll(async () => {
-  names = await ownNames()
+  names = await startTestNameServer()
   cloud = new CloudProcess({ MIRELO_CLOUD_DNS: names.address })
   await cloud.start()
 })
@@ -17,10 +17,10 @@ afterAll(async () => {
 })
 
 const sendAs = (email: string, method: string, path: string, body?: object) =>
-  callsOf(cloud.origin, email)(method, path, body)
+  requestsAs(cloud.origin, email)(method, path, body)
 
 test('an admin manages people in the console, with the real service', async () => {
-  app = await startAs('Ada', cloud.origin)
+  app = await startSignedUp('Ada', cloud.origin)
   const home = await app.frame('files')
   const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
   const area = (name: string) => home.getByRole('tab', { name }).click()

@@ -1,11 +1,11 @@
 import type { Locator, Page } from 'playwright-core'
 import { beforeEach, expect, it } from 'vitest'
-import { openControls, webBuild } from './web.ts'
+import { openControlGallery, webBuild } from './web.ts'
 
 const web = webBuild()
 let page: Page
 beforeEach(async () => {
-  page = await openControls(web, 'Colours')
+  page = await openControlGallery(web, 'Colours')
   await page.getByTestId('solid').waitFor()
 })
 

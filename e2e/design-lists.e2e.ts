@@ -1,13 +1,13 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
-import { openControls, webBuild } from './web.ts'
+import { openControlGallery, webBuild } from './web.ts'
 
 const web = webBuild()
 
 const rows = (page: Page) => page.getByTestId('long-list').locator('[data-ds="LayerRow"]')
 
 it('scrolls, selects and searches 50,000 rows with a handful of elements', async () => {
-  const page = await openControls(web, 'Rows')
+  const page = await openControlGallery(web, 'Rows')
   const list = page.getByTestId('long-list')
   await rows(page).first().waitFor()
   await list.hover()
@@ -41,7 +41,7 @@ it('scrolls, selects and searches 50,000 rows with a handful of elements', async
 })
 
 it('arrow keys follow the positions of cards in a grid, and a selection rectangle selects them', async () => {
-  const page = await openControls(web, 'Files')
+  const page = await openControlGallery(web, 'Files')
   const selected = () => page.getByTestId('selected').innerText()
   await page.getByRole('option', { name: 'Design system' }).first().click()
   await page.keyboard.press('ArrowDown')

@@ -1,11 +1,11 @@
 import type { Locator, Page } from 'playwright-core'
 import { beforeEach, describe, expect, it } from 'vitest'
-import { openControls, webBuild } from './web.ts'
+import { openControlGallery, webBuild } from './web.ts'
 
 const web = webBuild()
 let page: Page
 beforeEach(async () => {
-  page = await openControls(web, 'Menus')
+  page = await openControlGallery(web, 'Menus')
   await page.getByTestId('menus').waitFor()
 })
 

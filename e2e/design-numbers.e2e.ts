@@ -1,11 +1,11 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, it } from 'vitest'
-import { openControls, webBuild } from './web.ts'
+import { openControlGallery, webBuild } from './web.ts'
 
 const web = webBuild()
 let page: Page
 beforeEach(async () => {
-  page = await openControls(web, 'Numbers')
+  page = await openControlGallery(web, 'Numbers')
   await page.getByTestId('width').waitFor()
 })
 

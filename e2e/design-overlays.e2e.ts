@@ -1,11 +1,11 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, it } from 'vitest'
-import { openControls, webBuild } from './web.ts'
+import { openControlGallery, webBuild } from './web.ts'
 
 const web = webBuild()
 let page: Page
 beforeEach(async () => {
-  page = await openControls(web, 'Dialogs')
+  page = await openControlGallery(web, 'Dialogs')
   await page.getByRole('button', { name: 'Popover' }).waitFor()
 })
 
@@ -79,7 +79,7 @@ it('a click outside closes a popover, and its own button toggles it only once', 
 })
 
 it('leaves the keyboard where it was when a toast’s button is pressed', async () => {
-  const gallery = await openControls(web, 'Small pieces')
+  const gallery = await openControlGallery(web, 'Small pieces')
   await gallery.getByRole('button', { name: 'Show', exact: true }).click()
   await gallery.locator('.ds-toast-host').getByRole('button', { name: 'Undo' }).click()
   expect(await gallery.evaluate(() => document.activeElement?.textContent)).toBe('Show')

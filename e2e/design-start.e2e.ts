@@ -1,6 +1,6 @@
 import type { BrowserContext, Page } from 'playwright-core'
 import { expect, it } from 'vitest'
-import { openControls, webBuild } from './web.ts'
+import { openControlGallery, webBuild } from './web.ts'
 
 const web = webBuild()
 
@@ -120,7 +120,7 @@ it('changes of theme, contrast and language reach every open page', async () => 
 })
 
 it('selects and undoes in text fields', async () => {
-  const page = await openControls(web, 'Text+fields')
+  const page = await openControlGallery(web, 'Text+fields')
   const field = page.getByRole('textbox', { name: 'Name' }).first()
   await field.click()
   await page.keyboard.press('End')

@@ -22,7 +22,7 @@ const JUSTIFY = {
 } as const
 
 /** Generates a random design of nested rows, columns, wrapped rows, grids and texts. */
-export function growDesign(random: () => number): Design {
+export function generateDesign(random: () => number): Design {
   const pick = <T>(...of: readonly T[]): T => of[Math.floor(random() * of.length)]
   const whole = (from: number, to: number) => Math.floor(from + random() * (to - from + 1))
   const words = (count: number) => Array.from({ length: count }, () => pick(...WORDS)).join(' ')

@@ -49,7 +49,7 @@ export const DESIGN = {
   label: '7:21',
 }
 
-export const devDesign = (page: string): EngineMessage => ({
+export const createDevDesign = (page: string): EngineMessage => ({
   type: 'NODE_CHANGES',
   sessionID: 7,
   nodeChanges: [

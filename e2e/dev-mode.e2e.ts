@@ -2,14 +2,14 @@ import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { NodeChange } from '../src/shared/schema/index.ts'
-import { type Application, pressClosing, startApplication, until } from './application.ts'
-import { DESIGN, devDesign } from './dev-design.ts'
-import { asColleague, type EditorHands, openEditor } from './editor.ts'
+import { type Application, pressKeysThatClose, startApplication, waitUntil } from './application.ts'
+import { createDevDesign, DESIGN } from './dev-design.ts'
+import { changeAsColleague, type EditorControls, openEditor } from './editor.ts'
 
 // All tests share one start of the application, and each continues where the previous one ended.
 
 let app: Application
-let ed: EditorHands
+let ed: EditorControls
 
 beforeAll(async () => {
   app = await startApplication({ env: { MIRELO_HEADLESS: '1440x900' } })
@@ -28,7 +28,7 @@ beforeAll(async () => {
       })
       engine.command('ZOOM_TO_FIT')
     },
-    [devDesign(page), DESIGN.button, DESIGN.label] as const,
+    [createDevDesign(page), DESIGN.button, DESIGN.label] as const,
   )
   await ed.click(500, 700)
   await app.window.keyboard.press('Shift+D')
@@ -82,14 +82,14 @@ test('a card is selected in the layer tree and its code copied; the panel shows 
   })
 
   const change: NodeChange = { guid: { sessionID: 7, localID: 2 }, stackHorizontalPadding: 28 }
-  asColleague(app, ed.fileKey, change)
+  changeAsColleague(app, ed.fileKey, change)
   await button('Padding: 28px').waitFor()
 })
 
 test('the distances to the layer under the pointer are shown', async () => {
   await ed.moveTo(...(await pointInLayer(DESIGN.screen, 0.5, 0.9)))
   const labels = () => ed.page.locator('.dev-measurements text').allTextContents()
-  await until('four distances', async () => (await labels()).length === 4)
+  await waitUntil('four distances', async () => (await labels()).length === 4)
   expect((await labels()).sort()).toEqual(['24', '24', '240', '40'])
 })
 
@@ -101,7 +101,7 @@ test('changes to a design that is ready for development are listed and can be co
     ed.page.evaluate(async () =>
       (await window.__quorixEditor!.source.listVersions!()).map(({ title }) => title),
     )
-  await until('the version to compare with', async () =>
+  await waitUntil('the version to compare with', async () =>
     (await versions()).includes('“Checkout” marked Ready for dev'),
   )
   // a status stores the second in which it was set, so only a change in a later second counts as a change to the design
@@ -129,16 +129,16 @@ test('changes to a design that is ready for development are listed and can be co
   ])
   const comparison = ed.page.getByRole('dialog', { name: 'Compare changes' })
   expect(await comparison.locator('tr').innerText()).toMatch(/Fill\s+#ffffff\s+#fff2cc/)
-  await until('both pictures', async () => (await comparison.locator('img').count()) === 2)
+  await waitUntil('both pictures', async () => (await comparison.locator('img').count()) === 2)
   expect(await comparison.locator('[data-sign="+"]').allInnerTexts()).toEqual(['+ background: #fff2cc;\n'])
 
   await comparison.getByRole('textbox', { name: 'Reason' }).fill('Seaside offer')
   await press('Done with changes')
   const tag = ed.page.locator('.dev-head .dev-status')
-  await until('a design without changes', async () => (await tag.innerText()) === 'Ready for dev')
+  await waitUntil('a design without changes', async () => (await tag.innerText()) === 'Ready for dev')
   expect((await read(DESIGN.screen))?.sectionStatusInfo?.description).toBe('Seaside offer')
   await pressKeys('Control+z')
-  await until('its changes again', async () => (await tag.innerText()).includes('Changed'))
+  await waitUntil('its changes again', async () => (await tag.innerText()).includes('Changed'))
   // in Dev Mode, Undo doesn't affect earlier steps that were made in design mode
   await pressKeys('Control+z', 'Control+z')
   expect((await read(DESIGN.card))?.fillPaints?.[0]?.color?.b).toBeCloseTo(0.8)
@@ -152,7 +152,7 @@ test('notes and measurements are added, changed and undone', async () => {
   await ed.page.getByRole('menuitemcheckbox', { name: 'Corner radius' }).click()
   await press('Done')
   const notes = async () => (await read(DESIGN.card))?.annotations ?? []
-  await until('the note', async () => (await notes()).length === 1)
+  await waitUntil('the note', async () => (await notes()).length === 1)
   expect((await notes())[0]).toMatchObject({
     label: 'Card\nKeeps its shadow',
     properties: [{ type: 'CORNER_RADIUS' }],
@@ -161,14 +161,14 @@ test('notes and measurements are added, changed and undone', async () => {
   await pressKeys('Shift+M')
   await ed.drag(await pointInLayer(DESIGN.card, 0.3, 0), await pointInLayer(DESIGN.screen, 0.3, 0))
   const measured = () => ed.page.evaluate(() => window.__quorixEditor!.engine.devInfo().measurements)
-  await until('the distance', async () => (await measured()).length === 1)
+  await waitUntil('the distance', async () => (await measured()).length === 1)
   expect(await measured()).toEqual([expect.objectContaining({ value: 40, text: '' })])
   const [x, top] = await pointInLayer(DESIGN.screen, 0.3, 0)
   const [, bottom] = await pointInLayer(DESIGN.card, 0.3, 0)
   await ed.click(x, (top + bottom) / 2)
   await ed.page.getByRole('textbox', { name: 'Measurement text' }).fill('safe area')
   await pressKeys('Enter')
-  await until('its words', async () => JSON.stringify(await measured()).includes('safe area'))
+  await waitUntil('its words', async () => JSON.stringify(await measured()).includes('safe area'))
   await pressKeys('Delete')
   expect(await measured()).toEqual([])
   await pressKeys('Control+z', 'Control+z', 'Control+z', 'Control+z')
@@ -202,15 +202,15 @@ test('a component is connected to code and tried out, without changing the file'
   await ed.page.locator('.dev-connection', { hasText: 'Knob · ./knob' }).waitFor()
   await pressKeys('Escape')
 
-  await ed.saved()
-  const before = await ed.document()
+  await ed.waitUntilSaved()
+  const before = await ed.readDocument()
   await press('Explore component behavior')
   const words = ed.page
     .getByRole('dialog', { name: 'Component playground' })
     .getByRole('textbox', { name: 'Label' })
   await words.fill('Reserve')
   await pressKeys('Enter', 'Escape')
-  expect(await ed.document()).toEqual(before)
+  expect(await ed.readDocument()).toEqual(before)
 })
 
 test('a layer’s animation is shown as timings and code, and played on the canvas', async () => {
@@ -236,17 +236,17 @@ test('a layer’s animation is shown as timings and code, and played on the canv
     /Card · Position X\s+0–400 ms · Linear\s+0 → 60/,
   )
   expect(await ed.page.locator('.dev-code').innerText()).toContain('@keyframes card-translate {')
-  const before = await ed.document()
+  const before = await ed.readDocument()
   await press('Show in timeline view')
   const place = () =>
     ed.page.evaluate((card) => window.__quorixEditor!.engine.pageBox([card])!.x, DESIGN.card)
   const start = await place()
   await ed.page.getByRole('textbox', { name: 'Playhead' }).fill('200')
   await pressKeys('Enter')
-  await until('the design half way', async () => Math.round((await place()) - start) === 30)
+  await waitUntil('the design half way', async () => Math.round((await place()) - start) === 30)
   await press('Collapse timeline')
-  await until('the design at rest', async () => (await place()) === start)
-  expect(await ed.document()).toEqual(before)
+  await waitUntil('the design at rest', async () => (await place()) === start)
+  expect(await ed.readDocument()).toEqual(before)
   await ed.page.getByRole('tab', { name: 'Inspect' }).click()
 })
 
@@ -254,17 +254,17 @@ test('assets are saved one by one and together, and only web addresses become li
   await row('Card').click()
   const folder = join(app.userData, 'assets')
   mkdirSync(folder, { recursive: true })
-  await app.chooseFiles([join(folder, 'star.svg')], [folder])
+  await app.setChosenFiles([join(folder, 'star.svg')], [folder])
   await press('Download Star icon')
   // the file exists before its content is written
   const icon = join(folder, 'star.svg')
-  await until('the icon', () => existsSync(icon) && readFileSync(icon, 'utf8').includes('<svg'))
+  await waitUntil('the icon', () => existsSync(icon) && readFileSync(icon, 'utf8').includes('<svg'))
   await press('Add export settings')
   await press('Add export settings')
   await press('Export Card')
   // each export is written to a temporary `.part` file first
   const whole = () => readdirSync(folder).filter((name) => !name.endsWith('.part'))
-  await until('all three sizes', () => whole().length === 4)
+  await waitUntil('all three sizes', () => whole().length === 4)
   expect(whole().sort()).toEqual(['Card.png', 'Card@2x.png', 'Card@3x.png', 'star.svg'])
 
   await press('Add a dev resource link')
@@ -280,8 +280,11 @@ test('assets are saved one by one and together, and only web addresses become li
   await pressKeys('Escape', 'y')
   await ed.click(...(await pointInLayer(DESIGN.card, 0.5, 0.8)))
   await app.window.keyboard.type('Mind the gap')
-  pressClosing(app.window, 'Control+w')
-  await until('the closed tab', async () => (await app.state()).windows[0].state.tabs.length === 0)
+  pressKeysThatClose(app.window, 'Control+w')
+  await waitUntil('the closed tab', async () => (await app.state()).windows[0].state.tabs.length === 0)
   ed = await openEditor(app, 'Shop', ed.fileKey)
-  await until('the note', async () => (await read(DESIGN.card))?.annotations?.[0]?.label === 'Mind the gap')
+  await waitUntil(
+    'the note',
+    async () => (await read(DESIGN.card))?.annotations?.[0]?.label === 'Mind the gap',
+  )
 })

@@ -6,7 +6,7 @@ const svg = (body: string, root = 'viewBox="0 0 200 200"') =>
 const RAMP =
   '<stop offset="0" stop-color="#f43"/><stop offset="50%" stop-color="gold"/><stop offset="1" stop-color="#26f"/>'
 
-export const DRAWINGS: Record<string, string> = {
+export const SVG_SAMPLES: Record<string, string> = {
   'line icon': svg(
     `<circle cx="12" cy="12" r="10"/><path d="M8 14s1.5 2 4 2 4-2 4-2M9 9h.01"/>
      <line x1="15" y1="9" x2="15" y2="9"/><polyline points="2 4,2 2,4 2"/>`,

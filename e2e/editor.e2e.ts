@@ -3,20 +3,20 @@ import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { afterEach, expect, test } from 'vitest'
 import { parseGuid } from '../src/shared/schema/index.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { asColleague, type EditorHands, openEditor } from './editor.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { changeAsColleague, type EditorControls, openEditor } from './editor.ts'
 
 let app: Application
 afterEach(() => app?.stop())
 
-const chooseTool = ({ page }: EditorHands, tool: 'RECTANGLE' | 'ELLIPSE' | 'TEXT') =>
+const chooseTool = ({ page }: EditorControls, tool: 'RECTANGLE' | 'ELLIPSE' | 'TEXT') =>
   page.evaluate((name) => window.__quorixEditor!.setTool(name), tool)
 
 /**
  * Returns the current page, camera, selection and undo state, which reopening a file has to restore besides the
  * document.
  */
-const place = ({ page }: EditorHands) =>
+const place = ({ page }: EditorControls) =>
   page.evaluate(() => {
     const { store, engine } = window.__quorixEditor!
     return {
@@ -47,7 +47,7 @@ test('a user’s work survives crashes of the page, the store and the applicatio
   await app.window.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await page.evaluate(() => navigator.clipboard.writeText(' one\ntwo\nthree'))
   await keyboard.press('Control+V')
-  await until('the text', () =>
+  await waitUntil('the text', () =>
     page.evaluate(() => window.__quorixEditor!.selectedNodes()[0]?.textData?.characters?.endsWith('three')),
   )
   await keyboard.press('Escape')
@@ -58,11 +58,11 @@ test('a user’s work survives crashes of the page, the store and the applicatio
   await keyboard.down('Control')
   await mouse.wheel(0, -20)
   await keyboard.up('Control')
-  await until('a larger view', async () => (await zoom()) > before)
+  await waitUntil('a larger view', async () => (await zoom()) > before)
   await mouse.wheel(0, 60)
 
-  await editor.saved()
-  const [document, left] = [await editor.document(), await place(editor)]
+  await editor.waitUntilSaved()
+  const [document, left] = [await editor.readDocument(), await place(editor)]
   expect(
     Object.values(document).map(
       (node) => (node as { textData?: { characters: string } }).textData?.characters,
@@ -72,7 +72,7 @@ test('a user’s work survives crashes of the page, the store and the applicatio
   // the current page, camera and undo history are written to disk a few seconds after their last change
   await new Promise((done) => setTimeout(done, 4500))
   const ui = join(app.userData, 'workspace/files', editor.fileKey, 'ui.json')
-  await until('the place on the disk', () => {
+  await waitUntil('the place on the disk', () => {
     const { currentPageId, pages } = JSON.parse(readFileSync(ui, 'utf8'))
     return isDeepStrictEqual(pages[currentPageId].viewport, left.camera)
   })
@@ -80,7 +80,7 @@ test('a user’s work survives crashes of the page, the store and the applicatio
 
   app = await startApplication({ userData: app.userData })
   const again = await openEditor(app, 'Poster', editor.fileKey)
-  expect(await again.document()).toEqual(document)
+  expect(await again.readDocument()).toEqual(document)
   expect(await place(again)).toEqual(left)
 
   // the store process crashes while the user works, and the work continues
@@ -89,13 +89,13 @@ test('a user’s work survives crashes of the page, the store and the applicatio
   process.kill((await app.state()).store.pid, 'SIGKILL')
   await chooseTool(again, 'RECTANGLE')
   await again.drag([700, 300], [760, 360])
-  await again.saved()
-  const last = await again.document()
+  await again.waitUntilSaved()
+  const last = await again.readDocument()
   expect(Object.keys(last).length).toBe(Object.keys(document).length + 2)
   await app.end('kill')
 
   app = await startApplication({ userData: app.userData })
-  expect(await (await openEditor(app, 'Poster', editor.fileKey)).document()).toEqual(last)
+  expect(await (await openEditor(app, 'Poster', editor.fileKey)).readDocument()).toEqual(last)
 })
 
 test('a colleague’s edits of the same layers during a drag are kept, and so is the drag', async () => {
@@ -105,16 +105,16 @@ test('a colleague’s edits of the same layers during a drag are kept, and so is
     await chooseTool(editor, 'RECTANGLE')
     await editor.drag([x, 200], [x + 100, 300])
   }
-  await editor.saved()
+  await editor.waitUntilSaved()
   // the list of layers is updated with the next frame
-  const [mine, other] = await until('both layers', async () => {
+  const [mine, other] = await waitUntil('both layers', async () => {
     const children = await editor.page.evaluate(
       () => window.__quorixEditor!.getTree().nodes.get('0:1')!.children,
     )
     return children.length === 2 ? children : null
   })
   const node = async (id: string) =>
-    (await editor.document())[id] as { name: string; transform: { m02: number } }
+    (await editor.readDocument())[id] as { name: string; transform: { m02: number } }
   const before = await node(mine!)
 
   const { mouse } = app.window
@@ -122,10 +122,10 @@ test('a colleague’s edits of the same layers during a drag are kept, and so is
   await mouse.down()
   await editor.moveTo(560, 350)
   const created = { sessionID: 77, localID: 1 }
-  asColleague(app, editor.fileKey, { guid: parseGuid(mine!), name: 'Theirs' })
-  asColleague(app, editor.fileKey, { guid: parseGuid(other!), name: 'Moved', opacity: 0.5 })
+  changeAsColleague(app, editor.fileKey, { guid: parseGuid(mine!), name: 'Theirs' })
+  changeAsColleague(app, editor.fileKey, { guid: parseGuid(other!), name: 'Moved', opacity: 0.5 })
   await editor.moveTo(580, 420)
-  asColleague(
+  changeAsColleague(
     app,
     editor.fileKey,
     {
@@ -143,14 +143,14 @@ test('a colleague’s edits of the same layers during a drag are kept, and so is
   await editor.moveTo(600, 450)
   // The store receives the changes during the drag, and the page applies them after it
   const waiting = () => readdirSync(join(app.userData, 'colleague')).filter((name) => !name.endsWith('.done'))
-  await until('the colleague’s changes in the store', () => waiting().length === 0)
+  await waitUntil('the colleague’s changes in the store', () => waiting().length === 0)
   await new Promise((done) => setTimeout(done, 300))
   await mouse.up()
 
-  await until('the colleague’s layer', async () => '77:1' in (await editor.document()))
-  await editor.saved()
+  await waitUntil('the colleague’s layer', async () => '77:1' in (await editor.readDocument()))
+  await editor.waitUntilSaved()
   await new Promise((done) => setTimeout(done, 300))
-  const [after, document] = [await node(mine!), await editor.document()]
+  const [after, document] = [await node(mine!), await editor.readDocument()]
   expect(after.name).toBe('Theirs')
   expect(after.transform.m02).toBeCloseTo(before.transform.m02 + 50, 0)
   expect(document[other!]).toMatchObject({ name: 'Moved', opacity: 0.5 })
@@ -158,7 +158,7 @@ test('a colleague’s edits of the same layers during a drag are kept, and so is
   // the store has the same document as the editor shows
   await app.end('kill')
   app = await startApplication({ userData: app.userData })
-  expect(await (await openEditor(app, 'Shared', editor.fileKey)).document()).toEqual(document)
+  expect(await (await openEditor(app, 'Shared', editor.fileKey)).readDocument()).toEqual(document)
 })
 
 test('if the editor can’t apply a colleague’s change, it loads the document again', async () => {
@@ -166,7 +166,7 @@ test('if the editor can’t apply a colleague’s change, it loads the document 
   const editor = await openEditor(app, 'Shared')
   await chooseTool(editor, 'RECTANGLE')
   await editor.drag([500, 200], [600, 300])
-  await editor.saved()
+  await editor.waitUntilSaved()
   const before = await place(editor)
   const [mine] = before.selection
   const refuseNext = () =>
@@ -179,22 +179,22 @@ test('if the editor can’t apply a colleague’s change, it loads the document 
       }
     })
   await refuseNext()
-  asColleague(app, editor.fileKey, { guid: parseGuid(mine!), name: 'Theirs' })
+  changeAsColleague(app, editor.fileKey, { guid: parseGuid(mine!), name: 'Theirs' })
   // this change arrives while the document is being read again
-  asColleague(app, editor.fileKey, { guid: parseGuid(mine!), visible: false })
-  const name = async () => ((await editor.document())[mine!] as { name: string }).name
-  await until('the document read again', async () => (await name()) === 'Theirs')
-  await until('the same place', async () => {
+  changeAsColleague(app, editor.fileKey, { guid: parseGuid(mine!), visible: false })
+  const name = async () => ((await editor.readDocument())[mine!] as { name: string }).name
+  await waitUntil('the document read again', async () => (await name()) === 'Theirs')
+  await waitUntil('the same place', async () => {
     const { page, camera, selection } = await place(editor)
     return JSON.stringify([page, camera, selection]) === JSON.stringify([before.page, before.camera, [mine]])
   })
 
   // afterwards both users can continue to edit
-  asColleague(app, editor.fileKey, { guid: parseGuid(mine!), opacity: 0.5 })
+  changeAsColleague(app, editor.fileKey, { guid: parseGuid(mine!), opacity: 0.5 })
   await chooseTool(editor, 'ELLIPSE')
   await editor.drag([700, 200], [760, 260])
-  await until('the next change', async () => {
-    const node = (await editor.document())[mine!] as { opacity?: number; visible?: boolean }
+  await waitUntil('the next change', async () => {
+    const node = (await editor.readDocument())[mine!] as { opacity?: number; visible?: boolean }
     return node.opacity === 0.5 && node.visible === false
   })
 
@@ -204,12 +204,12 @@ test('if the editor can’t apply a colleague’s change, it loads the document 
   const { keyboard } = app.window
   await keyboard.type('The ')
   await refuseNext()
-  asColleague(app, editor.fileKey, { guid: parseGuid(mine!), name: 'Read again' })
+  changeAsColleague(app, editor.fileKey, { guid: parseGuid(mine!), name: 'Read again' })
   await keyboard.type('tall red house ', { delay: 30 })
-  await until('the document read again', async () => (await name()) === 'Read again')
+  await waitUntil('the document read again', async () => (await name()) === 'Read again')
   await keyboard.type('over there')
-  await editor.saved()
-  const document = await editor.document()
+  await editor.waitUntilSaved()
+  const document = await editor.readDocument()
   expect(Object.values(document)).toContainEqual(
     expect.objectContaining({
       textData: expect.objectContaining({ characters: 'The tall red house over there' }),
@@ -218,7 +218,7 @@ test('if the editor can’t apply a colleague’s change, it loads the document 
   expect(Object.values(document).map((node) => (node as { type: string }).type)).toContain('ELLIPSE')
   await app.end('kill')
   app = await startApplication({ userData: app.userData })
-  expect(await (await openEditor(app, 'Shared', editor.fileKey)).document()).toEqual(document)
+  expect(await (await openEditor(app, 'Shared', editor.fileKey)).readDocument()).toEqual(document)
 })
 
 test('a change that the store refuses stays on the screen until it is safe, and closing asks', async () => {
@@ -243,18 +243,18 @@ test('a change that the store refuses stays on the screen until it is safe, and 
 
   await app.answer('Cancel')
   await app.command('file.close-tab')
-  await until('the question', async () => (await app.asked()).length === 1)
-  expect((await app.asked())[0]?.message).toContain('couldn’t be saved')
+  await waitUntil('the question', async () => (await app.shownDialogs()).length === 1)
+  expect((await app.shownDialogs())[0]?.message).toContain('couldn’t be saved')
   expect(await notice.isVisible()).toBe(true)
 
   // Saving the whole document also saves the refused change. The value typed in the field counts without pressing Enter
   await refuse(null)
   await page.getByLabel('Width').first().fill('250')
   await app.command('file.close-tab')
-  await until('the closed tab', async () => (await app.state()).windows[0].state.tabs.length === 0)
-  expect(await app.asked()).toHaveLength(1)
+  await waitUntil('the closed tab', async () => (await app.state()).windows[0].state.tabs.length === 0)
+  expect(await app.shownDialogs()).toHaveLength(1)
   const again = await openEditor(app, 'Poster', editor.fileKey)
-  expect(Object.values(await again.document())).toContainEqual(
+  expect(Object.values(await again.readDocument())).toContainEqual(
     expect.objectContaining({ name: 'Rectangle 1', size: { x: 250, y: 100 } }),
   )
 })

@@ -5,9 +5,9 @@ import type { Frame } from 'playwright-core'
 import type { HomeBridge } from '../src/shared/bridge.ts'
 import { encodeMessage, type NodeChange } from '../src/shared/schema/index.ts'
 import type { PublishAsset, StoreClient } from '../src/shared/store/index.ts'
-import { type Application, underMouse, until } from './application.ts'
+import { type Application, waitForMouseIn, waitUntil } from './application.ts'
 
-export interface EditorHands {
+export interface EditorControls {
   readonly page: Frame
   readonly fileKey: string
   /** Drags with the mouse from one point of the canvas to another. */
@@ -15,9 +15,9 @@ export interface EditorHands {
   click(x: number, y: number): Promise<void>
   moveTo(x: number, y: number): Promise<void>
   /** Returns the document as records that can be compared with those of another time or editor. */
-  document(): Promise<Record<string, unknown>>
+  readDocument(): Promise<Record<string, unknown>>
   /** Resolves when the store has received every change. */
-  saved(): Promise<void>
+  waitUntilSaved(): Promise<void>
   /**
    * Resolves when everything that a tab saves when it is left is on disk, including chats, the current page and the
    * camera.
@@ -28,7 +28,7 @@ export interface EditorHands {
 }
 
 /** Opens a file in a tab and waits for its editor. Creates a new file if no key is given. */
-export async function openEditor(app: Application, name: string, fileKey?: string): Promise<EditorHands> {
+export async function openEditor(app: Application, name: string, fileKey?: string): Promise<EditorControls> {
   const home = await app.frame('files')
   const key = await home.evaluate(
     async ([title, known]) => {
@@ -39,29 +39,29 @@ export async function openEditor(app: Application, name: string, fileKey?: strin
     },
     [name, fileKey] as const,
   )
-  return editorOf(app, key)
+  return waitForEditorOf(app, key)
 }
 
 /** Creates a file for social media posts from Home, as users do, and returns its editor. */
-export async function openBoard(app: Application): Promise<EditorHands> {
+export async function openSocialFile(app: Application): Promise<EditorControls> {
   const home = await app.frame('files')
   await home.getByRole('button', { name: 'New Social file' }).click()
-  const fileKey = await until('the new file’s tab', async () => {
+  const fileKey = await waitUntil('the new file’s tab', async () => {
     const [tab] = (await app.state()).windows[0].state.tabs as { fileKey: string }[]
     return tab?.fileKey
   })
-  return editorOf(app, fileKey)
+  return waitForEditorOf(app, fileKey)
 }
 
 /** Brings the tab of an editor to the front. */
-export async function switchTo(app: Application, name: string, hands: EditorHands): Promise<void> {
+export async function switchToTab(app: Application, name: string, hands: EditorControls): Promise<void> {
   await openEditor(app, name, hands.fileKey)
-  await underMouse(app, hands.page)
+  await waitForMouseIn(app, hands.page)
 }
 
 /** Returns the editor of a file that is already open. */
-export async function editorOf(app: Application, fileKey: string): Promise<EditorHands> {
-  const page = await until(`the editor of ${fileKey}`, async () => {
+export async function waitForEditorOf(app: Application, fileKey: string): Promise<EditorControls> {
+  const page = await waitUntil(`the editor of ${fileKey}`, async () => {
     for (const frame of app.windows().flatMap((window) => window.frames())) {
       if (!frame.url().includes('editor')) continue
       const key = await frame.evaluate(() => window.__quorixEditor?.source.fileKey).catch(() => null)
@@ -89,14 +89,14 @@ export async function editorOf(app: Application, fileKey: string): Promise<Edito
     async moveTo(x, y) {
       await mouse.move(...(await at(x, y)), { steps: 4 })
     },
-    document: () =>
+    readDocument: () =>
       page.evaluate(() => {
         const { engine } = window.__quorixEditor!
         const pages = engine.pages().map((each) => each.guid)
         const nodes = engine.readNodes(pages, { subtree: true })
         return Object.fromEntries(nodes.map(({ editInfo: _, ...node }) => [node.guid, node]))
       }),
-    saved: () => page.evaluate(() => window.__quorixEditor!.source.flush()),
+    waitUntilSaved: () => page.evaluate(() => window.__quorixEditor!.source.flush()),
     kept: () => page.evaluate(() => window.__quorixEditor!.flush('hide')),
     async reload() {
       const before = await page.evaluate(() => {
@@ -105,13 +105,13 @@ export async function editorOf(app: Application, fileKey: string): Promise<Edito
         return performance.timeOrigin
       })
       const isNew = (old: number) => performance.timeOrigin > old && !!window.__quorixEditor
-      await until('the page anew', () => page.evaluate(isNew, before).catch(() => false))
+      await waitUntil('the page anew', () => page.evaluate(isNew, before).catch(() => false))
     },
   }
 }
 
 /** Moves a file into a folder, publishes all its assets as a library, and adds the library to another file. */
-export const publishTo = (library: EditorHands, userFile: EditorHands) =>
+export const publishLibraryFor = (library: EditorControls, userFile: EditorControls) =>
   library.page.evaluate(async (userKey) => {
     const { engine, source } = window.__quorixEditor!
     const { workspace, libraries } = (source as unknown as { store: StoreClient }).store
@@ -130,7 +130,7 @@ export const publishTo = (library: EditorHands, userFile: EditorHands) =>
 
 let sent = 0
 /** Lets the store receive a change as if a colleague had made it on another device. */
-export function asColleague({ userData }: Application, fileKey: string, ...nodeChanges: NodeChange[]) {
+export function changeAsColleague({ userData }: Application, fileKey: string, ...nodeChanges: NodeChange[]) {
   const bytes = encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges })
   const name = `${String(++sent).padStart(6, '0')}.${fileKey}`
   writeFileSync(join(userData, name), bytes)

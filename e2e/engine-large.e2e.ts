@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
 import { type DocumentOptions, generateDocument } from '../scripts/generate-document.ts'
 import { encodeMessage } from '../src/shared/schema/index.ts'
-import { playLargePage, playTenPages } from './large-page.ts'
+import { measureLargePage, measureTenPages } from './large-page.ts'
 import { webBuild } from './web.ts'
 
 const web = webBuild()
@@ -27,7 +27,7 @@ const runWithDocument = <T>(page: Page, run: (engine: Engine, bytes: Uint8Array)
 // this test compares counts instead of times, because they are the same on every machine
 test('on a page of 50,000 layers the cost of a frame depends only on what changed', async () => {
   const page = await openWith('auto', { layers: 50_000 })
-  const costs = await runWithDocument(page, playLargePage)
+  const costs = await runWithDocument(page, measureLargePage)
   const nothing = { layers: 0, chunks: 0, tiles: 0 }
   expect(costs).toMatchObject({ pan: nothing, zoom: nothing, chrome: nothing, thumbnails: nothing })
   expect(costs.firstFrame.covered).toBeGreaterThan(0.9)
@@ -103,7 +103,7 @@ test('after the graphics context is lost during a drag of 50,000 layers, the can
 
 test('after showing ten pages the engine uses as much memory as before', async () => {
   const page = await openWith('auto', { layers: 8800, pages: 11 })
-  const { pages, start, rounds } = await runWithDocument(page, playTenPages)
+  const { pages, start, rounds } = await runWithDocument(page, measureTenPages)
   expect(pages).toBe(10)
   expect(start.pictures).toBeGreaterThan(0)
   expect(rounds.map(({ held }) => held)).toEqual([start, start])

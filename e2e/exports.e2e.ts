@@ -4,8 +4,8 @@ import { basename, dirname, join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
 import { needs } from '../scripts/needs.ts'
-import { connectAgent } from './agent-client.ts'
-import { type Application, startApplication, until } from './application.ts'
+import { connectOutsideAgent } from './agent-client.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
 import { openEditor } from './editor.ts'
 
 let app: Application
@@ -59,7 +59,7 @@ test('layers are exported with their settings from panel, dialog and menu, unles
     return path
   }
   const filesIn = (path: string, count: number) =>
-    until(`${count} files`, () => {
+    waitUntil(`${count} files`, () => {
       const names = readdirSync(path).sort()
       return names.length === count && names
     })
@@ -78,7 +78,7 @@ test('layers are exported with their settings from panel, dialog and menu, unles
   await preview.waitFor()
   const before = await preview.getAttribute('src')
   await type('Fill', '0000FF')
-  await until('the next preview', async () => (await preview.getAttribute('src')) !== before)
+  await waitUntil('the next preview', async () => (await preview.getAttribute('src')) !== before)
 
   await keyboard.press('r')
   await editor.drag([650, 200], [750, 300])
@@ -96,7 +96,7 @@ test('layers are exported with their settings from panel, dialog and menu, unles
 
   const all = folder('all')
   writeFileSync(join(all, 'Icon.png'), 'mine')
-  await app.chooseFiles([all])
+  await app.setChosenFiles([all])
   await editor.click(900, 700)
   await keyboard.press('Control+A')
   await button('Export 3 layers').click()
@@ -117,10 +117,10 @@ test('layers are exported with their settings from panel, dialog and menu, unles
   await dialog.getByText('JPG 300w').waitFor()
   await dialog.getByRole('checkbox', { name: 'Export art/Card' }).click()
   const one = folder('one')
-  await app.chooseFiles([], [one])
+  await app.setChosenFiles([], [one])
   const go = dialog.getByRole('button', { name: 'Export', exact: true })
   await go.click()
-  await until('the cancelled export', () => go.isEnabled())
+  await waitUntil('the cancelled export', () => go.isEnabled())
   await go.click()
   await dialog.waitFor({ state: 'detached' })
   expect(await filesIn(one, 3)).toEqual(['Icon.jpg', 'Icon.png', 'Icon1.png'])
@@ -143,14 +143,14 @@ test('layers are exported with their settings from panel, dialog and menu, unles
   await keyboard.press('f')
   await editor.drag([750, 420], [850, 520])
   const pdf = join(app.userData, 'frames.pdf')
-  await app.chooseFiles([pdf])
+  await app.setChosenFiles([pdf])
   await app.command('file.export-frames-to-pdf')
-  await until('the PDF', () => readdirSync(app.userData).includes('frames.pdf'))
+  await waitUntil('the PDF', () => readdirSync(app.userData).includes('frames.pdf'))
   const info = execFileSync('pdfinfo', ['-l', '9', pdf], { encoding: 'utf8' })
   expect(info).toMatch(/Page +1 size: +300 x 200/)
   expect(info).toMatch(/Page +2 size: +100 x 100/)
 
-  const agent = await connectAgent(app)
+  const agent = await connectOutsideAgent(app)
   const { saved } = await agent.json('save_version', { title: 'Finished' })
 
   // if the owner forbids exports, every command for copying and exporting says so

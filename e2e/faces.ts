@@ -5,7 +5,11 @@ import { createDistinctFont } from '../engine/text/fixture.ts'
 export const UPRIGHT = new URL('../engine/text/faces/InterVariable.ttf', import.meta.url)
 
 /** Returns the font file with its family renamed. Both names must have the same length. */
-export function renamed(from: string, to: string, face: Uint8Array = readFileSync(UPRIGHT)): Uint8Array {
+export function renameFontFamily(
+  from: string,
+  to: string,
+  face: Uint8Array = readFileSync(UPRIGHT),
+): Uint8Array {
   const bytes = Buffer.from(face)
   const wide = (text: string) => Buffer.from([...text].flatMap((letter) => [0, letter.charCodeAt(0)]))
   for (let at = bytes.indexOf(wide(from)); at >= 0; at = bytes.indexOf(wide(from), at + 1))
@@ -14,13 +18,13 @@ export function renamed(from: string, to: string, face: Uint8Array = readFileSyn
 }
 
 /** The name of a font family with only slanted styles, which is installed on no machine. */
-export const RARE = 'Inser Variable'
+export const RARE_FAMILY = 'Inser Variable'
 
 /** Installs the `RARE` font family for the user with this home folder, and returns the path of its file. */
 export async function installRareFont(home: string): Promise<string> {
   const folder = join(home, '.local/share/fonts')
   mkdirSync(folder, { recursive: true })
   const file = join(folder, 'Inser.ttf')
-  writeFileSync(file, renamed('Inter', 'Inser', await createDistinctFont()))
+  writeFileSync(file, renameFontFamily('Inter', 'Inser', await createDistinctFont()))
   return file
 }

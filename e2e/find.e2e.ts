@@ -3,10 +3,10 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorBridge } from '../src/shared/bridge.ts'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
 import { type Application, startApplication } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { type EditorControls, openEditor } from './editor.ts'
 
 let app: Application
-let ed: EditorHands
+let ed: EditorControls
 beforeAll(async () => {
   app = await startApplication()
   ed = await openEditor(app, 'Words')

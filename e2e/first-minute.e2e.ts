@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
-import { type Application, startApplication, underMouse, until } from './application.ts'
+import { type Application, startApplication, waitForMouseIn, waitUntil } from './application.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -15,7 +15,7 @@ test('a new user’s first minute with the keyboard on a small screen, and the s
   app = await startApplication({ env: { MIRELO_HEADLESS: '1280x720' } })
   const { window } = app
   const home = await app.frame('files')
-  await until('a window that fits the screen', () =>
+  await waitUntil('a window that fits the screen', () =>
     window.evaluate(
       () => screenX >= 0 && screenY >= 0 && screenX + outerWidth <= 1280 && screenY + outerHeight <= 720,
     ),
@@ -29,13 +29,13 @@ test('a new user’s first minute with the keyboard on a small screen, and the s
   await strip.getByRole('button', { name: 'Main menu' }).click()
   await window.getByRole('menu').waitFor()
   await window.keyboard.press('ArrowDown')
-  await until('the first line', async () => (await focused()) === 'menuitem File')
+  await waitUntil('the first line', async () => (await focused()) === 'menuitem File')
   await window.keyboard.press('ArrowRight')
-  await until('the line of the submenu', async () => /^menuitem New/.test((await focused()) ?? ''))
+  await waitUntil('the line of the submenu', async () => /^menuitem New/.test((await focused()) ?? ''))
   await window.keyboard.press('Escape')
-  await until('the menu’s line again', async () => (await focused()) === 'menuitem File')
+  await waitUntil('the menu’s line again', async () => (await focused()) === 'menuitem File')
   await window.keyboard.press('Escape')
-  await until('the field that had the focus', searching)
+  await waitUntil('the field that had the focus', searching)
 
   // after the menu is closed the user can type at once, even if the main process is busy
   await strip.getByRole('button', { name: 'Main menu' }).click()
@@ -56,14 +56,14 @@ test('a new user’s first minute with the keyboard on a small screen, and the s
 
   // Move a file into Trash. While the user is typing, Undo applies to the text field and not to the file
   await app.command('file.new')
-  await until('the file', async () => (await app.state()).windows[0].state.tabs.length === 1)
+  await waitUntil('the file', async () => (await app.state()).windows[0].state.tabs.length === 1)
   await app.command('file.open-file-browser')
-  await underMouse(app, home)
+  await waitForMouseIn(app, home)
   await search.click()
   await window.keyboard.type('Unti')
   // the browser decides how many characters one undo step removes, so the key is repeated
   const pressUntil = (keys: string, value: string) =>
-    until(`“${value}” in the search`, async () => {
+    waitUntil(`“${value}” in the search`, async () => {
       if ((await search.inputValue()) === value) return true
       await window.keyboard.press(keys)
       return false
@@ -88,12 +88,12 @@ test('a new user’s first minute with the keyboard on a small screen, and the s
   const held = new Promise<void>((done) => (goOn = done))
   await window.context().route(/newtab/, (route) => held.then(() => route.continue()))
   await window.keyboard.press('Control+t')
-  await until('a new tab', async () => (await tabs()) === 2)
-  await until('the window with the keyboard', () =>
+  await waitUntil('a new tab', async () => (await tabs()) === 2)
+  await waitUntil('the window with the keyboard', () =>
     window.evaluate(() => document.activeElement === document.body),
   )
   await window.keyboard.press('Control+w')
-  await until('its end', async () => (await tabs()) === 1)
+  await waitUntil('its end', async () => (await tabs()) === 1)
   goOn()
 
   // the warning about slow graphics must not mention browser settings, because the user never chose a browser
@@ -101,8 +101,8 @@ test('a new user’s first minute with the keyboard on a small screen, and the s
   expect(await editor.getByText('Hardware acceleration').count()).toBe(0)
   await app.command('window.tab-1')
   await app.command('file.close-tab')
-  await until('no tab', async () => (await tabs()) === 0)
+  await waitUntil('no tab', async () => (await tabs()) === 0)
   app = await app.restart()
   await app.window.keyboard.press('Control+Shift+t')
-  await until('the closed tab', async () => (await tabs()) === 1)
+  await waitUntil('the closed tab', async () => (await tabs()) === 1)
 })

@@ -5,19 +5,19 @@ import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
 import { startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
-import { CloudProcess, ownBrowser, shareByLink } from './people.ts'
-import { drawCards, playedScreen } from './played.ts'
+import { CloudProcess, createUserBrowser, shareByLink } from './people.ts'
+import { currentScreenName, drawTwoScreens } from './played.ts'
 
 test('a flow’s link from the application plays its screen in a client’s browser', async () => {
   const cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
   await cloud.start()
-  const browsers = ownBrowser()
+  const browsers = createUserBrowser()
   const app = await startApplication({ env: { ...browsers.env, MIRELO_HEADLESS: '1280x800' } })
   const client = await chromium.launch({ executablePath: findBrowser() ?? undefined })
   try {
     const editor = await openEditor(app, 'Plan')
     const { page } = editor
-    await drawCards(page, await page.evaluate(() => window.__quorixEditor!.store.page))
+    await drawTwoScreens(page, await page.evaluate(() => window.__quorixEditor!.store.page))
     await page.evaluate(() => window.__quorixEditor!.engine.setSelection(['77:3']))
     await page.getByRole('tab', { name: 'Prototype', exact: true }).click()
     await page.getByRole('button', { name: 'Add starting point' }).click()
@@ -32,7 +32,7 @@ test('a flow’s link from the application plays its screen in a client’s brow
     const link = await page.evaluate(() => navigator.clipboard.readText())
     const viewer = await client.newPage()
     await viewer.goto(link)
-    await expect.poll(() => playedScreen(viewer)).toBe('There')
+    await expect.poll(() => currentScreenName(viewer)).toBe('There')
   } finally {
     await client.close()
     await app.stop()

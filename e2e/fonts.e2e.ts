@@ -4,10 +4,10 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
-import { installRareFont, RARE, renamed } from './faces.ts'
-import { canvasPicture, inkDifference } from './ink.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor } from './editor.ts'
+import { installRareFont, RARE_FAMILY, renameFontFamily } from './faces.ts'
+import { captureCanvas, greatestDifference } from './ink.ts'
 
 let app: Application
 let home: string
@@ -29,7 +29,7 @@ test('a missing font is reported, and used as soon as it is installed; Google fo
       response.end(`)]}'\n${JSON.stringify({ familyMetadataList: [style] })}`)
     } else if (path === '/repository/ofl/gnter/METADATA.pb') {
       response.end('fonts {\n  style: "normal"\n  weight: 400\n  filename: "Gnter.ttf"\n}\n')
-    } else if (path.endsWith('/Gnter.ttf')) response.end(renamed('Inter', 'Gnter'))
+    } else if (path.endsWith('/Gnter.ttf')) response.end(renameFontFamily('Inter', 'Gnter'))
     else response.writeHead(404).end()
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
@@ -54,35 +54,35 @@ test('a missing font is reported, and used as soon as it is installed; Google fo
     page.evaluate((name) => window.__quorixEditor!.engine.fontInfo(name, 'Regular') !== null, family)
 
   await setFamily('Gnter')
-  await until('the Google font', () => known('Gnter'))
+  await waitUntil('the Google font', () => known('Gnter'))
   expect(asked.filter((path) => path.endsWith('.ttf'))).toHaveLength(1)
 
   await setFamily('Inser Variable')
-  await until('the missing mark', () => page.locator('[data-missing-fonts="1"]').count())
+  await waitUntil('the missing mark', () => page.locator('[data-missing-fonts="1"]').count())
   expect(await known('Inser Variable')).toBe(false)
   // the application starts to watch the font folder a few seconds after its start
   await new Promise((done) => setTimeout(done, 3500))
-  writeFileSync(join(home, 'Inser.ttf'), renamed('Inter', 'Inser'))
+  writeFileSync(join(home, 'Inser.ttf'), renameFontFamily('Inter', 'Inser'))
   const fonts = join(home, '.local/share/fonts')
   mkdirSync(fonts, { recursive: true })
   copyFileSync(join(home, 'Inser.ttf'), join(fonts, 'Inser.ttf'))
-  await until('the installed font', () => known('Inser Variable'))
-  await until('no missing mark', async () => (await page.locator('[data-missing-fonts]').count()) === 0)
+  await waitUntil('the installed font', () => known('Inser Variable'))
+  await waitUntil('no missing mark', async () => (await page.locator('[data-missing-fonts]').count()) === 0)
 
   const [own, broken] = ['Own.ttf', 'Broken.ttf'].map((name) => join(home, name)) as [string, string]
-  writeFileSync(own, renamed('Inter', 'Unter'))
+  writeFileSync(own, renameFontFamily('Inter', 'Unter'))
   writeFileSync(broken, 'no font')
-  await app.chooseFiles([own, broken])
+  await app.setChosenFiles([own, broken])
   await page.click('[aria-label="Font family"]')
   await page.click('.font-filter')
   await page.getByText('Uploaded by you').click()
   await page.getByRole('button', { name: 'Upload font' }).click()
   await page.getByText('Couldn’t upload Broken.ttf').waitFor()
   await page.click('[data-family="Unter Variable"]')
-  await until('the uploaded font', () => known('Unter Variable'))
+  await waitUntil('the uploaded font', () => known('Unter Variable'))
 })
 
-const picture = ({ page }: EditorHands) => canvasPicture(page, { x: 0, y: 0, width: 400, height: 200 })
+const picture = ({ page }: EditorControls) => captureCanvas(page, { x: 0, y: 0, width: 400, height: 200 })
 
 test('texts keep their appearance when their font is missing', async () => {
   home = mkdtempSync(join(tmpdir(), 'home-'))
@@ -111,9 +111,9 @@ test('texts keep their appearance when their font is missing', async () => {
     place(made, 90)
     engine.setProps([`I${made};${text}`], { textData: { characters: 'Words of its own' } })
     return made
-  }, RARE)
-  await until('the font', () =>
-    editor.page.evaluate((family) => window.__quorixEditor!.engine.fontInfo(family, 'Italic'), RARE),
+  }, RARE_FAMILY)
+  await waitUntil('the font', () =>
+    editor.page.evaluate((family) => window.__quorixEditor!.engine.fontInfo(family, 'Italic'), RARE_FAMILY),
   )
   const original = await picture(editor)
   const restart = async () => {
@@ -122,10 +122,10 @@ test('texts keep their appearance when their font is missing', async () => {
   }
   // After the crash the journal has no glyph outlines for the texts. The next session computes them, although nothing
   // is edited in it
-  await editor.saved()
+  await editor.waitUntilSaved()
   await app.end('kill')
   await restart()
-  await until('the letters', () =>
+  await waitUntil('the letters', () =>
     editor.page.evaluate(() => window.__quorixEditor!.engine.stats().outlinedTexts >= 2),
   )
 
@@ -133,8 +133,8 @@ test('texts keep their appearance when their font is missing', async () => {
     await app.end(how)
     rmSync(font, { force: true })
     await restart()
-    await until('the missing mark', () => editor.page.locator('[data-missing-fonts="1"]').count())
-    return inkDifference(await picture(editor), original)
+    await waitUntil('the missing mark', () => editor.page.locator('[data-missing-fonts="1"]').count())
+    return greatestDifference(await picture(editor), original)
   }
   const setOpacity = (opacity: number) =>
     editor.page.evaluate(([ref, opacity]) => window.__quorixEditor!.engine.setProps([ref], { opacity }), [
@@ -148,7 +148,7 @@ test('texts keep their appearance when their font is missing', async () => {
   for (const how of ['quit', 'kill'] as const) {
     await setOpacity(0.5)
     await setOpacity(1)
-    await editor.saved()
+    await editor.waitUntilSaved()
     expect(await reopen(how), how).toBeLessThan(0.2)
   }
 })

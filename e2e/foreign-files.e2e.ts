@@ -78,7 +78,7 @@ test('layers pasted from the other program include their images, and can be expo
   writeFileSync(join(userData, 'vuzir.json'), JSON.stringify({ token: `raw:${'t'.repeat(20)}` }))
   app = await startApplication({ userData, settings: { vuzirServer: await startImageService() } })
   const copy = join(app.userData, 'copy.fig')
-  await app.chooseFiles([copy])
+  await app.setChosenFiles([copy])
   const editor = await openEditor(app, 'Poster')
   const { page } = editor
   await editor.click(900, 600)
@@ -100,7 +100,7 @@ test('layers pasted from the other program include their images, and can be expo
   const names = () =>
     page.evaluate(() => window.__quorixEditor!.selectedNodes().map(({ name, type }) => `${type} ${name}`))
   expect(await names()).toEqual(['ROUNDED_RECTANGLE Photo', 'ROUNDED_RECTANGLE Lost', 'FRAME Button'])
-  await editor.saved()
+  await editor.waitUntilSaved()
 
   // the application reports progress for every image that it has
   const progress = await page.evaluate(async (hash) => {
@@ -120,7 +120,7 @@ test('layers pasted from the other program include their images, and can be expo
   await dialog.getByRole('button', { name: 'Connect' }).click()
   await dialog.getByText('Vuzir didn’t accept this token.').waitFor()
   await dialog.getByRole('button', { name: 'Cancel' }).click()
-  await editor.saved()
+  await editor.waitUntilSaved()
 
   const home = await app.frame('files')
   const files = await home.evaluate(

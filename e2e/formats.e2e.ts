@@ -23,9 +23,9 @@ import {
   type Paint,
 } from '../src/shared/schema/index.ts'
 import { sha1Hex } from '../src/store/interchange.ts'
-import { until } from './application.ts'
+import { waitUntil } from './application.ts'
 import { blockDifferences, type Picture } from './ink.ts'
-import { canvasShot, pictureOf, svgShot } from './shots.ts'
+import { captureLayer, captureSvg, pictureOf } from './shots.ts'
 import { webBuild } from './web.ts'
 
 // A design must look the same on the canvas at 100 % and in every exported format. Importing its SVG export must give
@@ -211,7 +211,7 @@ describe.each([
 
   it('looks the same on the canvas', async () => {
     const page = await editorWith(design)
-    const shot = await canvasShot(page, design.frame)
+    const shot = await captureLayer(page, design.frame)
     await page.close()
     expect(
       differingCells(headless, pictureOf(`${name} canvas`, shot), SMOOTHING, onSheet(allowAnimation)),
@@ -242,7 +242,7 @@ describe.each([
     ['svg with names and cut strokes', { svgIDMode: 'ALWAYS', svgForceStrokeMasks: true }],
   ])('looks the same as %s in a browser', async (kind, settings) => {
     const { width, height } = headless
-    const shot = await svgShot(web.browser, svgOf(design, settings), { width, height })
+    const shot = await captureSvg(web.browser, svgOf(design, settings), { width, height })
     const seen = pictureOf(`${name} ${kind}`, shot)
     expect(differingCells(headless, seen, BROWSER_DASHES, onSheet(allowRasterized))).toEqual({})
   })
@@ -322,7 +322,7 @@ it('exports the same files in a page, which provides the images and encodes the 
   const shots = {
     png: await made('PNG'),
     jpeg: await made('JPEG'),
-    svg: await svgShot(web.browser, (await made('SVG')).toString(), { width, height }),
+    svg: await captureSvg(web.browser, (await made('SVG')).toString(), { width, height }),
     pdf: runPdfTool('pdftoppm', await made('PDF'), ...AT_72),
   }
   await page.close()
@@ -375,7 +375,7 @@ describe('the sheet’s SVG, pasted back', () => {
     )
     await page.mouse.click(700, 800)
     await page.keyboard.press('Control+v')
-    top = await until('the pasted layers', () => page.evaluate(() => window.__quorixEditor!.selection[0]))
+    top = await waitUntil('the pasted layers', () => page.evaluate(() => window.__quorixEditor!.selection[0]))
     layers = await page.evaluate(
       (ref) => window.__quorixEditor!.engine.readNodes([ref], { subtree: true }) as never,
       top,
@@ -395,7 +395,7 @@ describe('the sheet’s SVG, pasted back', () => {
       'pasted expected',
       exportDesign(createSheet(sheet.layers.flatMap(withoutUnsupported)), 'PNG'),
     )
-    expect(differingCells(expected, pictureOf('pasted', await canvasShot(page, top)))).toEqual({})
+    expect(differingCells(expected, pictureOf('pasted', await captureLayer(page, top)))).toEqual({})
   })
 
   it('contains rectangles and ellipses as such, each with its stroke in one layer', () => {

@@ -4,11 +4,11 @@ import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { root } from '../scripts/setup.mjs'
-import { type Application, until } from './application.ts'
-import { codeOf, scan } from './authenticator.ts'
-import { editorOf } from './editor.ts'
-import { draw } from './paints.ts'
-import { startAs } from './people.ts'
+import { type Application, waitUntil } from './application.ts'
+import { oneTimeCode, readQrCode } from './authenticator.ts'
+import { waitForEditorOf } from './editor.ts'
+import { createLayers } from './paints.ts'
+import { startSignedUp } from './people.ts'
 
 // Rules of an organisation that restrict access to its files. Ben uses the application, while the organisation's admin
 // sends requests to the service. Each test continues where the previous one ended.
@@ -52,7 +52,7 @@ beforeAll(async () => {
   await new Promise<void>((done) => void serviceProxy.listen(0, '127.0.0.1', done))
 
   const server = `http://127.0.0.1:${(serviceProxy.address() as AddressInfo).port}`
-  ben = await startAs('Ben', server, { env: { MIRELO_HEADLESS: '1280x800' } })
+  ben = await startSignedUp('Ben', server, { env: { MIRELO_HEADLESS: '1280x800' } })
   home = await ben.frame('files')
 
   const made = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
@@ -98,7 +98,7 @@ test('a guest turns on two-factor authentication, and the open file continues wi
   await home.getByRole('button', { name: 'Brand' }).click()
   await home.getByRole('option', { name: 'Spring' }).dblclick()
   await home.getByRole('button', { name: 'New design file' }).click()
-  await until('his file', async () => (await ben.state()).windows[0].state.tabs[0]?.status === 'ready')
+  await waitUntil('his file', async () => (await ben.state()).windows[0].state.tabs[0]?.status === 'ready')
   editor = await ben.frame('//e1.')
 
   await requestAsAdmin('PUT /orgs/:org/admin/governance', { governancePlus: true })
@@ -108,8 +108,8 @@ test('a guest turns on two-factor authentication, and the open file continues wi
   await editor.getByRole('button', { name: 'Set up two-factor authentication' }).click()
   await editor.getByRole('button', { name: 'Enable two-factor authentication' }).click()
   await editor.locator('[data-two-factor-qr]').waitFor()
-  const secret = new URL(await scan(editor)).searchParams.get('secret')!
-  await editor.getByRole('textbox', { name: '6-digit code' }).fill(codeOf(secret))
+  const secret = new URL(await readQrCode(editor)).searchParams.get('secret')!
+  await editor.getByRole('textbox', { name: '6-digit code' }).fill(oneTimeCode(secret))
   await editor.getByRole('button', { name: 'Verify' }).click()
   await editor
     .getByRole('dialog', { name: 'Save your recovery codes' })
@@ -165,7 +165,10 @@ test('a member with another email domain is told which address isn’t approved'
 })
 
 test('image tools say that the organisation has turned off AI', async () => {
-  const hands = await editorOf(ben, await editor.evaluate(() => window.__quorixEditor!.source.fileKey!))
+  const hands = await waitForEditorOf(
+    ben,
+    await editor.evaluate(() => window.__quorixEditor!.source.fileKey!),
+  )
   const paint = await editor.evaluate(async () => {
     const canvas = new OffscreenCanvas(40, 30)
     canvas.getContext('2d')!.fillRect(10, 10, 20, 10)
@@ -176,10 +179,10 @@ test('image tools say that the organisation has turned off AI', async () => {
       image: { hash: image!.hash.match(/../g)!.map((pair) => Number.parseInt(pair, 16)) },
     }
   })
-  await draw(hands, [{ type: 'ROUNDED_RECTANGLE', fillPaints: [paint as never] }])
+  await createLayers(hands, [{ type: 'ROUNDED_RECTANGLE', fillPaints: [paint as never] }])
   await changeOrgSettings({ aiEnabled: false })
   const tool = editor.locator('[data-image-tool="vectorize"]')
-  await until('the refusal', async () => {
+  await waitUntil('the refusal', async () => {
     if (await editor.getByText('Your organization has turned off AI features.').count()) return true
     // until the new rule has arrived, the tool opens normally, so close it and try again
     await editor.locator('body').press('Escape')
@@ -255,7 +258,7 @@ test('an inactive user with several windows is warned once and logged out in all
   await limit(90_000)
   ben = await ben.restart()
   await ben.command('file.new-window')
-  await until('two windows', async () => {
+  await waitUntil('two windows', async () => {
     const { windows, loading } = await ben.state()
     return windows.length === 2 && loading === 0
   })
@@ -278,7 +281,7 @@ test('an inactive user with several windows is warned once and logged out in all
   await expect.poll(async () => (await sessions())[0]?.active_at).toBeGreaterThan(before!.active_at)
   await isWarned().toBe(1)
   await expect.poll(sessions).toEqual([])
-  await until('the welcome window', async () => {
+  await waitUntil('the welcome window', async () => {
     const { windows, welcome, loading } = await ben.state()
     return welcome && windows.length === 0 && loading === 0
   })

@@ -5,7 +5,7 @@ import { generateDocument } from '../scripts/generate-document.ts'
 import { LocalStore } from '../src/store/root.ts'
 
 /** A fresh user-data folder with so many files of so many layers; the caller removes it. */
-export async function generatedFiles(count: number, layers: number) {
+export async function generateFiles(count: number, layers: number) {
   const userData = mkdtempSync(join(tmpdir(), 'mirelo-files-'))
   const store = await LocalStore.open({ workspaceDir: join(userData, 'workspace'), userDataDir: userData })
   const { workspace } = store.api({})

@@ -1,18 +1,18 @@
 /** Measures the heap memory of a running application's Node.js processes through their inspectors. */
 import { on, once } from 'node:events'
 import { WebSocket } from 'ws'
-import { type Application, until } from './application.ts'
+import { type Application, waitUntil } from './application.ts'
 
 /** Environment variables for `startApplication`. With them, each process writes its inspector's URL to the output. */
-export const INSPECTED = { NODE_OPTIONS: '--inspect=127.0.0.1:0' }
+export const INSPECTOR_ENV = { NODE_OPTIONS: '--inspect=127.0.0.1:0' }
 
 /**
  * Returns the heap sizes in bytes after a forced garbage collection. Compiled code isn't counted, since its size
  * depends on how busy the machine is.
  */
-export async function heaps(app: Application): Promise<{ main: number; store: number }> {
+export async function measureHeaps(app: Application): Promise<{ main: number; store: number }> {
   // the main process starts the store process, so its inspector's URL comes first
-  const [main, store] = await until('both inspectors', () => {
+  const [main, store] = await waitUntil('both inspectors', () => {
     const addresses = app.output().match(/ws:\/\/127\.0\.0\.1:\d+\/[\w-]+/g)
     return addresses && addresses.length >= 2 ? addresses : null
   })

@@ -1,6 +1,6 @@
 import type { Frame, Locator } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
-import { type Application, startApplication, underMouse, until } from './application.ts'
+import { type Application, startApplication, waitForMouseIn, waitUntil } from './application.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -14,7 +14,7 @@ const named = (home: Frame) =>
     .locator('.home-collection [data-collection-item]')
     .evaluateAll((cards) => cards.map((card) => card.getAttribute('aria-label')))
 const waitForItems = (home: Frame, ...names: string[]) =>
-  until(`the list ${names}`, async () => JSON.stringify(await named(home)) === JSON.stringify(names))
+  waitUntil(`the list ${names}`, async () => JSON.stringify(await named(home)) === JSON.stringify(names))
 const tabs = async () => (await app.state()).windows[0].state.tabs as { title: string }[]
 const chooseInContextMenu = async (home: Frame, target: Locator, ...path: string[]) => {
   await target.click({ button: 'right' })
@@ -23,10 +23,10 @@ const chooseInContextMenu = async (home: Frame, target: Locator, ...path: string
 
 /** Returns to Home from the editor of a new file. `openTabs` is the number of tabs that are then open. */
 async function returnToHome(openTabs: number) {
-  await until('the new file’s tab', async () => (await tabs()).length === openTabs)
+  await waitUntil('the new file’s tab', async () => (await tabs()).length === openTabs)
   await app.command('file.open-file-browser')
-  await until('Home', async () => (await app.state()).windows[0].shown === 'home')
-  await underMouse(app, await app.frame('files'))
+  await waitUntil('Home', async () => (await app.state()).windows[0].shown === 'home')
+  await waitForMouseIn(app, await app.frame('files'))
 }
 
 test('files are managed with the mouse, also after a crash of the store', async () => {
@@ -85,10 +85,10 @@ test('files are managed with the mouse, also after a crash of the store', async 
   for (const command of ['file.delete', 'edit.delete', 'file.duplicate']) await app.command(command)
   await waitForItems(home, 'Poster')
   await item(home, 'Poster').dblclick()
-  await until('the file in front', async () => (await app.state()).windows[0].shown !== 'home')
+  await waitUntil('the file in front', async () => (await app.state()).windows[0].shown !== 'home')
   expect(await tabs()).toMatchObject([{ title: 'Poster' }])
   await app.command('file.open-file-browser')
-  await underMouse(app, home)
+  await waitForMouseIn(app, home)
 
   // If the store process hangs, Home says so. It recovers when the process has been killed
   const { pid } = (await app.state()).store
@@ -164,13 +164,13 @@ test('files are managed with the keyboard alone', async () => {
   await home.getByText('This folder is empty').waitFor()
   await reach('Trash', 'Shift+Tab')
   await press('Enter')
-  await until('both in Trash', async () => (await named(home)).length === 2)
+  await waitUntil('both in Trash', async () => (await named(home)).length === 2)
   const [first, second] = await named(home)
   await reach(first!)
   await press('Space')
   await pick('Restore')
   // after a file is restored, the focus moves to the item that takes its position in the list
-  await until('the focus on what is left', async () => (await focused()) === second)
+  await waitUntil('the focus on what is left', async () => (await focused()) === second)
   await press('ArrowRight')
   await pick('Restore')
   await home.getByText('Trash is empty').waitFor()
@@ -186,5 +186,7 @@ test('files are managed with the keyboard alone', async () => {
   await press('ArrowDown', 'Enter')
   await home.getByText('Moved to Drafts').waitFor()
   await press('Enter')
-  await until('the copy in front', async () => (await tabs()).some(({ title }) => title === 'Arrows (Copy)'))
+  await waitUntil('the copy in front', async () =>
+    (await tabs()).some(({ title }) => title === 'Arrows (Copy)'),
+  )
 })

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import type { HomeBridge } from '../src/shared/bridge.ts'
-import { type Application, startApplication, until } from './application.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
 import { writeWorkspace } from './workspace.ts'
 
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-looks-'))
@@ -36,7 +36,7 @@ test('no name or button is cut off, in both languages and at each scale', async 
       for (const locale of ['en', 'tr'] as const) {
         await home.evaluate((next) => (window.quorix as HomeBridge).setLocale(next), locale)
         const width = Math.round((size.width * 100) / scale)
-        await until(`${width} px in ${locale}`, () =>
+        await waitUntil(`${width} px in ${locale}`, () =>
           home.evaluate(
             ([wide, language]) =>
               Math.abs(innerWidth - Number(wide)) < 3 && document.documentElement.lang === language,

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Application, startApplication, until } from './application.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
 import { writeWorkspace } from './workspace.ts'
 
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-many-'))
@@ -25,7 +25,9 @@ const cards = () => home.locator('.home-collection [data-collection-item]')
 const place = (name: string) =>
   home.locator('.home-sidebar').getByRole('button', { name, exact: true }).first()
 const title = (text: string) =>
-  until(`the place ${text}`, async () => (await home.locator('.home-title').textContent())?.includes(text))
+  waitUntil(`the place ${text}`, async () =>
+    (await home.locator('.home-title').textContent())?.includes(text),
+  )
 
 test('only visible items are rendered, at any scroll position', async () => {
   await home.getByRole('searchbox').first().fill('e')
@@ -35,7 +37,7 @@ test('only visible items are rendered, at any scroll position', async () => {
     await view.evaluate((element, at) => {
       element.scrollTop = element.scrollHeight * at
     }, part)
-    await until('cards in view', () =>
+    await waitUntil('cards in view', () =>
       view.evaluate((element) => {
         const box = element.getBoundingClientRect()
         const at = document.elementFromPoint(box.left + 150, box.top + box.height / 2)
@@ -58,7 +60,7 @@ test('Shift with arrow keys selects a range in the grid, which can be dragged an
     (all) =>
       all.filter((card) => card.getBoundingClientRect().top === all[0]!.getBoundingClientRect().top).length,
   )
-  await until('the range', async () => (await selected()) === 2 * columns + 3)
+  await waitUntil('the range', async () => (await selected()) === 2 * columns + 3)
 
   await cards().first().dragTo(place('Acme'))
   await home.getByText('Moved to Acme').waitFor()
@@ -77,9 +79,9 @@ test('a selection rectangle selects the cards that it touches, and scrolls at th
   await mouse.move(left, frame!.y + 20)
   await mouse.down()
   await mouse.move(left + 60, frame!.y + 60, { steps: 3 })
-  await until('one card', async () => (await selected()) === 1)
+  await waitUntil('one card', async () => (await selected()) === 1)
   await mouse.move(left + 60, frame!.y + frame!.height - 6, { steps: 3 })
-  await until('the list to scroll along', () =>
+  await waitUntil('the list to scroll along', () =>
     home.locator('.home-collection .ds-scroll-viewport').evaluate((view) => view.scrollTop > 300),
   )
   await mouse.up()
@@ -94,7 +96,7 @@ test('dropped files are imported, and unsupported ones are reported once', async
   // create a real file of the application and save it as a local copy
   const { fileKey } = await home.evaluate(() => (window.quorix as any).nav.newFile({ name: 'Source' }))
   const saved = join(userData, 'Source.fig')
-  await app.chooseFiles([saved])
+  await app.setChosenFiles([saved])
   await home.evaluate((key) => (window.quorix as any).files.saveLocalCopy({ fileKey: key }), fileKey)
   await app.command('file.open-file-browser')
 
@@ -115,17 +117,20 @@ test('dropped files are imported, and unsupported ones are reported once', async
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
     await hand.send('Input.dispatchDragEvent', { type, x: 400, y: 60, data })
   // an imported file keeps the name of the original
-  await until('the imported files', async () => (await cards().filter({ hasText: 'Source' }).count()) === 3)
+  await waitUntil(
+    'the imported files',
+    async () => (await cards().filter({ hasText: 'Source' }).count()) === 3,
+  )
   const pages = app.browser.contexts().flatMap((context) => context.pages())
   expect(pages.filter((page) => page.url().startsWith('file:'))).toEqual([])
 })
 
 test('after an import from the menu bar, Home shows the file in its folder', async () => {
-  await app.chooseFiles([join(userData, 'Source.fig')])
+  await app.setChosenFiles([join(userData, 'Source.fig')])
   await app.command('file.import')
   await title('Drafts')
   await home.locator('[data-collection-item][aria-selected="true"]').filter({ hasText: 'Source' }).waitFor()
-  await until('the focus on it', () =>
+  await waitUntil('the focus on it', () =>
     home.evaluate(() => document.activeElement?.getAttribute('aria-label') === 'Source'),
   )
 })

@@ -10,9 +10,9 @@ import { crc32 } from '../src/shared/container/crc32.ts'
 type Color = readonly [red: number, green: number, blue: number]
 
 /** Returns the colour of the image for the request with this number, counted from 1. */
-export const answerColor = (number: number): Color => [200, 40 + number * 12, 60]
+export const colorOfResponse = (number: number): Color => [200, 40 + number * 12, 60]
 
-export function plainPng(width: number, height: number, [r, g, b]: Color): Buffer {
+export function singleColorPng(width: number, height: number, [r, g, b]: Color): Buffer {
   const chunk = (type: string, data: Buffer) => {
     const body = Buffer.concat([Buffer.from(type), data])
     const ends = Buffer.alloc(8)
@@ -53,7 +53,7 @@ export interface ImageService {
   close(): Promise<void>
 }
 
-export async function openImageService(): Promise<ImageService> {
+export async function startImageService(): Promise<ImageService> {
   const server = createServer(async (request, response) => {
     const chunks: Buffer[] = []
     for await (const chunk of request) chunks.push(chunk)
@@ -68,17 +68,17 @@ export async function openImageService(): Promise<ImageService> {
     if (next) return void send(next.status, next.body)
     await service.before
     service.before = null
-    const color = answerColor(service.asked.length)
+    const color = colorOfResponse(service.asked.length)
     if (path.startsWith('/gemini/')) {
       const ratio: string = JSON.parse(body).generationConfig.imageConfig?.aspectRatio ?? '1:1'
       const [w, h] = ratio.split(':').map(Number) as [number, number]
-      const data = plainPng(w * 60, h * 60, color).toString('base64')
+      const data = singleColorPng(w * 60, h * 60, color).toString('base64')
       const parts = [{ text: 'Here it is' }, { inlineData: { mimeType: 'image/png', data } }]
       return void send(200, { candidates: [{ content: { parts } }] })
     }
     const size = /(\d{3,4})x(\d{3,4})/.exec(body)
     const [w, h] = size ? [Number(size[1]), Number(size[2])] : [1024, 1024]
-    send(200, { data: [{ b64_json: plainPng(w / 4, h / 4, color).toString('base64') }] })
+    send(200, { data: [{ b64_json: singleColorPng(w / 4, h / 4, color).toString('base64') }] })
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`

@@ -2,15 +2,15 @@ import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { fillingGraph } from '../scripts/models/graphs.ts'
-import { isnetGraph } from '../scripts/models/isnet.ts'
-import { openRepository, type Repository } from '../scripts/models/repository.ts'
+import { holeFillingModel } from '../scripts/models/graphs.ts'
+import { downloadIsnet } from '../scripts/models/isnet.ts'
+import { type Repository, startModelServer } from '../scripts/models/repository.ts'
 import { leaveOutWithout } from '../scripts/needs.ts'
 import { parseGuid } from '../src/shared/schema/index.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { asColleague, type EditorHands, openEditor } from './editor.ts'
-import { answerColor, type ImageService, openImageService, plainPng } from './image-service.ts'
-import { at, colorsAt, draw, read, undo } from './paints.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { changeAsColleague, type EditorControls, openEditor } from './editor.ts'
+import { colorOfResponse, type ImageService, singleColorPng, startImageService } from './image-service.ts'
+import { colorsAt, createLayers, readLayer, translation, undoStep } from './paints.ts'
 
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-image-tools-'))
 /** A home folder with stand-ins for image agents. */
@@ -25,17 +25,17 @@ for (const name of ['gemini', 'agy']) {
 const extension = join(agents, '.gemini/extensions/nanobanana')
 mkdirSync(extension, { recursive: true })
 writeFileSync(join(extension, 'gemini-extension.json'), '{}')
-const isnet = await isnetGraph()
+const isnet = await downloadIsnet()
 let app: Application
 let repository: Repository
 let service: ImageService
-let editor: EditorHands
+let editor: EditorControls
 beforeAll(async () => {
-  repository = await openRepository({
-    lama: { 'inpainting_lama_2025jan.onnx': fillingGraph() },
+  repository = await startModelServer({
+    lama: { 'inpainting_lama_2025jan.onnx': holeFillingModel() },
     ...(isnet && { isnet: { 'onnx/model_fp16.onnx': isnet } }),
   })
-  service = await openImageService()
+  service = await startImageService()
   const env = {
     MIRELO_MODELS: repository.catalogue,
     MIRELO_GEMINI: service.geminiUrl,
@@ -56,7 +56,7 @@ afterAll(async () => {
 })
 
 /** Stores a test photo in the file and returns its paint: a red sun with fine stripes in front of green leaves. */
-const storeTestPhoto = ({ page }: EditorHands, width = 360, height = 240) =>
+const storeTestPhoto = ({ page }: EditorControls, width = 360, height = 240) =>
   page.evaluate(
     async ([w, h]) => {
       const canvas = new OffscreenCanvas(w, h)
@@ -88,7 +88,7 @@ const storeTestPhoto = ({ page }: EditorHands, width = 360, height = 240) =>
     [width, height] as const,
   ) as Promise<any>
 
-const fills = async (id: string) => (await read(editor.page, id))?.fillPaints ?? []
+const fills = async (id: string) => (await readLayer(editor.page, id))?.fillPaints ?? []
 /** The image models take up to a minute on a busy machine. */
 const MODEL_MS = 110_000
 const waitForChangedFill = async (id: string, work: () => Promise<unknown>) => {
@@ -147,7 +147,7 @@ test('an edit with a lasso changes only what it surrounds, however the layer is 
   const crop = { m00: 0.5, m01: 0, m02: 0.3, m10: 0, m11: 0.5, m12: 0.2 }
   const layer = (transform: object, own: object = {}, more: object = {}) =>
     ({ type: 'ROUNDED_RECTANGLE', size, transform, fillPaints: [{ ...paint, ...own }], ...more }) as never
-  const [turned, mirrored, , inside] = await draw(editor, [
+  const [turned, mirrored, , inside] = await createLayers(editor, [
     layer(turn(Math.PI / 6, 100, 0)),
     layer(turn(0, 480, 20, -1), { imageScaleMode: 'STRETCH', transform: crop }),
     { type: 'FRAME', size: { x: 260, y: 200 }, transform: turn(-0.3, 100, 330), fillPaints: [] },
@@ -195,11 +195,11 @@ test(
   'removing a photo’s background asks once, downloads once and is one undo step',
   async () => {
     if (!isnet) leaveOutWithout('ISNet')
-    const [id] = await draw(editor, [
+    const [id] = await createLayers(editor, [
       {
         type: 'ROUNDED_RECTANGLE',
         size: { x: 360, y: 240 },
-        transform: at(0, 0),
+        transform: translation(0, 0),
         fillPaints: [await storeTestPhoto(editor)],
       },
     ])
@@ -219,11 +219,11 @@ test(
     expect(repository.asked.filter(({ range }) => range).length).toBe(1)
     expect((await fills(id!)).map(({ visible }) => visible)).toEqual([false, true])
     // until the result is loaded the layer shows a blurred placeholder
-    await until('the sun alone', async () => {
+    await waitUntil('the sun alone', async () => {
       const [corner, middle] = await colorsAt(page, [5, 5], [180, 120])
       return middle![0]! > 200 && corner![1]! - corner![0]! < 20
     })
-    await undo(page)
+    await undoStep(page)
     expect(await fills(id!)).toHaveLength(1)
   },
   2 * MODEL_MS,
@@ -241,14 +241,14 @@ test('a provider generates an image for the selected frame and extends a rotated
     await ai.setSettings({ patch: { image: { providerId: 'openai-images' } } })
   })
   const quarter = { m00: 0, m01: -1, m02: 400, m10: 1, m11: 0, m12: 0 }
-  const [photoLayer, frame] = await draw(editor, [
+  const [photoLayer, frame] = await createLayers(editor, [
     {
       type: 'ROUNDED_RECTANGLE',
       size: { x: 240, y: 160 },
       transform: quarter,
       fillPaints: [await storeTestPhoto(editor)],
     },
-    { type: 'FRAME', size: { x: 300, y: 200 }, transform: at(500, 0), fillPaints: [] },
+    { type: 'FRAME', size: { x: 300, y: 200 }, transform: translation(500, 0), fillPaints: [] },
   ])
   // a refused key is reported and changes nothing
   await select(photoLayer!)
@@ -269,13 +269,13 @@ test('a provider generates an image for the selected frame and extends a rotated
   await mouse.move(handle.x + 35, handle.y + 65, { steps: 4 })
   await mouse.up()
   await waitForChangedFill(photoLayer!, () => keyboard.press('Enter'))
-  const grown = (await read(page, photoLayer!))!
+  const grown = (await readLayer(page, photoLayer!))!
   expect([grown.size, grown.transform]).toEqual([
     { x: 300, y: 160 },
     expect.objectContaining({ m02: 400, m12: 0 }),
   ])
-  const own = answerColor(service.asked.length)
-  await until('the photo with its new side', async () => {
+  const own = colorOfResponse(service.asked.length)
+  await waitUntil('the photo with its new side', async () => {
     const [kept, made] = await colorsAt(page, [320, 120], [320, 290])
     return kept![0]! > 200 && made!.every((value, i) => Math.abs(value - own[i]!) < 12)
   })
@@ -291,11 +291,11 @@ test('a provider generates an image for the selected frame and extends a rotated
 
 test('a photo is edited by each of the other providers', async () => {
   const { page } = editor
-  const [id] = await draw(editor, [
+  const [id] = await createLayers(editor, [
     {
       type: 'ROUNDED_RECTANGLE',
       size: { x: 360, y: 240 },
-      transform: at(0, 0),
+      transform: translation(0, 0),
       fillPaints: [await storeTestPhoto(editor)],
     },
   ])
@@ -307,7 +307,7 @@ test('a photo is edited by each of the other providers', async () => {
   } as const
   for (const [providerId, plan] of Object.entries(plans)) {
     if (plan) {
-      writeFileSync(join(agents, 'picture.png'), plainPng(300, 200, plan.color))
+      writeFileSync(join(agents, 'picture.png'), singleColorPng(300, 200, plan.color))
       writeFileSync(join(agents, 'plan.json'), JSON.stringify({ wait: 500, save: plan.save }))
     }
     await page.evaluate(async (chosen) => {
@@ -321,8 +321,8 @@ test('a photo is edited by each of the other providers', async () => {
     await page.fill('.image-prompt textarea', 'At dusk')
     await waitForChangedFill(id!, () => page.click('.image-prompt [data-variant="primary"]'))
     expect((await fills(id!)).length).toBe(before + 1)
-    const own = plan?.color ?? answerColor(service.asked.length)
-    await until(`the picture of ${providerId}`, async () =>
+    const own = plan?.color ?? colorOfResponse(service.asked.length)
+    await waitUntil(`the picture of ${providerId}`, async () =>
       (await colorsAt(page, [30, 30], [330, 210])).every((seen) =>
         seen.every((value, i) => Math.abs(value - own[i]!) < 12),
       ),
@@ -345,7 +345,7 @@ test('without credits or with AI off no request is sent, and a layer deleted mea
     }, patch)
   const paint = await storeTestPhoto(editor)
   const layer = { type: 'ROUNDED_RECTANGLE' as const, size: { x: 180, y: 120 }, fillPaints: [paint] }
-  const [id] = await draw(editor, [{ ...layer, transform: at(0, 0) }])
+  const [id] = await createLayers(editor, [{ ...layer, transform: translation(0, 0) }])
   const send = async () => {
     await page.fill('.image-prompt textarea', 'At dusk')
     await page.click('.image-prompt [data-variant="primary"]')
@@ -374,7 +374,7 @@ test('without credits or with AI off no request is sent, and a layer deleted mea
     go = done
   })
   await send()
-  await until('the request', async () => service.asked.length > asked)
+  await waitUntil('the request', async () => service.asked.length > asked)
   // while the request is running, an animated overlay covers the photo, but only on the photo's page
   const veil = page.locator('[data-image-tool-sweep]')
   await veil.waitFor()
@@ -383,9 +383,9 @@ test('without credits or with AI off no request is sent, and a layer deleted mea
   await veil.waitFor({ state: 'detached' })
   await page.evaluate((ref) => window.__quorixEditor!.engine.setCurrentPage(ref), home)
   await veil.waitFor()
-  await editor.saved()
-  asColleague(app, editor.fileKey, { guid: parseGuid(id!), phase: 'REMOVED' })
-  await until('the layer to go', async () => (await read(page, id!)) === null)
+  await editor.waitUntilSaved()
+  changeAsColleague(app, editor.fileKey, { guid: parseGuid(id!), phase: 'REMOVED' })
+  await waitUntil('the layer to go', async () => (await readLayer(page, id!)) === null)
   go()
   await page.waitForSelector("text=This layer isn't there any more.")
   await page.waitForSelector('.image-prompt', { state: 'detached' })
@@ -405,16 +405,16 @@ test('vectorising a logo gives one shape per colour: Escape cancels it, Enter ma
     const hash = image!.hash.match(/../g)!.map((pair) => Number.parseInt(pair, 16))
     return { type: 'IMAGE', image: { hash }, originalImageWidth: 200, originalImageHeight: 200 }
   })
-  const [id] = await draw(editor, [
+  const [id] = await createLayers(editor, [
     {
       type: 'ROUNDED_RECTANGLE',
       name: 'Logo',
       size: { x: 200, y: 200 },
-      transform: at(0, 0),
+      transform: translation(0, 0),
       fillPaints: [paint as never],
     },
   ])
-  const before = Object.keys(await editor.document()).length
+  const before = Object.keys(await editor.readDocument()).length
   const label = () => page.evaluate(() => window.__quorixEditor!.engine.undoState().undoLabel)
   const step = await label()
   for (const key of ['Control+z', 'Escape', 'Enter']) {
@@ -423,7 +423,7 @@ test('vectorising a logo gives one shape per colour: Escape cancels it, Enter ma
     await page.waitForSelector('.image-bar [role="slider"]')
     await app.window.keyboard.press(key)
     await page.waitForSelector('.image-bar [role="slider"]', { state: 'detached' })
-    const count = Object.keys(await editor.document()).length - before
+    const count = Object.keys(await editor.readDocument()).length - before
     // the count includes the frame and its shapes
     expect([key, count, await label()]).toEqual(key === 'Enter' ? [key, 4, 'Vectorize'] : [key, 0, step])
   }
@@ -432,10 +432,10 @@ test('vectorising a logo gives one shape per colour: Escape cancels it, Enter ma
 test('extending a photo frame keeps its children in place, also in auto layout', async () => {
   const { page } = editor
   const fillPaints = [await storeTestPhoto(editor)]
-  const [photoFrame, headline] = await draw(editor, [
+  const [photoFrame, headline] = await createLayers(editor, [
     {
       type: 'FRAME',
-      transform: at(0, 0),
+      transform: translation(0, 0),
       fillPaints,
       stackMode: 'VERTICAL',
       stackPrimarySizing: 'RESIZE_TO_FIT',

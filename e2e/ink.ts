@@ -16,7 +16,7 @@ const BLOCK = 4
  * Different antialiasing gives a small value. A character that is missing, in another font or off by a pixel gives a
  * large one.
  */
-export function inkDifference(a: Picture, b: Picture): number {
+export function greatestDifference(a: Picture, b: Picture): number {
   if (a.width !== b.width || a.height !== b.height) return 1
   return blockDifferences(a, b).reduce((worst, { by }) => Math.max(worst, by), 0)
 }
@@ -46,7 +46,7 @@ const channelOnWhite = ({ pixels }: Picture, at: number, channel: number) =>
  * Returns a part of the page as the canvas shows it at 100 % with nothing selected. The canvas is scrolled so that the
  * part is at the position `at`.
  */
-export const canvasPicture = (page: Frame | Page, box: Box, at = { x: 320, y: 60 }): Promise<Picture> =>
+export const captureCanvas = (page: Frame | Page, box: Box, at = { x: 320, y: 60 }): Promise<Picture> =>
   page
     .evaluate(
       ([{ x, y, width, height }, at]) => {
@@ -61,9 +61,9 @@ export const canvasPicture = (page: Frame | Page, box: Box, at = { x: 320, y: 60
       },
       [box, at] as const,
     )
-    .then((png) => decoded(Uint8Array.from(png)))
+    .then((png) => decodePng(Uint8Array.from(png)))
 
-export async function decoded(png: Uint8Array): Promise<Picture> {
+export async function decodePng(png: Uint8Array): Promise<Picture> {
   const kit = await startLookInNode()
   const image = kit.MakeImageFromEncoded(png)!
   const size = { width: image.width(), height: image.height() }

@@ -1,22 +1,22 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { type Application, pressClosing, startApplication, until } from './application.ts'
-import { type EditorHands, editorOf } from './editor.ts'
-import { colorsAt, showDark } from './paints.ts'
+import { type Application, pressKeysThatClose, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, waitForEditorOf } from './editor.ts'
+import { colorsAt, switchToDarkMode } from './paints.ts'
 
 let app: Application
 afterEach(() => app?.stop())
 
 /** Returns the colours that the page shows at points of the document, as "red,green,blue". */
-const colorsAtPoints = async ({ page }: EditorHands, ...points: [x: number, y: number][]) =>
+const colorsAtPoints = async ({ page }: EditorControls, ...points: [x: number, y: number][]) =>
   (await colorsAt(page, ...points)).map((color) => color.join())
 
-const selected = ({ page }: EditorHands) =>
+const selected = ({ page }: EditorControls) =>
   page.evaluate(() => window.__quorixEditor!.selectedNodes().map(({ guid, name }) => ({ guid, name })))
 
 /** Writes an image file that is half red and half blue. */
-async function writeTestImage({ page }: EditorHands, path: string) {
+async function writeTestImage({ page }: EditorControls, path: string) {
   const bytes = await page.evaluate(async () => {
     const canvas = new OffscreenCanvas(200, 200)
     const context = canvas.getContext('2d')!
@@ -35,8 +35,8 @@ test('a landing page is designed from the first start on, and its file reopens u
   const { keyboard, mouse } = app.window
   const home = await app.frame('files')
   await home.getByRole('button', { name: 'New design file' }).first().click()
-  const file = await until('the new file', async () => (await app.state()).windows[0].state.tabs[0])
-  const editor = await editorOf(app, file.fileKey)
+  const file = await waitUntil('the new file', async () => (await app.state()).windows[0].state.tabs[0])
+  const editor = await waitForEditorOf(app, file.fileKey)
   const { page } = editor
   await page.waitForSelector('[role=toolbar]')
   await page.waitForFunction(() => document.hasFocus())
@@ -74,7 +74,7 @@ test('a landing page is designed from the first start on, and its file reopens u
   await field('X-position', '0')
   await field('Y-position', '0')
   await keyboard.press('Shift+1')
-  await until('the whole frame in view', async () => (await seen(0, 0))[0] > 280)
+  await waitUntil('the whole frame in view', async () => (await seen(0, 0))[0] > 280)
   await write(100, 150, 'Design together')
   await field('Font size', '64')
   expect(
@@ -125,7 +125,7 @@ test('a landing page is designed from the first start on, and its file reopens u
   const choosing = app.window.waitForEvent('filechooser')
   await keyboard.press('Control+Shift+K')
   await (await choosing).setFiles(await writeTestImage(editor, join(app.userData, 'halves.png')))
-  await until('the picture', async () => (await node(card!.guid))?.fillPaints?.[0]?.type === 'IMAGE')
+  await waitUntil('the picture', async () => (await node(card!.guid))?.fillPaints?.[0]?.type === 'IMAGE')
   await expect.poll(() => colorsAtPoints(editor, [150, 650], [350, 650])).toEqual(['255,0,0', '0,0,255'])
 
   // the button's colour becomes a variable, and the page is switched to the variable's other mode
@@ -133,7 +133,7 @@ test('a landing page is designed from the first start on, and its file reopens u
   await page.click('[data-paints="fillPaints"] .ds-color-swatch')
   await page.click('[aria-label="Create color variable"]')
   await page.locator('[data-ds="Popover"] [aria-label="Close"]').click()
-  await showDark(page, { r: 0, g: 1, b: 0, a: 1 })
+  await switchToDarkMode(page, { r: 0, g: 1, b: 0, a: 1 })
   const { transform, size } = (await node(instance))!
   const inside: [number, number] = [(transform?.m02 ?? 0) + 5, (transform?.m12 ?? 0) + (size?.y ?? 0) / 2]
   await expect.poll(() => colorsAtPoints(editor, inside)).toEqual(['0,255,0'])
@@ -148,14 +148,14 @@ test('a landing page is designed from the first start on, and its file reopens u
   await keyboard.press('Enter')
   await strip.getByText('Landing page').waitFor()
 
-  await editor.saved()
-  const left = await editor.document()
+  await editor.waitUntilSaved()
+  const left = await editor.readDocument()
   const look = () => colorsAtPoints(editor, [150, 650], [350, 650], [600, 650], inside)
   const looked = await look()
   await page.evaluate(() => {
     ;(window as { old?: boolean }).old = true
   })
-  pressClosing(app.window, 'Control+W')
+  pressKeysThatClose(app.window, 'Control+W')
   const thumbnail = home.locator('img[src*="_thumb"]').first()
   await thumbnail.waitFor()
   expect(
@@ -163,14 +163,14 @@ test('a landing page is designed from the first start on, and its file reopens u
   ).toBeGreaterThan(100)
 
   await home.getByText('Landing page').first().dblclick()
-  const again = await until('the file in a new page', async () => {
-    const hands = await editorOf(app, file.fileKey)
+  const again = await waitUntil('the file in a new page', async () => {
+    const hands = await waitForEditorOf(app, file.fileKey)
     return (await hands.page.evaluate(() => 'old' in window)) ? null : hands
   })
-  expect(await again.document()).toEqual(left)
+  expect(await again.readDocument()).toEqual(left)
   await expect.poll(() => colorsAtPoints(again, [150, 650], [350, 650], [600, 650], inside)).toEqual(looked)
   // the undo history is still there after closing and reopening the file
-  await until('the history', () =>
+  await waitUntil('the history', () =>
     again.page.evaluate(() => window.__quorixEditor!.engine.undoState().canUndo),
   )
   await again.page.waitForFunction(() => document.hasFocus())

@@ -4,7 +4,7 @@ import type { Engine } from '../engine/index.ts'
  * Performs typical actions on a large page and measures each: counters that are the same on every machine, and times in
  * milliseconds for the benchmark. It runs in the browser, so it can't use anything outside this function.
  */
-export async function playLargePage(engine: Engine, bytes: Uint8Array) {
+export async function measureLargePage(engine: Engine, bytes: Uint8Array) {
   const canvas = engine.canvas!
   const [width, height] = [canvas.width, canvas.height]
   const pause = (ms = 0) => new Promise((done) => setTimeout(done, ms))
@@ -238,13 +238,13 @@ export async function playLargePage(engine: Engine, bytes: Uint8Array) {
   }
 }
 
-export type LargePageCosts = Awaited<ReturnType<typeof playLargePage>>
+export type LargePageCosts = Awaited<ReturnType<typeof measureLargePage>>
 
 /**
  * Shows ten pages at several zoom levels, twice. Returns the engine's memory use on the first page before and after
  * each round.
  */
-export async function playTenPages(engine: Engine, bytes: Uint8Array) {
+export async function measureTenPages(engine: Engine, bytes: Uint8Array) {
   const complete = async () => {
     do {
       engine.frameNow()

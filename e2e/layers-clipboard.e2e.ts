@@ -1,11 +1,11 @@
 import { afterEach, expect, test } from 'vitest'
-import { type Application, startApplication, until, work } from './application.ts'
-import { type EditorHands, openEditor, switchTo } from './editor.ts'
+import { type Application, startApplication, waitUntil, work } from './application.ts'
+import { type EditorControls, openEditor, switchToTab } from './editor.ts'
 
 let app: Application
 afterEach(() => app?.stop())
 
-const names = ({ page }: EditorHands) =>
+const names = ({ page }: EditorControls) =>
   page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
     const { childIds = [] } = engine.readNode(store.page, { childIds: true }) ?? {}
@@ -13,7 +13,7 @@ const names = ({ page }: EditorHands) =>
   })
 
 /** Returns the bounds of the selection on its page. */
-const selectionBounds = ({ page }: EditorHands) =>
+const selectionBounds = ({ page }: EditorControls) =>
   page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     return engine.pageBox(engine.getSelection().refs)
@@ -35,16 +35,16 @@ test('layers are copied to another file and back with the keyboard', async () =>
   const second = await openEditor(app, 'Second')
   await second.click(600, 300)
   await keyboard.press('Control+v')
-  await until('the copies', async () => (await names(second)).length === 2)
+  await waitUntil('the copies', async () => (await names(second)).length === 2)
   expect(await names(second)).toEqual(await names(first))
   expect(await selectionBounds(second)).toMatchObject({ width: there!.width, height: there!.height })
 
   await keyboard.press('Control+x')
   expect(await names(second)).toEqual([])
-  await switchTo(app, 'First', first)
+  await switchToTab(app, 'First', first)
   await first.click(900, 600)
   await keyboard.press('Control+v')
-  await until('four layers', async () => (await names(first)).length === 4)
+  await waitUntil('four layers', async () => (await names(first)).length === 4)
   await keyboard.press('Control+z')
   expect(await names(first)).toHaveLength(2)
 
@@ -81,7 +81,7 @@ test('the shortcut for pasting over the selection works once while its tab comes
     await end()
   }
   const tool = () => editor.page.evaluate(() => window.__quorixEditor!.store.tool)
-  await until('the key behind it', async () => (await tool()) === 'ELLIPSE')
+  await waitUntil('the key behind it', async () => (await tool()) === 'ELLIPSE')
   await expect.poll(() => names(editor)).toEqual(['Rectangle 1', 'Rectangle 1'])
 })
 
@@ -95,7 +95,7 @@ test('texts and images from other programs become layers, and context menus past
   await page.evaluate(() => navigator.clipboard.writeText('One\r\ntwo\n'))
   await keyboard.press('Control+v')
   const selected = () => page.evaluate(() => window.__quorixEditor!.selectedNodes()[0])
-  const text = await until('the text', selected)
+  const text = await waitUntil('the text', selected)
   expect(text).toMatchObject({ type: 'TEXT', name: 'One two', textData: { characters: 'One\ntwo' } })
 
   await page.evaluate(() => navigator.clipboard.writeText('words '.repeat(200_000)))
@@ -111,7 +111,7 @@ test('texts and images from other programs become layers, and context menus past
     await navigator.clipboard.write([new ClipboardItem({ 'image/png': png })])
   })
   await keyboard.press('Control+v')
-  const picture = await until('the picture', selected)
+  const picture = await waitUntil('the picture', selected)
   expect(picture).toMatchObject({ size: { x: 30, y: 20 }, fillPaints: [{ type: 'IMAGE' }] })
 
   await keyboard.press('Control+z')
@@ -124,7 +124,7 @@ test('texts and images from other programs become layers, and context menus past
     ['Control+Shift+r', 2, {}],
   ] as const) {
     await keyboard.press(keys)
-    await until('the picture', async () => (await selected())?.type !== 'ELLIPSE')
+    await waitUntil('the picture', async () => (await selected())?.type !== 'ELLIPSE')
     expect(await selectionBounds(editor)).toEqual({ ...ellipse, ...size })
     expect(await names(editor)).toHaveLength(layers)
     await keyboard.press('Control+z')
@@ -132,7 +132,7 @@ test('texts and images from other programs become layers, and context menus past
 
   await mouse.click(700, 500, { button: 'right' })
   await page.getByRole('menuitem', { name: 'Paste here' }).click()
-  await until('the copy', async () => (await names(editor)).length === 3)
+  await waitUntil('the copy', async () => (await names(editor)).length === 3)
   const at = await page.evaluate(() => {
     const { x, y, zoom } = window.__quorixEditor!.store.camera
     const place = window.__quorixEditor!.engine.pageBox(window.__quorixEditor!.selection)!
@@ -166,7 +166,7 @@ test('an image that takes long to read waits for the end of a drag, and replaces
     return state
   })
   await keyboard.press('Control+Shift+r')
-  await until('the picture to be read', () => slow.evaluate(({ finish }) => !!finish))
+  await waitUntil('the picture to be read', () => slow.evaluate(({ finish }) => !!finish))
 
   await keyboard.press('r')
   await editor.moveTo(600, 400)
@@ -184,7 +184,7 @@ test('an image that takes long to read waits for the end of a drag, and replaces
   const pasteWhile = async (before: () => Promise<void>, after: () => Promise<void>) => {
     await slow.evaluate((state) => void delete state.finish)
     await keyboard.press('Control+v')
-    await until('the picture to be read', () => slow.evaluate(({ finish }) => !!finish))
+    await waitUntil('the picture to be read', () => slow.evaluate(({ finish }) => !!finish))
     await before()
     await slow.evaluate(({ finish }) => finish!())
     await page.waitForTimeout(200)
@@ -249,7 +249,7 @@ test('an image that takes long to read waits for the end of a drag, and replaces
   await slow.evaluate((state) => void delete state.finish)
   await keyboard.press('Control+v')
   await keyboard.press('Delete')
-  await until('the picture to be read', () => slow.evaluate(({ finish }) => !!finish))
+  await waitUntil('the picture to be read', () => slow.evaluate(({ finish }) => !!finish))
   expect(await names(editor)).toEqual(before)
   const came = await undoAt()
   await slow.evaluate(({ finish }) => finish!())
@@ -281,15 +281,15 @@ test('a copy is pasted over a frame, in place of layers in a row, and as an inst
   const frame = await draw('f', 700, 200, 200)
   await draw('o', 400, 200)
   await keyboard.press('Control+c')
-  const before = await editor.document()
+  const before = await editor.readDocument()
 
   await editor.click(800, 300)
   await keyboard.press('Control+Shift+v')
-  await until('the copy', async () => (await names(editor)).length === 4)
+  await waitUntil('the copy', async () => (await names(editor)).length === 4)
   expect(await names(editor)).toEqual(['Frame 1', 'Frame 2', 'Ellipse 1', 'Ellipse 1'])
   expect(await selectionBounds(editor)).toEqual({ x: frame.x, y: frame.y, width: 40, height: 40 })
   await keyboard.press('Control+z')
-  expect(await editor.document()).toEqual(before)
+  expect(await editor.readDocument()).toEqual(before)
 
   await editor.click(420, 420)
   const first = await selectionBounds(editor)
@@ -297,11 +297,11 @@ test('a copy is pasted over a frame, in place of layers in a row, and as an inst
   await editor.click(540, 420)
   await keyboard.up('Shift')
   await keyboard.press('Control+Shift+r')
-  await until('the copies', async () => (await inSelected()).includes('Ellipse 1'))
+  await waitUntil('the copies', async () => (await inSelected()).includes('Ellipse 1'))
   expect(await inSelected()).toEqual(['Ellipse 1', 'Rectangle 2', 'Ellipse 1'])
   expect(await selectionBounds(editor)).toEqual({ ...first, width: 160 })
   await keyboard.press('Control+z')
-  expect(await editor.document()).toEqual(before)
+  expect(await editor.readDocument()).toEqual(before)
 
   // the clipboard also contains the component of a copied instance, which must not be pasted as a layer
   await editor.click(420, 220)
@@ -312,7 +312,7 @@ test('a copy is pasted over a frame, in place of layers in a row, and as an inst
   const corner = (await (await page.frameElement()).boundingBox())!
   await mouse.click(corner.x + 700, corner.y + 600, { button: 'right' })
   await page.getByRole('menuitem', { name: 'Paste here' }).click()
-  await until('the instance', async () => (await names(editor)).length > 4)
+  await waitUntil('the instance', async () => (await names(editor)).length > 4)
   expect(await names(editor)).toHaveLength(5)
   expect(await selectionBounds(editor)).toMatchObject({ x: frame.x, y: frame.y + 400 })
 })

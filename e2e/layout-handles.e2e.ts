@@ -2,11 +2,11 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { layer } from '../engine/fixture.ts'
 import { setTrackCount, setTrackSizing, tracksOf } from '../src/shared/geometry/grid-tracks.ts'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor } from './editor.ts'
 
 let app: Application
-let editor: EditorHands
+let editor: EditorControls
 beforeAll(async () => {
   app = await startApplication({ settings: { theme: 'light' } })
   editor = await openEditor(app, 'Handles')
@@ -50,7 +50,7 @@ it('gaps and paddings are changed by dragging their handles, or typed after a cl
   await editor.moveTo(490, 213)
   const plain = await cursor()
   await editor.moveTo(490, 230)
-  await until('the cursor of the bar', async () => (await cursor()) !== plain)
+  await waitUntil('the cursor of the bar', async () => (await cursor()) !== plain)
   await editor.drag([490, 230], [501, 230])
   expect(await read('7:1')).toMatchObject({ stackSpacing: 31, step: 'Gap' })
   // The box after the second gap moves by the change of both gaps. So the gap changes by half of the drag, and the box
@@ -75,9 +75,9 @@ it('gaps and paddings are changed by dragging their handles, or typed after a cl
   })
 
   await editor.click(505, 230)
-  await until('the field', () => editor.page.evaluate(() => document.activeElement?.tagName === 'INPUT'))
+  await waitUntil('the field', () => editor.page.evaluate(() => document.activeElement?.tagName === 'INPUT'))
   await keyboard.type('12\n')
-  await until('the typed gap', async () => (await read('7:1')).stackSpacing === 12)
+  await waitUntil('the typed gap', async () => (await read('7:1')).stackSpacing === 12)
 
   await createFrameWithBoxes(
     '7:2',
@@ -140,7 +140,7 @@ it('rows and columns of a grid are resized, moved, added and deleted with their 
   await app.window.mouse.up()
   await app.window.mouse.down({ clickCount: 2 })
   await app.window.mouse.up()
-  await until('the field', () => editor.page.evaluate(() => document.activeElement?.tagName === 'INPUT'))
+  await waitUntil('the field', () => editor.page.evaluate(() => document.activeElement?.tagName === 'INPUT'))
   await keyboard.type('3fr\n')
-  await until('the typed size', async () => (await sizes())[0] === '3 FLEX')
+  await waitUntil('the typed size', async () => (await sizes())[0] === '3 FLEX')
 })

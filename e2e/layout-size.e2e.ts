@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { LIST_TEXTS, SCREEN, SCREENS } from './screens.ts'
-import { costsOfEdits } from './screens-edits.ts'
+import { measureEdits } from './screens-edits.ts'
 import { webBuild } from './web.ts'
 
 const web = webBuild()
 
 // this test compares counts instead of times, because they are the same on every machine
 test('among 50,000 layers and 20,000 texts, an edit recomputes only the layout and text that it affects', async () => {
-  const costs = await costsOfEdits(web)
+  const costs = await measureEdits(web)
   const { firstFrameOutlined, key, foreign, resize, gap } = costs
   expect(costs).toMatchObject({
     firstFrameOutlined: { shapedTexts: 0, changes: 0 },

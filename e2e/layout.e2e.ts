@@ -7,11 +7,11 @@ import type { Box } from '../engine/layer.ts'
 import { needs } from '../scripts/needs.ts'
 import { TEXT_DOCUMENT } from '../src/renderer/editor/samples/text.ts'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { type Design, growDesign, markupOf } from './designs.ts'
-import { type EditorHands, openEditor } from './editor.ts'
-import { installRareFont, RARE, UPRIGHT } from './faces.ts'
-import { canvasPicture, decoded, inkDifference } from './ink.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type Design, generateDesign, markupOf } from './designs.ts'
+import { type EditorControls, openEditor } from './editor.ts'
+import { installRareFont, RARE_FAMILY, UPRIGHT } from './faces.ts'
+import { captureCanvas, decodePng, greatestDifference } from './ink.ts'
 import { openSample, webBuild } from './web.ts'
 
 // Compares random designs as layers and as HTML, with the same fonts. Every box and line must have the same position as
@@ -35,7 +35,7 @@ const INTER = readFileSync(UPRIGHT).toString('base64')
 const SHEET = `font:16px Twin,'Noto Sans Hebrew','DejaVu Sans';position:absolute;left:0;top:0`
 
 /** Creates a file in the application with these layers, and waits until their fonts are loaded. */
-async function createFileWith(name: string, nodeChanges: EngineNodeChange[]): Promise<EditorHands> {
+async function createFileWith(name: string, nodeChanges: EngineNodeChange[]): Promise<EditorControls> {
   const editor = await openEditor(app, name)
   await editor.page.evaluate((nodeChanges) => {
     const { engine, store } = window.__quorixEditor!
@@ -47,8 +47,8 @@ async function createFileWith(name: string, nodeChanges: EngineNodeChange[]): Pr
 }
 
 /** Waits for the fonts by exporting the layers, since an export is only ready when it has all of its fonts. */
-const waitForFonts = ({ page }: EditorHands) =>
-  until('the fonts', () =>
+const waitForFonts = ({ page }: EditorControls) =>
+  waitUntil('the fonts', () =>
     page.evaluate(() => {
       const constraint = { type: 'CONTENT_WIDTH', value: 8 }
       return window.__quorixEditor!.engine.exportNodes([], { imageType: 'PNG', constraint }).status === 'ok'
@@ -117,7 +117,7 @@ async function measureMarkup([markup, face, sheet]: readonly string[]): Promise<
 }
 
 /** Returns a line for each difference of more than a pixel between layers and their HTML. */
-async function differences({ page }: EditorHands, refs: string[], markup: string): Promise<string[]> {
+async function differences({ page }: EditorControls, refs: string[], markup: string): Promise<string[]> {
   const theirs = await page.evaluate(measureMarkup, [markup, INTER, SHEET])
   const ours = await page.evaluate((refs) => {
     const { engine } = window.__quorixEditor!
@@ -146,7 +146,7 @@ async function differences({ page }: EditorHands, refs: string[], markup: string
 
 it('boxes and lines have the same positions as in a browser', async () => {
   needs('a Hebrew font')
-  const designs = Array.from({ length: DESIGNS }, (_, i) => growDesign(random(i + 1)))
+  const designs = Array.from({ length: DESIGNS }, (_, i) => generateDesign(random(i + 1)))
   const layers = designs.flatMap((design, i) => {
     let next = 0
     return layersOf(design, () => `${i + 10}:${++next}`, '0:1', `!${i + 10}`)
@@ -159,7 +159,7 @@ it('boxes and lines have the same positions as in a browser', async () => {
 
 it('the sample "Layer types" is drawn with the boxes that layout computes', async () => {
   const page = await openSample(web, 'types')
-  const { pixels, width } = await canvasPicture(page, { x: 0, y: 0, width: 620, height: 300 })
+  const { pixels, width } = await captureCanvas(page, { x: 0, y: 0, width: 620, height: 300 })
   /** Returns the colours in a row of pixels, each with the position where it begins. */
   const along = (y: number) => {
     const color = (x: number) =>
@@ -186,7 +186,7 @@ async function screenshotOf(markup: string) {
   await page.evaluate(() => document.fonts.load('16px Twin'))
   const png = await page.screenshot()
   await page.close()
-  return decoded(png)
+  return decodePng(png)
 }
 
 it('the sample "Text" has the same positions and appearance as in the browser', async () => {
@@ -207,14 +207,14 @@ it('the sample "Text" has the same positions and appearance as in the browser', 
   const theirs = await screenshotOf(
     texts.map((text, i) => (own.includes(refs[i]) ? '' : twin(text))).join(''),
   )
-  const ours = await canvasPicture(editor.page, SPECIMEN)
-  expect(inkDifference(ours, theirs)).toBeLessThan(0.2)
+  const ours = await captureCanvas(editor.page, SPECIMEN)
+  expect(greatestDifference(ours, theirs)).toBeLessThan(0.2)
 })
 
 it('the sample "Text" looks the same as outlines, in SVG and from a snapshot without its fonts', async () => {
   const editor = await createFileWith('Outlines', SPECIMEN_LAYERS)
   const bare = await openSample(web, 'empty')
-  for (const family of ['Inter', RARE]) {
+  for (const family of ['Inter', RARE_FAMILY]) {
     await editor.page.evaluate((family) => {
       const slanted = { Regular: 'Italic', Bold: 'Bold Italic' }
       const fonts = Object.entries(slanted).map(([style, other]) => ({
@@ -224,7 +224,7 @@ it('the sample "Text" looks the same as outlines, in SVG and from a snapshot wit
       window.__quorixEditor!.engine.command('REPLACE_FONTS', { fonts })
     }, family)
     await waitForFonts(editor)
-    const shown = await canvasPicture(editor.page, SPECIMEN)
+    const shown = await captureCanvas(editor.page, SPECIMEN)
     const { svg, snapshot } = await editor.page.evaluate(() => {
       const { engine } = window.__quorixEditor!
       const answer = engine.exportNodes(['4:1'], { imageType: 'SVG', svgOutlineText: true })
@@ -234,11 +234,11 @@ it('the sample "Text" looks the same as outlines, in SVG and from a snapshot wit
     expect(svg).not.toContain('<text')
     const again = await screenshotOf(svg)
     await bare.evaluate((bytes) => window.__quorixEditor!.engine.loadKiwi(Uint8Array.from(bytes)), snapshot)
-    const far = await canvasPicture(bare, SPECIMEN)
-    expect(inkDifference(again, shown), `${family} as SVG`).toBeLessThan(0.2)
-    expect(inkDifference(far, shown), `${family} without fonts`).toBeLessThan(0.2)
+    const far = await captureCanvas(bare, SPECIMEN)
+    expect(greatestDifference(again, shown), `${family} as SVG`).toBeLessThan(0.2)
+    expect(greatestDifference(far, shown), `${family} without fonts`).toBeLessThan(0.2)
   }
   expect(
-    await bare.evaluate((family) => window.__quorixEditor!.engine.fontInfo(family, 'Italic'), RARE),
+    await bare.evaluate((family) => window.__quorixEditor!.engine.fontInfo(family, 'Italic'), RARE_FAMILY),
   ).toBeNull()
 })

@@ -2,9 +2,9 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorBridge } from '../src/shared/bridge.ts'
-import { type Application, underMouse, until } from './application.ts'
-import { type EditorHands, editorOf, openEditor, switchTo } from './editor.ts'
-import { CloudProcess, callsOf, makeStudio, startAs } from './people.ts'
+import { type Application, waitForMouseIn, waitUntil } from './application.ts'
+import { type EditorControls, openEditor, switchToTab, waitForEditorOf } from './editor.ts'
+import { CloudProcess, createStudio, requestsAs, startSignedUp } from './people.ts'
 
 const cloud = new CloudProcess()
 let ada: Application
@@ -23,10 +23,10 @@ async function saveScreenshot(app: Application, name: string) {
   await app.window.screenshot({ path: join(folder, `${name}.png`) })
 }
 
-const press = ({ page }: EditorHands, name: string | RegExp) =>
+const press = ({ page }: EditorControls, name: string | RegExp) =>
   page.getByRole('button', { name, exact: true }).first().click()
-const waitForText = ({ page }: EditorHands, text: string) =>
-  until(`“${text}”`, () => page.evaluate((words) => document.body.innerText.includes(words), text))
+const waitForText = ({ page }: EditorControls, text: string) =>
+  waitUntil(`“${text}”`, () => page.evaluate((words) => document.body.innerText.includes(words), text))
 
 /** Opens a folder of the organisation in Home, and returns Home's page. */
 async function openFolder(app: Application, team: string, folder: string) {
@@ -45,15 +45,15 @@ async function openFolder(app: Application, team: string, folder: string) {
   return home
 }
 
-async function shownFile(app: Application): Promise<EditorHands> {
-  const tab = await until('the file', async () => (await app.state()).windows[0].state.tabs.at(-1))
-  const editor = await editorOf(app, tab.fileKey)
+async function shownFile(app: Application): Promise<EditorControls> {
+  const tab = await waitUntil('the file', async () => (await app.state()).windows[0].state.tabs.at(-1))
+  const editor = await waitForEditorOf(app, tab.fileKey)
   await editor.page.waitForSelector('[role=toolbar]')
-  await underMouse(app, editor.page)
+  await waitForMouseIn(app, editor.page)
   return editor
 }
 
-async function createComponent(app: Application, editor: EditorHands, name: string, x: number) {
+async function createComponent(app: Application, editor: EditorControls, name: string, x: number) {
   await app.window.keyboard.press('r')
   await editor.drag([x, 200], [x + 120, 240])
   await app.window.keyboard.press('Control+Alt+K')
@@ -63,12 +63,12 @@ async function createComponent(app: Application, editor: EditorHands, name: stri
   }, name)
 }
 
-const showPublish = async ({ page }: EditorHands) => {
+const showPublish = async ({ page }: EditorControls) => {
   await page.evaluate(() => window.__quorixEditor!.ui.set({ publishOpen: true }))
   await page.waitForSelector('[data-change]')
 }
 
-const instances = ({ page }: EditorHands) =>
+const instances = ({ page }: EditorControls) =>
   page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     const pages = engine.pages().map(({ guid }) => guid)
@@ -76,10 +76,10 @@ const instances = ({ page }: EditorHands) =>
   })
 
 /** Drags a component from the library's card in the assets panel to the canvas. */
-async function dragComponentToCanvas(app: Application, { page }: EditorHands, y: number) {
+async function dragComponentToCanvas(app: Application, { page }: EditorControls, y: number) {
   const tile = page.getByRole('button', { name: 'Button', exact: true })
   const picture = tile.locator('img').first()
-  await until('its picture', () =>
+  await waitUntil('its picture', () =>
     picture.evaluate((image) => (image as HTMLImageElement).naturalWidth > 0).catch(() => false),
   )
   const box = (await tile.boundingBox())!
@@ -91,9 +91,9 @@ async function dragComponentToCanvas(app: Application, { page }: EditorHands, y:
 }
 
 test('one team uses another team’s library, also offline; of two simultaneous publishers one must review again', async () => {
-  ;[ada, ben] = await Promise.all([startAs('Ada', cloud.origin), startAs('Ben', cloud.origin)])
-  const [asAda, asBen] = ['ada', 'ben'].map((name) => callsOf(cloud.origin, `${name}@example.com`))
-  const org = await makeStudio(cloud.origin)
+  ;[ada, ben] = await Promise.all([startSignedUp('Ada', cloud.origin), startSignedUp('Ben', cloud.origin)])
+  const [asAda, asBen] = ['ada', 'ben'].map((name) => requestsAs(cloud.origin, `${name}@example.com`))
+  const org = await createStudio(cloud.origin)
   const makeTeam = async (as: typeof asAda, name: string, folder: string) => {
     const { team } = await as('POST', `/orgs/${org}/teams`, { name })
     await as('POST', `/teams/${team.id}/projects`, { name: folder })
@@ -129,8 +129,8 @@ test('one team uses another team’s library, also offline; of two simultaneous 
   await ben.window.keyboard.press('Escape')
   await screens.page.locator('.library-card', { hasText: 'Kit' }).click()
   await dragComponentToCanvas(ben, screens, 300)
-  await until('the instance', async () => (await instances(screens)) === 1)
-  await screens.saved()
+  await waitUntil('the instance', async () => (await instances(screens)) === 1)
+  await screens.waitUntilSaved()
 
   // the service stops, and Ben restarts his application offline
   await cloud.kill()
@@ -138,11 +138,11 @@ test('one team uses another team’s library, also offline; of two simultaneous 
   ben = await ben.restart()
   const again = await openEditor(ben, 'Screens', screens.fileKey)
   await again.page.waitForSelector('[role=toolbar]')
-  await underMouse(ben, again.page)
+  await waitForMouseIn(ben, again.page)
   await ben.window.keyboard.press('Alt+2')
   await again.page.locator('.library-card', { hasText: 'Kit' }).click()
   await dragComponentToCanvas(ben, again, 500)
-  await until('another instance', async () => (await instances(again)) === 2)
+  await waitUntil('another instance', async () => (await instances(again)) === 2)
   await saveScreenshot(ben, '05-offline')
 
   // Ada publishes an update before Ben is connected again. His application must then ask for what it missed
@@ -163,9 +163,9 @@ test('one team uses another team’s library, also offline; of two simultaneous 
     void nav.goHome()
     return window.__quorixEditor!.source.libraries!.libraryKey
   })
-  await underMouse(ada, home)
+  await waitForMouseIn(ada, home)
   await home.getByRole('button', { name: 'New design file' }).first().click()
-  await until('another tab', async () => (await ada.state()).windows[0].state.tabs.length === 2)
+  await waitUntil('another tab', async () => (await ada.state()).windows[0].state.tabs.length === 2)
   const poster = await shownFile(ada)
   await poster.page.evaluate(async (key) => {
     const { source, ui } = window.__quorixEditor!
@@ -186,23 +186,23 @@ test('one team uses another team’s library, also offline; of two simultaneous 
   await tile.locator('img').waitFor()
   await saveScreenshot(ada, '06-search')
   await tile.locator('button').first().click()
-  await until('the instance that was found', async () => (await instances(poster)) === 1)
-  await switchTo(ada, 'Kit', kit)
+  await waitUntil('the instance that was found', async () => (await instances(poster)) === 1)
+  await switchToTab(ada, 'Kit', kit)
 
   // Ada and Ben both change the library and publish it at the same time
   await asAda('PUT', `/teams/${systems}/members`, { email: 'ben@example.com', role: 'editor' })
   await ben.window.keyboard.press('Control+w')
-  await until('Home', async () => (await ben.state()).windows[0].state.tabs.length === 0)
+  await waitUntil('Home', async () => (await ben.state()).windows[0].state.tabs.length === 0)
   const folder = await openFolder(ben, 'Systems', 'Library')
   await folder.getByRole('option', { name: 'Kit' }).dblclick()
   const bens = await shownFile(ben)
   await createComponent(ada, kit, 'Card', 700)
-  await until('the card at Ben’s', async () =>
-    Object.values(await bens.document()).some((node) => (node as { name?: string }).name === 'Card'),
+  await waitUntil('the card at Ben’s', async () =>
+    Object.values(await bens.readDocument()).some((node) => (node as { name?: string }).name === 'Card'),
   )
   await Promise.all([showPublish(kit), showPublish(bens)])
   await Promise.all([kit, bens].map((editor) => press(editor, /^Publish \d+ changes?$/)))
-  const refused = await until('who came second', async () => {
+  const refused = await waitUntil('who came second', async () => {
     for (const editor of [kit, bens])
       if ((await editor.page.getByText('Someone else published this library').count()) > 0) return editor
     return null

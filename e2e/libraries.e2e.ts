@@ -1,8 +1,8 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { type Application, startApplication, underMouse, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { type Application, startApplication, waitForMouseIn, waitUntil } from './application.ts'
+import { type EditorControls, openEditor } from './editor.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -17,21 +17,21 @@ async function saveScreenshot(name: string) {
 }
 
 /** Opens a file or brings its tab to the front, and waits until the mouse reaches it. */
-async function open(name: string, fileKey?: string): Promise<EditorHands> {
+async function open(name: string, fileKey?: string): Promise<EditorControls> {
   const editor = await openEditor(app, name, fileKey)
   await editor.page.waitForSelector('[role=toolbar]')
-  await underMouse(app, editor.page)
+  await waitForMouseIn(app, editor.page)
   return editor
 }
 
 /** Waits until the page shows this text, which may appear late or in a toast behind another one. */
-const waitForText = ({ page }: EditorHands, text: string) =>
-  until(`“${text}”`, () => page.evaluate((words) => document.body.innerText.includes(words), text))
+const waitForText = ({ page }: EditorControls, text: string) =>
+  waitUntil(`“${text}”`, () => page.evaluate((words) => document.body.innerText.includes(words), text))
 
-const press = ({ page }: EditorHands, name: string | RegExp) =>
+const press = ({ page }: EditorControls, name: string | RegExp) =>
   page.getByRole('button', { name, exact: true }).first().click()
 
-async function publish(editor: EditorHands, leftOut: string[] = []) {
+async function publish(editor: EditorControls, leftOut: string[] = []) {
   await editor.page.evaluate(() => window.__quorixEditor!.ui.set({ publishOpen: true }))
   await editor.page.waitForSelector('[data-change]')
   for (const name of leftOut) await editor.page.locator(`[data-change="${name}"] input`).uncheck()
@@ -39,11 +39,11 @@ async function publish(editor: EditorHands, leftOut: string[] = []) {
   await waitForText(editor, 'Library published')
 }
 
-const selected = ({ page }: EditorHands) =>
+const selected = ({ page }: EditorControls) =>
   page.evaluate(() => window.__quorixEditor!.selectedNodes()[0] ?? null)
 
 /** Returns the colour of the first layer that has a fill, for example of the shape in a component. */
-const firstFillColor = ({ page }: EditorHands, ref: string) =>
+const firstFillColor = ({ page }: EditorControls, ref: string) =>
   page.evaluate((id) => {
     const layers = window.__quorixEditor!.engine.readNodes([id], { subtree: true })
     const found = layers.flatMap(({ fillPaints }) => fillPaints?.[0]?.color ?? [])[0]
@@ -128,7 +128,7 @@ test('a library is published, used and updated, and its users keep their overrid
   await mouse.down()
   await mouse.move(700, 300, { steps: 10 })
   await mouse.up()
-  await until('the instance', async () => (await selected(screens))?.type === 'INSTANCE')
+  await waitUntil('the instance', async () => (await selected(screens))?.type === 'INSTANCE')
   await saveScreenshot('05-dropped')
   const instance = (await selected(screens))!
   expect(await firstFillColor(screens, instance.guid)).toBe('255,0,0')
@@ -144,9 +144,9 @@ test('a library is published, used and updated, and its users keep their overrid
   await screens.page.getByRole('button', { name: /^Fill, Apply styles/ }).click()
   await saveScreenshot('06-styles')
   await screens.page.getByText('Brand', { exact: true }).click()
-  await until('the style', async () => (await firstFillColor(screens, box)) === '0,0,255')
-  const before = await screens.document()
-  await screens.saved()
+  await waitUntil('the style', async () => (await firstFillColor(screens, box)) === '0,0,255')
+  const before = await screens.readDocument()
+  await screens.waitUntilSaved()
 
   await open('Kit', kit.fileKey)
   await kit.page.evaluate(({ style, accent, collection }) => {
@@ -171,21 +171,21 @@ test('a library is published, used and updated, and its users keep their overrid
   const colors = async () =>
     `${await firstFillColor(screens, instance.guid)} ${await firstFillColor(screens, box)}`
   expect(await colors()).toBe('0,255,0 0,255,0')
-  expect((await screens.document())[instance.guid]).toMatchObject({ opacity: 0.5 })
+  expect((await screens.readDocument())[instance.guid]).toMatchObject({ opacity: 0.5 })
   await screens.page.evaluate(() => window.__quorixEditor!.focusCanvas())
   await keyboard.press('Control+Z')
-  await until('the old colours', async () => (await colors()) === '255,0,0 0,0,255')
-  expect(Object.keys(await screens.document())).toEqual(Object.keys(before))
+  await waitUntil('the old colours', async () => (await colors()) === '255,0,0 0,0,255')
+  expect(Object.keys(await screens.readDocument())).toEqual(Object.keys(before))
   await keyboard.press('Control+Shift+Z')
-  await until('the new colours', async () => (await colors()) === '0,255,0 0,255,0')
+  await waitUntil('the new colours', async () => (await colors()) === '0,255,0 0,255,0')
 
   // after a restart both documents are unchanged
-  const documents = [await kit.document(), await screens.document()]
-  await Promise.all([kit.saved(), screens.saved()])
+  const documents = [await kit.readDocument(), await screens.readDocument()]
+  await Promise.all([kit.waitUntilSaved(), screens.waitUntilSaved()])
   await app.end()
   app = await app.restart()
   const again = { kit: await open('Kit', kit.fileKey), screens: await open('Screens', screens.fileKey) }
-  expect([await again.kit.document(), await again.screens.document()]).toEqual(documents)
+  expect([await again.kit.readDocument(), await again.screens.readDocument()]).toEqual(documents)
 })
 
 test('components that are moved, deleted or lose their library still work, and can be relinked', async () => {
@@ -193,7 +193,7 @@ test('components that are moved, deleted or lose their library still work, and c
   const { keyboard } = app.window
   const kit = await open('Kit')
   /** Creates a component from a rectangle, and returns its id. */
-  const component = async (editor: EditorHands, name: string, x: number) => {
+  const component = async (editor: EditorControls, name: string, x: number) => {
     await keyboard.press('r')
     await editor.drag([x, 200], [x + 80, 240])
     await keyboard.press('Control+Alt+K')
@@ -206,7 +206,7 @@ test('components that are moved, deleted or lose their library still work, and c
   const dot = await component(kit, 'Dot', 400)
   await component(kit, 'Card', 520)
   const old = await component(kit, 'Old', 640)
-  const publishNew = async (editor: EditorHands) => {
+  const publishNew = async (editor: EditorControls) => {
     await editor.page.evaluate(() => window.__quorixEditor!.ui.set({ publishOpen: true }))
     await press(editor, /^(Create folder and move|Move file)$/)
     await editor.page.waitForSelector('[data-change]')
@@ -227,7 +227,7 @@ test('components that are moved, deleted or lose their library still work, and c
   /** Inserts a component in the centre of the view by clicking it in the assets panel. */
   const insert = async (name: string) => {
     await screens.page.getByRole('button', { name, exact: true }).click()
-    await until(name, async () => (await selected(screens))?.name === name)
+    await waitUntil(name, async () => (await selected(screens))?.name === name)
     return (await selected(screens))!.guid
   }
   const used = { dot: await insert('Dot'), card: await insert('Card'), old: await insert('Old') }
@@ -250,7 +250,7 @@ test('components that are moved, deleted or lose their library still work, and c
   await kit.page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), old)
   const icons = await open('Icons')
   await keyboard.press('Control+V')
-  await until('the dot', async () => (await selected(icons))?.name === 'Dot')
+  await waitUntil('the dot', async () => (await selected(icons))?.name === 'Dot')
   await component(icons, 'Card', 800)
   await publishNew(icons)
   await open('Kit', kit.fileKey)
@@ -265,10 +265,10 @@ test('components that are moved, deleted or lose their library still work, and c
     .locator('[data-update="Dot"][data-kind="moved"]')
     .getByRole('button', { name: 'Update' })
     .click()
-  await until('the new library', async () => (await libraryOf(used.dot)) === icons.fileKey)
+  await waitUntil('the new library', async () => (await libraryOf(used.dot)) === icons.fileKey)
   await saveScreenshot('11-moved')
   await screens.page.locator('[data-update="Old"]').getByRole('button', { name: 'Restore' }).click()
-  await until('a component of its own', async () => (await libraryOf(used.old)) === null)
+  await waitUntil('a component of its own', async () => (await libraryOf(used.old)) === null)
   expect((await selected(screens))?.type).toBe('SYMBOL')
 
   // swap this library for the other one
@@ -280,16 +280,16 @@ test('components that are moved, deleted or lose their library still work, and c
   await screens.page.waitForSelector('[data-swap="Card"]')
   await saveScreenshot('12-swap')
   await screens.page.locator('.libraries-foot').getByRole('button', { name: 'Swap library' }).click()
-  await until('the other card', async () => (await libraryOf(used.card)) === icons.fileKey)
+  await waitUntil('the other card', async () => (await libraryOf(used.card)) === icons.fileKey)
   expect(await libraryOf(used.dot)).toBe(icons.fileKey)
   await keyboard.press('Escape')
 
   // After the library's file is deleted, its components still work in other files, name their origin and can be
   // relinked to another library
-  await screens.saved()
+  await screens.waitUntilSaved()
   const home = await app.frame('files')
   await app.command('file.open-file-browser')
-  await underMouse(app, home)
+  await waitForMouseIn(app, home)
   const item = home.locator('.home-collection [data-collection-item]').filter({ hasText: 'Icons' })
   await item.first().click()
   await keyboard.press('Delete')
@@ -310,5 +310,5 @@ test('components that are moved, deleted or lose their library still work, and c
   await screens.page.getByRole('combobox', { name: 'Library' }).click()
   await screens.page.getByRole('option', { name: 'Kit' }).click()
   await screens.page.locator('.libraries-foot').getByRole('button', { name: 'Swap library' }).click()
-  await until('the first card', async () => (await libraryOf(used.card)) === kit.fileKey)
+  await waitUntil('the first card', async () => (await libraryOf(used.card)) === kit.fileKey)
 })

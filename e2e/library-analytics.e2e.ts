@@ -2,9 +2,9 @@ import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { type Application, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
-import { CloudProcess, startAs } from './people.ts'
+import { type Application, waitUntil } from './application.ts'
+import { type EditorControls, openEditor } from './editor.ts'
+import { CloudProcess, startSignedUp } from './people.ts'
 
 const cloud = new CloudProcess()
 let app: Application
@@ -24,7 +24,7 @@ async function saveScreenshot(name: string) {
 }
 
 /** Creates an organisation with a folder and two files in it, and returns the keys of the files. */
-const makeFiles = ({ page }: EditorHands) =>
+const makeFiles = ({ page }: EditorControls) =>
   page.evaluate(async () => {
     const { store } = window.__quorixEditor!.source as unknown as { store: StoreClient }
     const org = await store.orgs.create({ name: 'Studio' })
@@ -36,7 +36,7 @@ const makeFiles = ({ page }: EditorHands) =>
     return files
   })
 
-async function publishCard({ page }: EditorHands) {
+async function publishCard({ page }: EditorControls) {
   await page.evaluate(() => {
     const { engine, ui } = window.__quorixEditor!
     const [guid, parent] = [engine.newGuid(), engine.pages()[0]!.guid]
@@ -52,7 +52,7 @@ async function publishCard({ page }: EditorHands) {
 }
 
 /** Inserts five instances of the library's card, detaches one of them, and undoes that. */
-const insertCards = ({ page }: EditorHands, library: string) =>
+const insertCards = ({ page }: EditorControls, library: string) =>
   page.evaluate(async (key) => {
     const { engine, source } = window.__quorixEditor!
     const { assets } = await source.libraries!.version(key)
@@ -67,12 +67,12 @@ const insertCards = ({ page }: EditorHands, library: string) =>
   }, library)
 
 test('the library’s analytics count five inserted cards and one detachment that was undone', async () => {
-  app = await startAs('Ada', cloud.origin)
+  app = await startSignedUp('Ada', cloud.origin)
   const [kitKey, screensKey] = await makeFiles(await openEditor(app, 'Notes'))
   const library = await publishCard(await openEditor(app, 'Kit', kitKey))
   const screens = await openEditor(app, 'Screens', screensKey)
   await insertCards(screens, library)
-  await screens.saved()
+  await screens.waitUntilSaved()
   // the file reports which library assets it uses when its tab is closed
   await app.window.keyboard.press('Control+w')
   const told = () =>
@@ -81,7 +81,7 @@ test('the library’s analytics count five inserted cards and one detachment tha
         path.endsWith('library-usage.json') &&
         readFileSync(join(app.userData, path), 'utf8').includes(screensKey!),
     )
-  await until('what the file uses', told)
+  await waitUntil('what the file uses', told)
   // quitting sends the counted insertions and detachments to the service
   await app.end('quit')
   app = await app.restart()

@@ -9,10 +9,10 @@ import { newDocumentMessage } from '../src/shared/document/index.ts'
 import { writeLocalCopy } from '../src/shared/interchange/index.ts'
 import { createDevelopmentId } from '../src/shared/plugins/manifest.ts'
 import { encodeMessage, type NodeChange } from '../src/shared/schema/index.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
-import { inkDifference, type Picture } from './ink.ts'
-import { canvasShot, pictureOf } from './shots.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor } from './editor.ts'
+import { greatestDifference, type Picture } from './ink.ts'
+import { captureLayer, pictureOf } from './shots.ts'
 
 // Features that other programs don't support must still look the same in the copies that are saved for them.
 
@@ -48,15 +48,15 @@ afterAll(async () => {
   rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
 })
 
-async function posterOf(name: string, { page }: EditorHands): Promise<Picture> {
-  const id = await until('the poster', () =>
+async function posterOf(name: string, { page }: EditorControls): Promise<Picture> {
+  const id = await waitUntil('the poster', () =>
     page.evaluate(() => {
       const { engine } = window.__quorixEditor!
       const nodes = engine.readNodes([engine.getSelection().pageId], { fields: ['name'], subtree: true })
       return nodes.find((node) => node.name === 'Poster')?.guid
     }),
   )
-  return pictureOf(name, await canvasShot(page, id))
+  return pictureOf(name, await captureLayer(page, id))
 }
 
 test.each([
@@ -71,10 +71,10 @@ test.each([
     await page.getByLabel('Search actions').fill(plugin)
     await page.getByRole('option', { name: plugin, exact: true }).first().click()
     const drawn = await posterOf('poster', editor)
-    await editor.saved()
+    await editor.waitUntilSaved()
 
     const copies = ['open', 'closed'].map((name) => join(userData, `${plugin} ${name}.fig`))
-    await app.chooseFiles(...copies.map((copy) => [copy]))
+    await app.setChosenFiles(...copies.map((copy) => [copy]))
     await app.window.keyboard.press('Escape')
     await page.getByRole('button', { name: 'Main menu' }).click()
     await page.getByRole('menuitem', { name: 'File', exact: true }).hover()
@@ -82,7 +82,7 @@ test.each([
     await page.getByText(told).waitFor()
 
     await app.command('file.close-tab')
-    await until('the end of the editor', () => page.isDetached())
+    await waitUntil('the end of the editor', () => page.isDetached())
     const home = await app.frame('files')
     const { saved, keys } = await home.evaluate(
       async ([key, paths]) => {
@@ -96,7 +96,7 @@ test.each([
     expect(saved).toMatchObject({ turned: { brushes, paths, grids } })
     for (const [i, key] of keys.entries()) {
       const copy = await openEditor(app, `${plugin} copy ${i}`, key)
-      expect(inkDifference(drawn, await posterOf(`copy ${i}`, copy))).toBeLessThan(0.1)
+      expect(greatestDifference(drawn, await posterOf(`copy ${i}`, copy))).toBeLessThan(0.1)
     }
   },
 )
@@ -126,7 +126,7 @@ test('saving a copy of a file with a missing image from Home reports the missing
   writeFileSync(source, bytes)
   const home = await app.frame('files')
   await home.evaluate((path) => (window.quorix as HomeBridge).files.import({ paths: [path] }), source)
-  await app.chooseFiles([copy])
+  await app.setChosenFiles([copy])
   // close the message about missing images, which the import shows, too
   await app.window.getByText('Some images weren’t in the file.').waitFor()
   await app.window.keyboard.press('Escape')

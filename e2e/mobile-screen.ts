@@ -1,6 +1,6 @@
 /** Draws a mobile screen with mouse and keyboard alone, as a designer would. Tests and a benchmark use it. */
-import { type Application, until } from './application.ts'
-import { type EditorHands, switchTo } from './editor.ts'
+import { type Application, waitUntil } from './application.ts'
+import { type EditorControls, switchToTab } from './editor.ts'
 
 /** Performs one named action. The benchmark passes a function that also measures the time. */
 export type Step = (name: string, input: () => Promise<unknown>) => Promise<unknown>
@@ -8,7 +8,7 @@ type At = readonly [x: number, y: number]
 
 export interface Drawing {
   app: Application
-  hands: EditorHands
+  hands: EditorControls
   step?: Step
   /**
    * The position of the drawn screen's corner on the canvas, in pixels of the editor's page. One pixel is one unit of
@@ -122,33 +122,31 @@ export async function drawMobileScreen({ app, hands, step = plain, at: [x0, y0] 
 }
 
 /** Copies the list of cards to another file, and from there back to the first file as a duplicate. */
-export async function copyThereAndBack(
-  other: EditorHands,
+export async function copyToOtherFileAndBack(
+  other: EditorControls,
   { app, hands, step = plain }: Omit<Drawing, 'at'>,
 ) {
   const { keyboard } = app.window
-  const selected = ({ page }: EditorHands) => page.evaluate(() => window.__quorixEditor!.store.selection.refs)
-  const paste = async (into: EditorHands, by: Step) => {
+  const selected = ({ page }: EditorControls) =>
+    page.evaluate(() => window.__quorixEditor!.store.selection.refs)
+  const paste = async (into: EditorControls, by: Step) => {
     await by('paste', () => keyboard.press('Control+v'))
-    await until('the pasted list', async () => (await selected(into)).length > 0)
+    await waitUntil('the pasted list', async () => (await selected(into)).length > 0)
   }
   const row = hands.page.locator('.ds-layer').filter({ hasText: /^List$/ })
   await step('click row', () => row.click())
   await step('copy', () => keyboard.press('Control+c'))
-  await switchTo(app, 'Parts', other)
+  await switchToTab(app, 'Parts', other)
   await other.click(1000, 700)
   await paste(other, plain)
   await keyboard.press('Control+c')
-  await switchTo(app, 'Shop', hands)
+  await switchToTab(app, 'Shop', hands)
   await step('click', () => hands.click(1000, 700))
   await paste(hands, step)
 }
 
 /** Undoes or redoes all steps of the file. */
-export async function goThroughHistory(
-  way: 'undo' | 'redo',
-  { app, hands, step = plain }: Omit<Drawing, 'at'>,
-) {
+export async function undoOrRedoAll(way: 'undo' | 'redo', { app, hands, step = plain }: Omit<Drawing, 'at'>) {
   const [can, keys] =
     way === 'undo' ? (['canUndo', 'Control+z'] as const) : (['canRedo', 'Control+Shift+z'] as const)
   while (await hands.page.evaluate((can) => window.__quorixEditor!.store.undo[can], can))

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { until } from './application.ts'
+import { waitUntil } from './application.ts'
 
 /** One response of a model: parts of text and tool calls, or an HTTP error. */
 export interface Reply {
@@ -23,7 +23,7 @@ export interface Reply {
  * Returns a port for tests whose application must know the server's URL in advance. It differs between simultaneous
  * test runs, and is below the ports that the system assigns automatically.
  */
-export const ownPort = (): number => 20_000 + (process.pid % 12_000)
+export const portOfTestRun = (): number => 20_000 + (process.pid % 12_000)
 
 /** A local stand-in for a language model server. It records every request. */
 export class ModelServerStandIn {
@@ -42,7 +42,7 @@ export class ModelServerStandIn {
 
   /** Starts the server and returns its URL. Waits if another test run is using the port. */
   async start(port = 0): Promise<string> {
-    await until(`port ${port}`, async () => {
+    await waitUntil(`port ${port}`, async () => {
       const failed = once(this.#server, 'error').then(() => false)
       const open = once(this.#server, 'listening').then(() => true)
       this.#server.listen(port, '127.0.0.1')

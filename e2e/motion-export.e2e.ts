@@ -8,7 +8,7 @@ import { needs } from '../scripts/needs.ts'
 import { findBrowser } from '../scripts/setup.mjs'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
-import { makeScene, SCENE, toneFile } from './motion-scene.ts'
+import { createAnimatedScene, createToneFile, SCENE } from './motion-scene.ts'
 import { panelOf } from './panel.ts'
 
 let app: Application
@@ -70,7 +70,7 @@ test('a timeline is exported in every format with its sound, and looks the same 
   const { page } = await openEditor(app, 'Moving')
   await page.waitForSelector('.design-panel')
   const hands = panelOf(page, app.window)
-  await makeScene(hands, page)
+  await createAnimatedScene(hands, page)
   await page.locator('.ds-toolbar [aria-label="Motion"]').click()
   await page.waitForSelector('.timeline')
 
@@ -83,7 +83,7 @@ test('a timeline is exported in every format with its sound, and looks the same 
     const { left, top, width, height } = canvas!.getBoundingClientRect()
     const at = { clientX: left + width / 2, clientY: top + height / 3 }
     canvas!.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true, ...at }))
-  }, toneFile(3).toString('base64'))
+  }, createToneFile(3).toString('base64'))
   await page.getByText('Tone', { exact: true }).first().waitFor()
 
   const format = page.getByRole('combobox', { name: 'Animation format', exact: true })
@@ -91,7 +91,7 @@ test('a timeline is exported in every format with its sound, and looks the same 
   const started = page.getByText('Exporting the animation…')
   const save = async (label: string, extension: string) => {
     const path = join(app.userData, `Scene.${extension}`)
-    await app.chooseFiles([path])
+    await app.setChosenFiles([path])
     await format.click()
     await page.getByRole('option', { name: label, exact: true }).click()
     await hands.select([SCENE])
@@ -155,13 +155,13 @@ test('an export can be cancelled, ignores later edits, prevents a second export,
   const { page } = editor
   await page.waitForSelector('.design-panel')
   const hands = panelOf(page, app.window)
-  await makeScene(hands, page)
+  await createAnimatedScene(hands, page)
   await page.locator('.ds-toolbar [aria-label="Motion"]').click()
   const go = page.getByRole('button', { name: 'Export Scene', exact: true }).first()
   const started = page.getByText('Exporting the animation…')
 
   const film = join(app.userData, 'film.mp4')
-  await app.chooseFiles([film])
+  await app.setChosenFiles([film])
   await go.click()
   await started.waitFor()
   await page.getByRole('button', { name: 'Cancel', exact: true }).click()
@@ -191,7 +191,7 @@ test('an export can be cancelled, ignores later edits, prevents a second export,
       const image = { hash: Array.from({ length: 20 }, () => 9), name: 'photo.png' }
       engine.setProps(['9:3'], { fillPaints: [{ type: 'IMAGE', image, imageScaleMode: 'FILL' }] } as never)
     },
-    [SCENE, toneFile(1).toString('base64')] as const,
+    [SCENE, createToneFile(1).toString('base64')] as const,
   )
   await go.click()
   await started.waitFor()

@@ -112,7 +112,7 @@ const KEYS: [node: string, field: unknown, ...keys: [seconds: number, value: unk
     ['9:131', 'TRANSLATION_X', [0, 0], [4, 30, EASED]],
   ]
 
-export async function makeScene(
+export async function createAnimatedScene(
   hands: { make(layers: Fields[], selected: string[]): Promise<void> },
   page: Pick<Page, 'evaluate'>,
 ) {
@@ -136,7 +136,7 @@ export async function makeScene(
 }
 
 /** Returns a WAV file with a tone of this duration. */
-export function toneFile(seconds: number): Buffer {
+export function createToneFile(seconds: number): Buffer {
   const rate = 44_100
   const bytes = Buffer.alloc(44 + seconds * rate * 2)
   bytes.write('RIFF', 0)

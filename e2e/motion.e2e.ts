@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { type Application, startApplication } from './application.ts'
-import { type EditorHands, openEditor, switchTo } from './editor.ts'
+import { type EditorControls, openEditor, switchToTab } from './editor.ts'
 import { layer, panelOf } from './panel.ts'
 
 let app: Application
@@ -40,7 +40,7 @@ const LAYERS = [
 ]
 
 /** Returns the canvas's pixels around the frame at a time of its timeline, as a string. */
-const canvasPixelsAt = ({ page }: EditorHands, timeUs: number) =>
+const canvasPixelsAt = ({ page }: EditorControls, timeUs: number) =>
   page.evaluate(
     async ([time, frame]) => {
       const { engine, canvas } = window.__quorixEditor!
@@ -172,7 +172,7 @@ test('a design is animated and plays the same after reopening, and each undo rev
   for (const each of times) before.push(await canvasPixelsAt(editor, each))
   expect(new Set(before).size).toBeGreaterThan(3)
 
-  await editor.saved()
+  await editor.waitUntilSaved()
   app = await app.restart()
   editor = await openEditor(app, 'Moving', editor.fileKey)
   await editor.page.waitForSelector('.design-panel')
@@ -180,7 +180,7 @@ test('a design is animated and plays the same after reopening, and each undo rev
   const after: string[] = []
   for (const each of times) after.push(await canvasPixelsAt(editor, each))
   expect(after).toEqual(before)
-  await switchTo(app, 'Moving', editor)
+  await switchToTab(app, 'Moving', editor)
 
   // the timeline also works in Social mode, the mode for social media posts
   const { page: posts } = editor

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Application, until } from './application.ts'
+import { type Application, waitUntil } from './application.ts'
 import { openEditor } from './editor.ts'
-import { CloudProcess, startAs } from './people.ts'
+import { CloudProcess, startSignedUp } from './people.ts'
 
 const cloud = new CloudProcess()
 
@@ -23,12 +23,12 @@ const waitForItem = async (app: Application, name: string) =>
   (await homeOf(app)).getByRole('option', { name }).waitFor()
 
 test('members of an organisation share its folders and files, also while the service is unavailable', async () => {
-  ;[ada, ben] = await Promise.all([startAs('Ada', cloud.origin), startAs('Ben', cloud.origin)])
+  ;[ada, ben] = await Promise.all([startSignedUp('Ada', cloud.origin), startSignedUp('Ben', cloud.origin)])
   let home = await homeOf(ada)
   await ada.command('file.new')
-  await until('her file', async () => (await ada.state()).windows[0].state.tabs[0])
+  await waitUntil('her file', async () => (await ada.state()).windows[0].state.tabs[0])
   await ada.window.keyboard.press('Control+w')
-  await until('Home', async () => (await ada.state()).windows[0].state.tabs.length === 0)
+  await waitUntil('Home', async () => (await ada.state()).windows[0].state.tabs.length === 0)
 
   // Ada creates an organisation with a team and a folder, and invites Ben
   home = await homeOf(ada)
@@ -74,12 +74,12 @@ test('members of an organisation share its folders and files, also while the ser
   await home.getByRole('dialog').getByRole('option', { name: 'Spring' }).dblclick()
   await waitForItem(ben, 'Untitled')
   await his.getByRole('option', { name: 'Untitled' }).dblclick()
-  await until(
+  await waitUntil(
     'the file at Ben’s',
     async () => (await ben.state()).windows[0].state.tabs[0]?.status === 'ready',
   )
   await ben.window.keyboard.press('Control+w')
-  await until('Home', async () => (await ben.state()).windows[0].state.tabs.length === 0)
+  await waitUntil('Home', async () => (await ben.state()).windows[0].state.tabs.length === 0)
 
   // without the service Ben's Home still lists the folder, also after a restart
   await cloud.kill()
@@ -108,9 +108,9 @@ test('members of an organisation share its folders and files, also while the ser
   await places.getByText('Studio / Brand / Archive').click()
   await places.getByRole('button', { name: 'Move', exact: true }).click()
   await waitForItem(ben, 'Poster')
-  await poster.saved()
+  await poster.waitUntilSaved()
   await ada.window.keyboard.press('Control+w')
-  await until('Home again', async () => (await ada.state()).windows[0].state.tabs.length === 0)
+  await waitUntil('Home again', async () => (await ada.state()).windows[0].state.tabs.length === 0)
 
   // a new policy covers the organisation's pages at once, until each user has accepted it
   const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()

@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
-import { CloudProcess, openLink, ownBrowser, shareByLink } from './people.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor } from './editor.ts'
+import { CloudProcess, createUserBrowser, shareByLink, signUpAndOpenLink } from './people.ts'
 
 // Two users edit one file while connections and processes fail. Each test continues where the previous one ended, and
 // ends with the same document on both sides.
@@ -48,11 +48,11 @@ const cloud = new CloudProcess()
 const line = new ConnectionProxy()
 let ada: Application
 let ben: Application
-const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
+const [adasBrowser, bensBrowser] = [createUserBrowser(), createUserBrowser()]
 const bensFolder = mkdtempSync(join(tmpdir(), 'mirelo-ben-'))
 let bensWorld: Record<string, string>
-let first: EditorHands
-let second: EditorHands
+let first: EditorControls
+let second: EditorControls
 const controlService = (path: string, body: object) =>
   fetch(`${cloud.origin}/dev/${path}`, {
     method: 'POST',
@@ -79,7 +79,7 @@ globalThis.Date = class Date extends Real {
   const link = await shareByLink(ada, first, adasBrowser, cloud.origin)
   bensWorld = { ...bensBrowser.env, MIRELO_SERVER: line.origin, NODE_OPTIONS: `--require ${clock}` }
   ben = await startApplication({ userData: bensFolder, env: bensWorld })
-  second = await openLink(ben, bensBrowser, 'Ben', link.replace(cloud.origin, line.origin))
+  second = await signUpAndOpenLink(ben, bensBrowser, 'Ben', link.replace(cloud.origin, line.origin))
 })
 afterAll(async () => {
   await Promise.all([ada?.stop(), ben?.stop()])
@@ -87,7 +87,7 @@ afterAll(async () => {
   rmSync(bensFolder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
 })
 
-const names = ({ page }: EditorHands) =>
+const names = ({ page }: EditorControls) =>
   page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     const nodes = engine.readNodes(
@@ -100,7 +100,12 @@ const names = ({ page }: EditorHands) =>
   })
 
 /** Draws a rectangle with the mouse and names it. */
-async function drawNamedRectangle(app: Application, editor: EditorHands, name: string, at: [number, number]) {
+async function drawNamedRectangle(
+  app: Application,
+  editor: EditorControls,
+  name: string,
+  at: [number, number],
+) {
   await app.window.keyboard.press('r')
   await editor.drag(at, [at[0] + 40, at[1] + 30])
   await rename(editor, name)
@@ -108,7 +113,7 @@ async function drawNamedRectangle(app: Application, editor: EditorHands, name: s
   // tests look for
   expect(await names(editor)).toContain(name.slice(0, 20).trim())
 }
-const rename = ({ page }: EditorHands, name: string) =>
+const rename = ({ page }: EditorControls, name: string) =>
   page.evaluate((name) => {
     const { engine } = window.__quorixEditor!
     engine.setProps(engine.getSelection().refs, { name })
@@ -117,7 +122,7 @@ const rename = ({ page }: EditorHands, name: string) =>
 const patience = { timeout: 60_000 }
 async function waitForSameDocument(...expected: string[]) {
   for (const each of [first, second]) await expect.poll(() => names(each), patience).toEqual(expected.sort())
-  const areAlike = async () => isDeepStrictEqual(await first.document(), await second.document())
+  const areAlike = async () => isDeepStrictEqual(await first.readDocument(), await second.readDocument())
   await expect.poll(areAlike, patience).toBe(true)
 }
 
@@ -173,7 +178,7 @@ test('while its disk is full the service loses nothing, and stores everything wh
 })
 
 test('a colleague’s text appears exactly once, although the application is killed while it arrives', async () => {
-  const textOf = ({ page }: EditorHands) =>
+  const textOf = ({ page }: EditorControls) =>
     page.evaluate(() => {
       const { engine } = window.__quorixEditor!
       const nodes = engine.readNodes([engine.pages()[0]!.guid], { subtree: true })
@@ -197,7 +202,7 @@ test('a colleague’s text appears exactly once, although the application is kil
         const characters = textData!.characters!.replace('Hello wonderful', 'Good morning')
         engine.setProps([guid], { textData: { characters } })
       })
-      await second.saved()
+      await second.waitUntilSaved()
       line.cut(false)
     }
     const typing = keyboard.type(`, ${round} `.repeat(6), { delay: 60 })
@@ -233,7 +238,7 @@ test('revoking a session in the middle of a drag loses no changes', async () => 
   await mouse.move(box.x + 740, box.y + 570, { steps: 4 })
   for (const { id, current } of sessions) if (!current) await ask('DELETE', `/me/sessions/${id}`, token)
   await mouse.up()
-  await until('the welcome window', async () => {
+  await waitUntil('the welcome window', async () => {
     const { windows, welcome, loading } = await ben.state()
     return welcome && windows.length === 0 && loading === 0
   })

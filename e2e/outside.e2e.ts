@@ -5,17 +5,17 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
 import type { HomeBridge } from '../src/shared/bridge.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
-import { CloudProcess, ownBrowser, shareByLink } from './people.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor } from './editor.ts'
+import { CloudProcess, createUserBrowser, shareByLink } from './people.ts'
 
 // Other programs request data of a shared file from the service. An open editor responds, or one that the owner's
 // application opens invisibly.
 
 const cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
-const browser = ownBrowser()
+const browser = createUserBrowser()
 let ada: Application
-let editor: EditorHands
+let editor: EditorControls
 let link: string
 beforeAll(async () => {
   await cloud.start()
@@ -85,7 +85,7 @@ test('other programs read a file and change its variables, also while nobody has
   const change = { variableModeValues: [{ variableId: made.variable, modeId: made.mode, value }] }
   // after the store process has been restarted, it must find the open editor again
   process.kill((await ada.state()).store.pid, 'SIGKILL')
-  await until('its answer', async () => (await ask(`files/${key}/variables`, change)).status === 200)
+  await waitUntil('its answer', async () => (await ask(`files/${key}/variables`, change)).status === 200)
   const blue = () =>
     editor.page.evaluate(
       ([variable, mode]) =>
@@ -101,9 +101,9 @@ test('other programs read a file and change its variables, also while nobody has
   await expect.poll(blue).not.toMatchObject(value)
 
   // nobody has the file open, so the owner's application opens it invisibly
-  await editor.saved()
+  await editor.waitUntilSaved()
   await ada.window.keyboard.press('Control+w')
-  await until('the closed tab', async () => (await ada.state()).windows[0].state.tabs.length === 0)
+  await waitUntil('the closed tab', async () => (await ada.state()).windows[0].state.tabs.length === 0)
   const { json: pictures } = await ask(`images/${key}?ids=${encodeURIComponent(layer)}&scale=2`)
   const picture = new Uint8Array(await (await fetch(pictures.images[layer])).arrayBuffer())
   const size = new DataView(picture.buffer)
@@ -118,7 +118,7 @@ test('other programs read a file and change its variables, also while nobody has
   const home = await ada.frame('files')
   const posted = ask(`files/${key}/variables`, { variables: [sky] })
   await home.evaluate((file) => (window.quorix as HomeBridge).nav.openFile({ fileKey: file }), editor.fileKey)
-  await until(
+  await waitUntil(
     'the file in a tab',
     async () => (await ada.state()).windows[0].state.tabs[0]?.status === 'ready',
   )
@@ -139,7 +139,7 @@ test('a preview opens for everybody at its URL, and as a single file without a n
   await page.getByRole('button', { name: 'Publish', exact: true }).click()
   const address = await page.getByRole('link', { name: /\/p\// }).getAttribute('href')
   const saved = join(ada.userData, 'Shop.html')
-  await ada.chooseFiles([saved])
+  await ada.setChosenFiles([saved])
   await page.getByRole('button', { name: 'Export as HTML…' }).click()
   await page.getByText(/Preview exported/).waitFor()
 

@@ -7,7 +7,7 @@ import type { Frame } from 'playwright-core'
 import { afterEach, expect, onTestFinished, test } from 'vitest'
 import { findBrowser } from '../scripts/setup.mjs'
 import { type EditorBridge, PREVIEW_WINDOW } from '../src/shared/bridge.ts'
-import { type Application, startApplication, until, work } from './application.ts'
+import { type Application, startApplication, waitUntil, work } from './application.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -22,7 +22,7 @@ async function openFile(home: Frame, name: string): Promise<Frame> {
     (n) => (window.quorix as { nav: { newFile(file: { name: string }): unknown } }).nav.newFile({ name: n }),
     name,
   )
-  const view = await until('the view', async () => {
+  const view = await waitUntil('the view', async () => {
     const [{ views }] = (await app.state()).windows
     return views.find((one: { state: string }) => one.state === 'live')
   })
@@ -56,9 +56,9 @@ test('the Edit menu works in the focused text field', async () => {
   await copied
   await field.press('End')
   await chooseInMainMenu('Edit', 'Paste')
-  await until('the pasted text', async () => (await field.inputValue()) === 'twicetwice')
+  await waitUntil('the pasted text', async () => (await field.inputValue()) === 'twicetwice')
   await field.press('Control+Z')
-  await until('the old text', async () => (await field.inputValue()) === 'twice')
+  await waitUntil('the old text', async () => (await field.inputValue()) === 'twice')
 })
 
 test('an editor has one preview window, which closes with its page', async () => {
@@ -77,11 +77,11 @@ test('an editor has one preview window, which closes with its page', async () =>
     }, PREVIEW_WINDOW)
   expect(await open(page)).toBe('drawn')
   expect(await open(page)).toBe('drawn')
-  await until('one preview', () => previews().length === 1)
+  await waitUntil('one preview', () => previews().length === 1)
   expect(await open(home)).toBeNull()
   expect(await page.evaluate(() => window.open('file:///etc/passwd'))).toBeNull()
   await page.evaluate(() => location.reload()).catch(() => {})
-  await until('no preview', () => previews().length === 0)
+  await waitUntil('no preview', () => previews().length === 0)
 })
 
 test('an older browser also gets a process and shared memory for each view, and a preview', async () => {
@@ -108,9 +108,9 @@ test('an older browser also gets a process and shared memory for each view, and 
     return opened!.document.body.textContent
   }, PREVIEW_WINDOW)
   expect(drawn).toBe('drawn')
-  await until('one preview', () => previews() === 1)
+  await waitUntil('one preview', () => previews() === 1)
   await app.command('file.close-tab')
-  await until('no preview', () => previews() === 0)
+  await waitUntil('no preview', () => previews() === 0)
 })
 
 test('the main process knows the path of a chosen file, and pages get it only from there', async () => {
@@ -244,9 +244,9 @@ test('while a page hangs, shortcuts still work and the user can wait for it', as
   await app.window.getByText('“Poster” isn’t responding.').waitFor()
   await app.window.getByRole('button', { name: 'Wait' }).click()
   await app.window.keyboard.press('Control+Tab')
-  await until('Home', async () => (await app.state()).windows[0].shown === 'home')
+  await waitUntil('Home', async () => (await app.state()).windows[0].shown === 'home')
   await busy
-  await until('the page', async () => (await app.state()).windows[0].state.tabs[0].status === 'ready')
+  await waitUntil('the page', async () => (await app.state()).windows[0].state.tabs[0].status === 'ready')
 })
 
 test('shortcuts don’t zoom the browser, and links open outside the application', async () => {
@@ -263,7 +263,7 @@ test('shortcuts don’t zoom the browser, and links open outside the application
   await app.window.keyboard.press('Equal')
   await app.window.keyboard.up('Control')
   await app.command('app.interface-scale-larger')
-  await until('the larger interface', async () => Math.abs((await ratio()) - before * 1.1) < 0.01)
+  await waitUntil('the larger interface', async () => Math.abs((await ratio()) - before * 1.1) < 0.01)
   const address = home.url()
   await home.locator('#link').click()
   await home.evaluate(() => new Promise((done) => setTimeout(done, 200)))

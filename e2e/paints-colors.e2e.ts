@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
-import { at, draw, hex, read, undo } from './paints.ts'
+import { createLayers, readLayer, solidPaint, translation, undoStep } from './paints.ts'
 
 let app: Application
 beforeAll(async () => {
@@ -14,12 +14,17 @@ const swatch = '[data-paints="fillPaints"] .ds-color-swatch'
 test('changes to a gradient on the canvas appear in the picker, and the other way round', async () => {
   const editor = await openEditor(app, 'Gradient')
   const { page } = editor
-  const [star] = await draw(editor, [
-    { type: 'STAR', size: { x: 200, y: 200 }, transform: at(0, 0), fillPaints: [hex('#ff0000')] },
+  const [star] = await createLayers(editor, [
+    {
+      type: 'STAR',
+      size: { x: 200, y: 200 },
+      transform: translation(0, 0),
+      fillPaints: [solidPaint('#ff0000')],
+    },
   ])
   await page.click(swatch)
   await page.click('[role=radio][aria-label="Gradient"]')
-  const paint = async () => (await read(page, star!))?.fillPaints?.[0]
+  const paint = async () => (await readLayer(page, star!))?.fillPaints?.[0]
   expect((await paint())?.type).toBe('GRADIENT_LINEAR')
 
   // The gradient's line runs down the middle of the layer. Pressing on it adds a stop, which the picker also shows and
@@ -38,7 +43,7 @@ test('changes to a gradient on the canvas appear in the picker, and the other wa
   await editor.drag([400, 300], [500, 300])
   expect((await paint())?.transform).not.toEqual(transform)
   expect(await page.locator('.ds-picker').count()).toBe(1)
-  await undo(page)
+  await undoStep(page)
   expect((await paint())?.transform).toEqual(transform)
 
   // four rotations by 90° give the original gradient
@@ -72,10 +77,10 @@ test('the colour of 200 icons changes live, and is restored in one undo step', a
   const icons = Array.from({ length: 200 }, (_, i) => ({
     type: i % 2 ? ('ELLIPSE' as const) : ('ROUNDED_RECTANGLE' as const),
     size: { x: 16, y: 16 },
-    transform: at((i % 20) * 20, Math.floor(i / 20) * 20),
-    fillPaints: [hex('#1e1e1e'), ...(i % 4 ? [] : [hex('#00aa55', 0.5)])],
+    transform: translation((i % 20) * 20, Math.floor(i / 20) * 20),
+    fillPaints: [solidPaint('#1e1e1e'), ...(i % 4 ? [] : [solidPaint('#00aa55', 0.5)])],
   }))
-  const refs = await draw(editor, icons)
+  const refs = await createLayers(editor, icons)
   const colors = () =>
     page.evaluate((ids) => {
       const nodes = window.__quorixEditor!.engine.readNodes(ids, { fields: ['fillPaints'] })
@@ -101,15 +106,15 @@ test('the colour of 200 icons changes live, and is restored in one undo step', a
   const [chosen] = await colors()
   expect(chosen).not.toBe('30,30,30')
 
-  expect(await undo(page)).toBe(true)
+  expect(await undoStep(page)).toBe(true)
   expect(await colors()).toEqual(['30,30,30'])
   // a typed colour is also one undo step, and the icons' other colour stays
   const field = row.locator('input').first()
   await field.fill('f80')
   await field.press('Enter')
   expect(await colors()).toEqual(['255,136,0'])
-  expect((await read(page, refs[0]!))?.fillPaints?.[1]).toMatchObject({ opacity: 0.5 })
-  await undo(page)
+  expect((await readLayer(page, refs[0]!))?.fillPaints?.[1]).toMatchObject({ opacity: 0.5 })
+  await undoStep(page)
   expect(await colors()).toEqual(['30,30,30'])
 
   // in a selected frame, only visible layers are counted

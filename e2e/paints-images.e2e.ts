@@ -2,9 +2,9 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
-import { at, colorsAt, draw, hex, read, undo } from './paints.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor } from './editor.ts'
+import { colorsAt, createLayers, readLayer, solidPaint, translation, undoStep } from './paints.ts'
 
 let app: Application
 const folder = mkdtempSync(join(tmpdir(), 'mirelo-pictures-'))
@@ -18,7 +18,7 @@ afterAll(async () => {
 
 /** Writes an image file whose left half is red and whose right half is blue, and returns its path. */
 async function writeTestImage(
-  { page }: EditorHands,
+  { page }: EditorControls,
   name: string,
   width: number,
   height: number,
@@ -43,8 +43,8 @@ async function writeTestImage(
 test('images fill the selected shapes, the next one is placed by dragging, then cropped and adjusted', async () => {
   const editor = await openEditor(app, 'Pictures')
   const { page } = editor
-  const [box] = await draw(editor, [
-    { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#cccccc')] },
+  const [box] = await createLayers(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0), fillPaints: [solidPaint('#cccccc')] },
   ])
   const files = [
     await writeTestImage(editor, 'first.png', 200, 100),
@@ -57,17 +57,17 @@ test('images fill the selected shapes, the next one is placed by dragging, then 
   await app.window.keyboard.press('Control+Shift+K')
   await (await choosing).setFiles(files)
 
-  const paint = async (ref: string) => (await read(page, ref))?.fillPaints?.[0]
-  await until('the filled shape', async () => (await paint(box!))?.type === 'IMAGE')
+  const paint = async (ref: string) => (await readLayer(page, ref))?.fillPaints?.[0]
+  await waitUntil('the filled shape', async () => (await paint(box!))?.type === 'IMAGE')
   // dragging an area of 100 × 20 creates a layer with the proportions of the image
   await page.waitForSelector('.image-placer')
   await editor.drag([450, 300], [550, 320])
   const placed = await page.evaluate(() => window.__quorixEditor!.engine.getSelection().refs)
   expect(placed).toHaveLength(1)
-  expect((await read(page, placed[0]!))?.size).toEqual({ x: 100, y: 50 })
+  expect((await readLayer(page, placed[0]!))?.size).toEqual({ x: 100, y: 50 })
   // after undo the image is waiting to be placed again, and after redo it no longer is
   const waiting = page.locator('.image-placer-thumb')
-  await undo(page)
+  await undoStep(page)
   await editor.moveTo(460, 420)
   await expect.poll(() => waiting.innerText()).toBe('2')
   await page.evaluate(() => window.__quorixEditor!.engine.redo())
@@ -76,9 +76,9 @@ test('images fill the selected shapes, the next one is placed by dragging, then 
   const camera = () => page.evaluate(() => window.__quorixEditor!.engine.getCamera().y)
   const before = await camera()
   await app.window.mouse.wheel(0, 60)
-  await until('the canvas to move', async () => (await camera()) < before)
+  await waitUntil('the canvas to move', async () => (await camera()) < before)
   await app.window.mouse.wheel(0, -60)
-  await until('the canvas to move back', async () => (await camera()) === before)
+  await waitUntil('the canvas to move back', async () => (await camera()) === before)
   await app.window.keyboard.press('v')
   await page.waitForSelector('.image-placer', { state: 'detached' })
 
@@ -108,15 +108,15 @@ test('images fill the selected shapes, the next one is placed by dragging, then 
   await page.locator('.crop-frame').press('ArrowLeft')
   const { m00, m11 } = (await crop())!
   expect(m00).toBeCloseTo(m11)
-  await undo(page)
-  await undo(page)
+  await undoStep(page)
+  await undoStep(page)
   expect(await crop()).toMatchObject({ m00: 0.5, m02: 0.5, m11: 1 })
 
   await page.locator('[role=slider][aria-label="Exposure"]').press('End')
   expect((await paint(box!))?.paintFilter).toEqual({ exposure: 1 })
   await page.locator('.adjustment:has([aria-label="Exposure"])').dblclick({ position: { x: 10, y: 10 } })
   expect((await paint(box!))?.paintFilter).toBeUndefined()
-  await undo(page)
+  await undoStep(page)
   expect((await paint(box!))?.paintFilter).toEqual({ exposure: 1 })
 
   // dragging an edge of the layer with Control pressed crops the image: the border between red and blue keeps its
@@ -125,7 +125,7 @@ test('images fill the selected shapes, the next one is placed by dragging, then 
   await keyboard.press('Escape')
   const [second] = placed as [string]
   await page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), second)
-  const { m02: x, m12: y } = (await read(page, second))!.transform!
+  const { m02: x, m12: y } = (await readLayer(page, second))!.transform!
   const middle = () => colorsAt(page, [x + 46, y + 25], [x + 54, y + 25])
   const [red, blue] = [
     [255, 0, 0],
@@ -144,15 +144,15 @@ test('images fill the selected shapes, the next one is placed by dragging, then 
   await editor.moveTo(480, 325)
   await mouse.up()
   await keyboard.up('Control')
-  expect((await read(page, second))?.size).toEqual({ x: 70, y: 50 })
+  expect((await readLayer(page, second))?.size).toEqual({ x: 70, y: 50 })
   expect(await middle()).toEqual([red, blue])
-  await undo(page)
+  await undoStep(page)
   expect(await paint(second)).toMatchObject({ imageScaleMode: 'FILL' })
 
   // when layers of different proportions are cropped together, no image gets distorted
-  const { fillPaints } = (await read(page, second))!
-  const [narrow] = await draw(editor, [
-    { type: 'ROUNDED_RECTANGLE', transform: at(300, 0), size: { x: 25, y: 50 }, fillPaints },
+  const { fillPaints } = (await readLayer(page, second))!
+  const [narrow] = await createLayers(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: translation(300, 0), size: { x: 25, y: 50 }, fillPaints },
   ])
   await page.evaluate((refs) => window.__quorixEditor!.engine.setSelection(refs), [narrow!, second])
   await page.click('[data-paints="fillPaints"] .ds-color-swatch')
@@ -170,16 +170,16 @@ test('images fill the selected shapes, the next one is placed by dragging, then 
 test('an image that takes long to load goes into the fill that it was chosen for', async () => {
   const editor = await openEditor(app, 'Late')
   const { page } = editor
-  const [red, gray, blue] = ['#ff0000', '#cccccc', '#0000ff'].map(hex)
-  const [box] = await draw(editor, [
-    { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [red, gray, blue] },
+  const [red, gray, blue] = ['#ff0000', '#cccccc', '#0000ff'].map(solidPaint)
+  const [box] = await createLayers(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0), fillPaints: [red, gray, blue] },
   ])
   const fills = (...fillPaints: object[]) =>
     page.evaluate(
       ([ref, fillPaints]) => void window.__quorixEditor!.engine.setProps([ref], { fillPaints } as never),
       [box!, fillPaints] as const,
     )
-  const kinds = async () => (await read(page, box!))?.fillPaints?.map(({ type }) => type)
+  const kinds = async () => (await readLayer(page, box!))?.fillPaints?.map(({ type }) => type)
   await page.evaluate((ref) => {
     const { engine, images } = window.__quorixEditor!
     const take = images.importFiles.bind(images)
@@ -197,19 +197,19 @@ test('an image that takes long to load goes into the fill that it was chosen for
   await (await choosing).setFiles([await writeTestImage(editor, 'late.png', 200, 100)])
   await page.waitForFunction(() => 'arrive' in window)
   // meanwhile a colleague removes the fill below it, and the picker closes
-  const [, image] = (await read(page, box!))!.fillPaints!
+  const [, image] = (await readLayer(page, box!))!.fillPaints!
   await app.window.keyboard.press('Escape')
   await fills(image!, blue!)
   await page.evaluate(() => (window as unknown as { arrive(): void }).arrive())
-  await until('the picture', async () => !!(await read(page, box!))?.fillPaints?.[0]?.image)
+  await waitUntil('the picture', async () => !!(await readLayer(page, box!))?.fillPaints?.[0]?.image)
   expect(await kinds()).toEqual(['IMAGE', 'SOLID'])
 })
 
 test('a HEIC photo named as a JPEG is stored in a format that every browser can read', async () => {
   const editor = await openEditor(app, 'Phone')
   const { page } = editor
-  const [box] = await draw(editor, [
-    { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#cccccc')] },
+  const [box] = await createLayers(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0), fillPaints: [solidPaint('#cccccc')] },
   ])
   const small = readFileSync(new URL('../src/renderer/editor/images/half.heic', import.meta.url))
   // pad the small test file with a block that readers skip, so that it is as large as a real photo
@@ -223,7 +223,10 @@ test('a HEIC photo named as a JPEG is stored in a format that every browser can 
   await page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), box!)
   await app.window.keyboard.press('Control+Shift+K')
   await (await choosing).setFiles([photo])
-  const image = await until('the photo', async () => (await read(page, box!))?.fillPaints?.[0]?.image)
+  const image = await waitUntil(
+    'the photo',
+    async () => (await readLayer(page, box!))?.fillPaints?.[0]?.image,
+  )
   const width = await page.evaluate(async (hash) => {
     const bytes = await window.__quorixEditor!.images.bytes(hash)
     return (await createImageBitmap(new Blob([bytes as Uint8Array<ArrayBuffer>]))).width
@@ -234,22 +237,22 @@ test('a HEIC photo named as a JPEG is stored in a format that every browser can 
 test('replacing a photo in a style changes all layers that use it', async () => {
   const editor = await openEditor(app, 'Photo style')
   const { page } = editor
-  const boxes = await draw(
+  const boxes = await createLayers(
     editor,
     [0, 200].map((x) => ({
       type: 'ROUNDED_RECTANGLE' as const,
-      transform: at(x, 0),
-      fillPaints: [hex('#cccccc')],
+      transform: translation(x, 0),
+      fillPaints: [solidPaint('#cccccc')],
     })),
   )
   await page.evaluate((refs) => window.__quorixEditor!.engine.setSelection(refs), boxes)
   const fills = async () =>
-    (await Promise.all(boxes.map((ref) => read(page, ref)))).map((node) => node?.fillPaints?.[0])
+    (await Promise.all(boxes.map((ref) => readLayer(page, ref)))).map((node) => node?.fillPaints?.[0])
   const choose = async (name: string, width: number, press: () => Promise<void>) => {
     const choosing = app.window.waitForEvent('filechooser')
     await press()
     await (await choosing).setFiles([await writeTestImage(editor, name, width, 100)])
-    await until('the picture', async () =>
+    await waitUntil('the picture', async () =>
       (await fills()).every((paint) => paint?.originalImageWidth === width),
     )
   }
@@ -269,7 +272,7 @@ test('replacing a photo in a style changes all layers that use it', async () => 
   await page.click('.style-values .ds-color-swatch')
   await page.waitForSelector('[aria-label="Image preview"]')
   await choose('second.png', 300, upload)
-  expect((await read(page, boxes[1]!))?.styleIdForFill?.guid).toBeTruthy()
-  await undo(page)
+  expect((await readLayer(page, boxes[1]!))?.styleIdForFill?.guid).toBeTruthy()
+  await undoStep(page)
   expect((await fills()).map((paint) => paint?.originalImageWidth)).toEqual([200, 200])
 })

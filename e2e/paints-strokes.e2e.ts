@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
-import { at, draw, hex, read, undo } from './paints.ts'
+import { createLayers, readLayer, solidPaint, translation, undoStep } from './paints.ts'
 
 let app: Application
 beforeAll(async () => {
@@ -12,8 +12,8 @@ afterAll(() => app?.stop())
 test('a stroke gets a single side, a scatter brush, and is a plain line again', async () => {
   const editor = await openEditor(app, 'Strokes')
   const { page } = editor
-  const [box] = await draw(editor, [{ type: 'ROUNDED_RECTANGLE', transform: at(0, 0) }])
-  const node = () => read(page, box!)
+  const [box] = await createLayers(editor, [{ type: 'ROUNDED_RECTANGLE', transform: translation(0, 0) }])
+  const node = () => readLayer(page, box!)
   await page.click('[aria-label="Add stroke"]')
   expect(await node()).toMatchObject({ strokePaints: [{ type: 'SOLID', opacity: 1 }] })
   const weight = page.locator('input[aria-label="Stroke weight"]')
@@ -36,7 +36,7 @@ test('a stroke gets a single side, a scatter brush, and is a plain line again', 
   await gap.fill('3')
   await gap.press('Enter')
   expect((await node())?.scatterStrokeSettings).toMatchObject({ gap: 3 })
-  await undo(page)
+  await undoStep(page)
   expect((await node())?.scatterStrokeSettings?.gap ?? 0.5).not.toBe(3)
   await page.click('[role=radio]:has-text("Basic")')
   expect((await node())?.strokeBrush).toBeFalsy()
@@ -45,14 +45,19 @@ test('a stroke gets a single side, a scatter brush, and is a plain line again', 
 test('a shape is repeated eight times in a circle, and the copies become layers', async () => {
   const editor = await openEditor(app, 'Repeats')
   const { page } = editor
-  const [petal] = await draw(editor, [
-    { type: 'ELLIPSE', transform: at(100, 100), size: { x: 20, y: 50 }, fillPaints: [hex('#ff8800')] },
+  const [petal] = await createLayers(editor, [
+    {
+      type: 'ELLIPSE',
+      transform: translation(100, 100),
+      size: { x: 20, y: 50 },
+      fillPaints: [solidPaint('#ff8800')],
+    },
   ])
   await page.evaluate(() => window.__quorixEditor!.ui.set({ mode: 'draw' }))
   await page.click('[aria-label="Additional transform modifier"]')
   await page.click('[role=menuitem]:has-text("Radial repeat")')
   const [group] = await page.evaluate(() => window.__quorixEditor!.engine.getSelection().refs)
-  expect(await read(page, group!)).toMatchObject({
+  expect(await readLayer(page, group!)).toMatchObject({
     type: 'TRANSFORM',
     transformModifiers: [{ repeatType: 'RADIAL', count: 8 }],
   })
@@ -60,8 +65,8 @@ test('a shape is repeated eight times in a circle, and the copies become layers'
   const count = page.locator('input[aria-label="Count"]')
   await count.fill('500')
   await count.press('Enter')
-  expect((await read(page, group!))?.transformModifiers?.[0]?.count).toBe(100)
-  await undo(page)
+  expect((await readLayer(page, group!))?.transformModifiers?.[0]?.count).toBe(100)
+  await undoStep(page)
   await page.locator('[data-ds="Popover"] [aria-label="Close"]').click()
   await page.click('button:has-text("Apply transforms to selection")')
   const layers = await page.evaluate(() => {
@@ -69,27 +74,37 @@ test('a shape is repeated eight times in a circle, and the copies become layers'
     return engine.readNodes(engine.getSelection().refs, { childIds: true, fields: [] })[0]?.childIds?.length
   })
   expect(layers).toBe(8)
-  expect(await read(page, petal!)).toBeNull()
+  expect(await readLayer(page, petal!)).toBeNull()
 })
 
 test('a pattern uses a layer of the canvas as its tile, but never one of its own parents', async () => {
   const editor = await openEditor(app, 'Patterns')
   const { page } = editor
-  const [star, frame, inside] = await draw(editor, [
-    { type: 'STAR', transform: at(0, 0), size: { x: 60, y: 60 }, fillPaints: [hex('#ffcc00')] },
-    { type: 'FRAME', transform: at(0, 100), size: { x: 300, y: 200 }, fillPaints: [hex('#eeeeee')] },
+  const [star, frame, inside] = await createLayers(editor, [
+    {
+      type: 'STAR',
+      transform: translation(0, 0),
+      size: { x: 60, y: 60 },
+      fillPaints: [solidPaint('#ffcc00')],
+    },
+    {
+      type: 'FRAME',
+      transform: translation(0, 100),
+      size: { x: 300, y: 200 },
+      fillPaints: [solidPaint('#eeeeee')],
+    },
     {
       type: 'ROUNDED_RECTANGLE',
       parentIndex: { guid: '9:2', position: '!' },
-      transform: at(10, 10),
+      transform: translation(10, 10),
       size: { x: 100, y: 100 },
-      fillPaints: [hex('#888888')],
+      fillPaints: [solidPaint('#888888')],
     },
   ])
   await page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), inside!)
   await page.click('[data-paints="fillPaints"] .ds-color-swatch')
   await page.click('[role=radio][aria-label="Pattern"]')
-  const source = async () => (await read(page, inside!))?.fillPaints?.[0]?.sourceNodeId
+  const source = async () => (await readLayer(page, inside!))?.fillPaints?.[0]?.sourceNodeId
   const pick = async (x: number, y: number) => {
     await page.click('.ds-pattern-source')
     await editor.click(x, y)

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
-import { at, draw, hex, read, undo } from './paints.ts'
+import { createLayers, readLayer, solidPaint, translation, undoStep } from './paints.ts'
 import { panelOf } from './panel.ts'
 
 let app: Application
@@ -13,12 +13,12 @@ afterAll(() => app?.stop())
 test('fonts are previewed in the list, and a custom font weight is kept when the file is reopened', async () => {
   const editor = await openEditor(app, 'Type')
   let { page } = editor
-  const [text] = await draw(editor, [
+  const [text] = await createLayers(editor, [
     {
       type: 'TEXT',
-      transform: at(0, 0),
+      transform: translation(0, 0),
       size: { x: 200, y: 40 },
-      fillPaints: [hex('#000000')],
+      fillPaints: [solidPaint('#000000')],
       fontSize: 24,
       fontName: { family: 'Inter', style: 'Regular', postscript: '' },
       textData: { characters: 'Weight of its own' },
@@ -26,7 +26,7 @@ test('fonts are previewed in the list, and a custom font weight is kept when the
   ])
   const label = () => page.evaluate(() => window.__quorixEditor!.engine.undoState().undoLabel)
   const before = await label()
-  const name = async () => (await read(page, text!))?.fontName
+  const name = async () => (await readLayer(page, text!))?.fontName
 
   await page.click('[aria-label="Font family"]')
   const other = page.locator('.font-row:not([data-family="Inter"])').first()
@@ -44,17 +44,19 @@ test('fonts are previewed in the list, and a custom font weight is kept when the
   expect(await weight.inputValue()).toBe('400')
   await weight.fill('350')
   await weight.press('Enter')
-  expect(await read(page, text!)).toMatchObject({ fontVariations: [{ axisTag: 2003265652, value: 350 }] })
+  expect(await readLayer(page, text!)).toMatchObject({
+    fontVariations: [{ axisTag: 2003265652, value: 350 }],
+  })
   const ink = () =>
     page.evaluate((node) => {
       const seen = window.__quorixEditor!.engine.renderNodeThumbnailPixels({ node, maxSize: 400 })
       return seen!.pixels.reduce((sum, value, i) => (i % 4 === 3 ? sum + value : sum), 0)
     }, text!)
   const light = await ink()
-  await undo(page)
+  await undoStep(page)
   expect(await ink()).toBeGreaterThan(light)
   await page.evaluate(() => window.__quorixEditor!.engine.redo())
-  await editor.saved()
+  await editor.waitUntilSaved()
   app = await app.restart()
   page = (await openEditor(app, 'Type', editor.fileKey)).page
   await expect.poll(ink).toBe(light)
@@ -63,12 +65,12 @@ test('fonts are previewed in the list, and a custom font weight is kept when the
 test('only the selected words change', async () => {
   const editor = await openEditor(app, 'Words')
   const { page } = editor
-  const [text] = await draw(editor, [
+  const [text] = await createLayers(editor, [
     {
       type: 'TEXT',
-      transform: at(0, 0),
+      transform: translation(0, 0),
       size: { x: 300, y: 40 },
-      fillPaints: [hex('#000000')],
+      fillPaints: [solidPaint('#000000')],
       fontSize: 20,
       fontName: { family: 'Inter', style: 'Regular', postscript: '' },
       textData: { characters: 'large small' },
@@ -81,12 +83,12 @@ test('only the selected words change', async () => {
   const size = page.locator('input[aria-label="Font size"]')
   await size.fill('40')
   await size.press('Enter')
-  expect((await read(page, text!))?.textData?.styleOverrideTable).toMatchObject([{ fontSize: 40 }])
-  expect((await read(page, text!))?.fontSize).toBe(20)
+  expect((await readLayer(page, text!))?.textData?.styleOverrideTable).toMatchObject([{ fontSize: 40 }])
+  expect((await readLayer(page, text!))?.fontSize).toBe(20)
   const fill = page.locator('[data-paints="fillPaints"] input').first()
   await fill.fill('ff0000')
   await fill.press('Enter')
-  expect((await read(page, text!))?.fillPaints?.[0]?.color).toMatchObject({ r: 0 })
+  expect((await readLayer(page, text!))?.fillPaints?.[0]?.color).toMatchObject({ r: 0 })
   await expect.poll(() => fill.inputValue()).toBe('FF0000')
   // a style created from the selected words applies only to them, and not to the whole text
   await page.click('[data-styles-button="fill"]')
@@ -94,7 +96,7 @@ test('only the selected words change', async () => {
   await page.locator('[data-create-style] input').fill('Alarm')
   await page.locator('[data-create-style] input').press('Enter')
   await page.locator('[data-applied-style="Alarm"]').waitFor()
-  const styled = await read(page, text!)
+  const styled = await readLayer(page, text!)
   expect(styled?.textData?.styleOverrideTable?.[0]?.styleIdForFill?.guid).toBeTruthy()
   expect(styled?.styleIdForFill?.guid).toBeFalsy()
   // with the whole layer selected, the field shows that the font sizes differ
@@ -106,10 +108,10 @@ test('with no text selected, the fields show and change the style of the next ty
   const editor = await openEditor(app, 'Caret')
   const { page } = editor
   const { keyboard } = app.window
-  const [text] = await draw(editor, [
+  const [text] = await createLayers(editor, [
     {
       type: 'TEXT',
-      transform: at(0, 0),
+      transform: translation(0, 0),
       size: { x: 300, y: 40 },
       fontSize: 20,
       fontName: { family: 'Inter', style: 'Regular', postscript: '' },
@@ -135,7 +137,7 @@ test('with no text selected, the fields show and change the style of the next ty
 
   await page.evaluate(() => window.__quorixEditor!.focusCanvas())
   await keyboard.type('c')
-  const runs = async () => (await read(page, text!))?.textData?.styleOverrideTable
+  const runs = async () => (await readLayer(page, text!))?.textData?.styleOverrideTable
   await expect.poll(runs).toEqual([{ styleID: expect.any(Number), fontSize: 22 }])
   // the fields show the style of the character before the caret
   expect(await size.inputValue()).toBe('22')
@@ -148,7 +150,7 @@ test('with no text selected, the fields show and change the style of the next ty
   await keyboard.type('d')
   await page.click('[aria-label="Type settings"]')
   await page.click('[aria-label="Bulleted list"]')
-  const lines = (await read(page, text!))?.textData?.lines
+  const lines = (await readLayer(page, text!))?.textData?.lines
   expect(lines?.map(({ lineType = 'PLAIN' }) => lineType)).toEqual(['PLAIN', 'UNORDERED_LIST'])
 })
 
@@ -165,7 +167,7 @@ test('a font size typed while editing a text applies when the canvas is clicked'
   await size.click()
   await keyboard.type('40')
   await editor.click(400, 600)
-  await expect.poll(async () => (await read(page, text))?.fontSize).toBe(40)
+  await expect.poll(async () => (await readLayer(page, text))?.fontSize).toBe(40)
 
   // a click back into the text also applies the typed font size, to the characters typed next
   await editor.click(405, 310)
@@ -176,7 +178,7 @@ test('a font size typed while editing a text applies when the canvas is clicked'
   const { width } = await page.evaluate((ref) => window.__quorixEditor!.engine.pageBox([ref])!, text)
   await editor.click(400 + width, 310)
   await keyboard.type('!')
-  const runs = async () => (await read(page, text))?.textData?.styleOverrideTable
+  const runs = async () => (await readLayer(page, text))?.textData?.styleOverrideTable
   await expect.poll(runs).toEqual([{ styleID: expect.any(Number), fontSize: 20 }])
 })
 
@@ -203,7 +205,7 @@ test('typing continues in the edited text after a popover was opened or moved', 
   await page.getByRole('menu').waitFor()
   await keyboard.press('Escape')
   await keyboard.type('!')
-  expect((await read(page, text))?.textData?.characters).toBe('Go it on!')
+  expect((await readLayer(page, text))?.textData?.characters).toBe('Go it on!')
 })
 
 test('typing continues in the edited text after a click on the panel', async () => {
@@ -214,14 +216,14 @@ test('typing continues in the edited text after a click on the panel', async () 
   await editor.click(400, 300)
   await keyboard.type('Tea')
   const text = await page.evaluate(() => window.__quorixEditor!.engine.textEdit!.ref)
-  const written = async () => (await read(page, text))?.textData?.characters
+  const written = async () => (await readLayer(page, text))?.textData?.characters
   await page.getByText('Typography', { exact: true }).click()
   await keyboard.type(' v2')
   await expect.poll(written).toBe('Tea v2')
   await page.getByRole('radio', { name: 'Align center' }).click()
   for (const key of ['Backspace', 'r', 'Enter', 'Space', 'p']) await keyboard.press(key)
   await expect.poll(written).toBe('Tea vr\n p')
-  expect(await read(page, text)).toMatchObject({ textAlignHorizontal: 'CENTER' })
+  expect(await readLayer(page, text)).toMatchObject({ textAlignHorizontal: 'CENTER' })
 })
 
 test('increasing the font size of several texts changes each relative to its own size', async () => {
@@ -229,21 +231,21 @@ test('increasing the font size of several texts changes each relative to its own
   const { page } = editor
   const text = (fontSize: number, y: number) => ({
     type: 'TEXT' as const,
-    transform: at(0, y),
+    transform: translation(0, y),
     size: { x: 100, y: 30 },
     fontSize,
     textData: { characters: String(fontSize) },
   })
-  const refs = await draw(editor, [text(12, 0), text(20, 50)])
-  const sizes = () => Promise.all(refs.map(async (ref) => (await read(page, ref))?.fontSize))
+  const refs = await createLayers(editor, [text(12, 0), text(20, 50)])
+  const sizes = () => Promise.all(refs.map(async (ref) => (await readLayer(page, ref))?.fontSize))
   const size = page.locator('input[aria-label="Font size"]')
   await size.press('ArrowUp')
   expect(await sizes()).toEqual([13, 21])
   await size.fill('m*2')
   await size.press('Enter')
   expect(await sizes()).toEqual([26, 42])
-  await undo(page)
-  await undo(page)
+  await undoStep(page)
+  await undoStep(page)
   expect(await sizes()).toEqual([12, 20])
 
   // In a text with several styles, increasing the size changes each of them, and another font family keeps bold words
@@ -265,7 +267,7 @@ test('increasing the font size of several texts changes each relative to its own
     [refs[1]!, words] as const,
   )
   await size.press('ArrowUp')
-  const node = () => read(page, refs[1]!)
+  const node = () => readLayer(page, refs[1]!)
   expect(await node()).toMatchObject({ fontSize: 21, textData: { styleOverrideTable: [{ fontSize: 41 }] } })
   expect(await page.locator('[aria-label="Font family"]').textContent()).toBe('Inter')
   await page.click('[aria-label="Font family"]')
@@ -294,10 +296,10 @@ test('increasing the font size of several texts changes each relative to its own
 test('effects are previewed in the menu, and a drag in their settings is one undo step', async () => {
   const editor = await openEditor(app, 'Effects')
   const { page } = editor
-  const [box] = await draw(editor, [
-    { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#8080ff')] },
+  const [box] = await createLayers(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0), fillPaints: [solidPaint('#8080ff')] },
   ])
-  const effects = async () => (await read(page, box!))?.effects ?? []
+  const effects = async () => (await readLayer(page, box!))?.effects ?? []
   await page.click('[aria-label="Add effect"]')
   await page.hover('[role=menuitem]:has-text("Inner shadow")')
   await expect.poll(async () => (await effects()).map(({ type }) => type)).toEqual(['INNER_SHADOW'])
@@ -318,7 +320,7 @@ test('effects are previewed in the menu, and a drag in their settings is one und
   await mouse.move(slider.x + slider.width / 2, y, { steps: 6 })
   await expect.poll(async () => (await effects())[0]?.radius).toBeGreaterThan(30)
   await mouse.up()
-  await undo(page)
+  await undoStep(page)
   expect((await effects())[0]?.radius).toBe(4)
   // cancelling the drag restores the value
   await mouse.move(slider.x + 10, y)

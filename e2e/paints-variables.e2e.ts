@@ -1,7 +1,15 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication } from './application.ts'
-import { type EditorHands, openEditor, publishTo } from './editor.ts'
-import { at, colorsAt, draw, hex, read, showDark, undo } from './paints.ts'
+import { type EditorControls, openEditor, publishLibraryFor } from './editor.ts'
+import {
+  colorsAt,
+  createLayers,
+  readLayer,
+  solidPaint,
+  switchToDarkMode,
+  translation,
+  undoStep,
+} from './paints.ts'
 
 let app: Application
 beforeAll(async () => {
@@ -9,14 +17,14 @@ beforeAll(async () => {
 })
 afterAll(() => app?.stop())
 
-const pixel = async ({ page }: EditorHands, x: number, y: number) => (await colorsAt(page, [x, y]))[0]
+const pixel = async ({ page }: EditorControls, x: number, y: number) => (await colorsAt(page, [x, y]))[0]
 
 test('a colour becomes a variable, is used by another layer, and follows the mode of the page', async () => {
   const editor = await openEditor(app, 'Modes')
   const { page } = editor
-  const [first, second] = await draw(editor, [
-    { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#ff0000')] },
-    { type: 'ROUNDED_RECTANGLE', transform: at(200, 0), fillPaints: [hex('#00ff00')] },
+  const [first, second] = await createLayers(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0), fillPaints: [solidPaint('#ff0000')] },
+    { type: 'ROUNDED_RECTANGLE', transform: translation(200, 0), fillPaints: [solidPaint('#00ff00')] },
   ])
   const select = (...refs: string[]) =>
     page.evaluate((list) => window.__quorixEditor!.engine.setSelection(list), refs)
@@ -36,12 +44,12 @@ test('a colour becomes a variable, is used by another layer, and follows the mod
   expect(await pill.getAttribute('data-bound-variable')).toBe('Color')
   expect(await pixel(editor, 250, 50)).toEqual([255, 0, 0])
 
-  await showDark(page, { r: 0, g: 0, b: 1, a: 1 })
+  await switchToDarkMode(page, { r: 0, g: 0, b: 1, a: 1 })
   expect(await pixel(editor, 250, 50)).toEqual([0, 0, 255])
   expect(await page.locator('[data-mode-row]').count()).toBe(1)
   await select(second!)
   expect(await pill.locator('.ds-swatch > span').first().getAttribute('style')).toContain('rgb(0, 0, 255)')
-  await undo(page)
+  await undoStep(page)
   expect(await pixel(editor, 250, 50)).toEqual([255, 0, 0])
 
   // one layer can use another mode than its page
@@ -60,11 +68,11 @@ test('a colour becomes a variable, is used by another layer, and follows the mod
 test('a colour with 50 % opacity keeps it as a variable, with a blend mode, detached and in a shader', async () => {
   const editor = await openEditor(app, 'Half')
   const { page } = editor
-  const [box] = await draw(editor, [
-    { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#ff0000', 0.5)] },
+  const [box] = await createLayers(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0), fillPaints: [solidPaint('#ff0000', 0.5)] },
   ])
   const fills = page.locator('[data-paints="fillPaints"]')
-  const fill = async () => (await read(page, box!))!.fillPaints![0]!
+  const fill = async () => (await readLayer(page, box!))!.fillPaints![0]!
   const blend = async (name: string) => {
     await page.getByRole('button', { name: 'Blend mode' }).last().click()
     await page.getByRole('menuitemradio', { name, exact: true }).click()
@@ -75,7 +83,7 @@ test('a colour with 50 % opacity keeps it as a variable, with a blend mode, deta
   expect(await pixel(editor, 50, 50)).toEqual(half)
   await blend('Darken')
   expect(await fill()).toMatchObject({ blendMode: 'DARKEN', colorVar: expect.anything() })
-  await undo(page)
+  await undoStep(page)
   await page.locator('[data-ds="Popover"] [aria-label="Close"]').click()
   await fills.hover()
   await fills.getByRole('button', { name: 'Detach variable' }).click()
@@ -92,8 +100,8 @@ test('a colour with 50 % opacity keeps it as a variable, with a blend mode, deta
 test('binding one corner to another variable keeps the other corners’ variable, in one undo step', async () => {
   const editor = await openEditor(app, 'Radius')
   const { page } = editor
-  const [box] = await draw(editor, [
-    { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#888888')] },
+  const [box] = await createLayers(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0), fillPaints: [solidPaint('#888888')] },
   ])
   const [large, small] = await page.evaluate(() => {
     const { engine } = window.__quorixEditor!
@@ -116,7 +124,7 @@ test('binding one corner to another variable keeps the other corners’ variable
 
   await apply('CORNER_RADIUS', 'large')
   expect(await bound()).toEqual({ CORNER_RADIUS: large })
-  expect((await read(page, box!))?.cornerRadius).toBe(24)
+  expect((await readLayer(page, box!))?.cornerRadius).toBe(24)
   await page.click('[aria-label="Individual corners"]')
   // the field of a single corner shows the variable of the whole radius, and can be bound to another one
   await page.locator('[data-bind-field="RECTANGLE_TOP_LEFT_CORNER_RADIUS"] .bound-pill-name').click()
@@ -127,7 +135,7 @@ test('binding one corner to another variable keeps the other corners’ variable
     RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS: large,
     RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS: large,
   })
-  await undo(page)
+  await undoStep(page)
   expect(await bound()).toEqual({ CORNER_RADIUS: large })
 })
 
@@ -138,13 +146,13 @@ test('changing a style made from a gradient updates all layers that use it live'
     { position: 0, color: { r: 1, g: 0, b: 0, a: 1 } },
     { position: 1, color: { r: 0, g: 0, b: 1, a: 1 } },
   ]
-  const gradient = { ...hex('#000000'), type: 'GRADIENT_LINEAR' as const, color: undefined, stops }
-  const refs = await draw(
+  const gradient = { ...solidPaint('#000000'), type: 'GRADIENT_LINEAR' as const, color: undefined, stops }
+  const refs = await createLayers(
     editor,
     Array.from({ length: 50 }, (_, i) => ({
       type: 'ROUNDED_RECTANGLE' as const,
       size: { x: 20, y: 20 },
-      transform: at((i % 10) * 30, Math.floor(i / 10) * 30),
+      transform: translation((i % 10) * 30, Math.floor(i / 10) * 30),
       fillPaints: [gradient],
     })),
   )
@@ -170,16 +178,16 @@ test('changing a style made from a gradient updates all layers that use it live'
   const [dragged] = await firsts()
   expect(dragged).toBeGreaterThan(0.1)
   await mouse.up()
-  await undo(page)
+  await undoStep(page)
   expect(await firsts()).toEqual([0])
-  expect((await read(page, refs[49]!))?.styleIdForFill?.guid).toBeTruthy()
+  expect((await readLayer(page, refs[49]!))?.styleIdForFill?.guid).toBeTruthy()
 })
 
 test('the editor of a colour style shows, changes and detaches its variable', async () => {
   const editor = await openEditor(app, 'Style of a variable')
   const { page } = editor
-  const [box] = await draw(editor, [
-    { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#888888')] },
+  const [box] = await createLayers(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0), fillPaints: [solidPaint('#888888')] },
   ])
   await page.evaluate((ref) => {
     const { engine } = window.__quorixEditor!
@@ -210,7 +218,7 @@ test('the editor of a colour style shows, changes and detaches its variable', as
     [box!],
   )
   await expect.poll(color).toBe('rgb(255, 0, 0)')
-  await undo(page)
+  await undoStep(page)
   await page.click('[data-applied-style="Water"] button')
 
   const pill = page.locator('.style-values [data-bound-variable]')
@@ -219,7 +227,7 @@ test('the editor of a colour style shows, changes and detaches its variable', as
   await page.click('[data-variable="leaf"]')
   expect(await pill.getAttribute('data-bound-variable')).toBe('leaf')
   expect(await pixel(editor, 50, 50)).toEqual([0, 255, 0])
-  await undo(page)
+  await undoStep(page)
   expect(await pixel(editor, 50, 50)).toEqual([0, 0, 255])
   await pill.hover()
   await pill.getByRole('button', { name: 'Detach variable' }).click()
@@ -230,8 +238,13 @@ test('the editor of a colour style shows, changes and detaches its variable', as
 test('a variable sets the number of columns of a layout grid', async () => {
   const editor = await openEditor(app, 'Columns')
   const { page } = editor
-  const [frame] = await draw(editor, [
-    { type: 'FRAME', transform: at(0, 0), size: { x: 400, y: 200 }, fillPaints: [hex('#ffffff')] },
+  const [frame] = await createLayers(editor, [
+    {
+      type: 'FRAME',
+      transform: translation(0, 0),
+      size: { x: 400, y: 200 },
+      fillPaints: [solidPaint('#ffffff')],
+    },
   ])
   const variable = await page.evaluate(() => {
     const { engine } = window.__quorixEditor!
@@ -247,7 +260,7 @@ test('a variable sets the number of columns of a layout grid', async () => {
   await count.hover()
   await count.locator('[aria-label="Apply variable"]').click()
   await page.click('[data-variable="columns"]')
-  const guide = async () => (await read(page, frame!))?.layoutGrids?.[0]
+  const guide = async () => (await readLayer(page, frame!))?.layoutGrids?.[0]
   expect(await guide()).toMatchObject({ pattern: 'STRIPES', numSections: 4 })
   await page.evaluate((id) => {
     const { engine } = window.__quorixEditor!
@@ -264,12 +277,12 @@ test('colours of shadows and of the selection can be bound to variables, and pic
   const effects = [
     { type: 'DROP_SHADOW' as const, color: { r: 0, g: 0, b: 0, a: 1 }, radius: 4, visible: true },
   ]
-  const [first] = await draw(
+  const [first] = await createLayers(
     editor,
     ['#ff0000', '#ff0000', '#00ff00'].map((color, n) => ({
       type: 'ROUNDED_RECTANGLE',
-      transform: at(120 * n, 0),
-      fillPaints: [hex(color)],
+      transform: translation(120 * n, 0),
+      fillPaints: [solidPaint(color)],
       effects,
     })),
   )
@@ -287,7 +300,7 @@ test('colours of shadows and of the selection can be bound to variables, and pic
   await page.click('[data-ds="Popover"] .ds-color-swatch')
   await takeBrand()
   await page.waitForSelector('[data-ds="Popover"] [data-bound-variable="brand"]')
-  expect((await read(page, first!))?.effects?.[0]?.color).toMatchObject({ b: 1 })
+  expect((await readLayer(page, first!))?.effects?.[0]?.color).toMatchObject({ b: 1 })
   await page.click('[data-ds="Popover"] [aria-label="Close"]')
 
   const fills = async () => [await pixel(editor, 50, 50), await pixel(editor, 170, 50)].flat()
@@ -299,8 +312,8 @@ test('colours of shadows and of the selection can be bound to variables, and pic
   await typed.fill('FFFF00')
   await app.window.keyboard.press('Enter')
   expect(await fills()).toEqual([255, 255, 0, 255, 255, 0])
-  await undo(page)
-  await undo(page)
+  await undoStep(page)
+  await undoStep(page)
   expect(await fills()).toEqual([255, 0, 0, 255, 0, 0])
 })
 
@@ -329,11 +342,11 @@ test('a variable and a style of a library can be chosen before the file has copi
   })
   const editor = await openEditor(app, 'Uses the kit')
   const { page } = editor
-  const [first, second] = await draw(editor, [
-    { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#ff0000')] },
-    { type: 'ROUNDED_RECTANGLE', transform: at(200, 0), fillPaints: [hex('#ff0000')] },
+  const [first, second] = await createLayers(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0), fillPaints: [solidPaint('#ff0000')] },
+    { type: 'ROUNDED_RECTANGLE', transform: translation(200, 0), fillPaints: [solidPaint('#ff0000')] },
   ])
-  await publishTo(library, editor)
+  await publishLibraryFor(library, editor)
   const select = (...refs: string[]) =>
     page.evaluate((list) => window.__quorixEditor!.engine.setSelection(list), refs)
 
@@ -354,8 +367,8 @@ test('a variable and a style of a library can be chosen before the file has copi
   await page.locator('[data-mode-row="Theme"]').waitFor()
   await page.click('[aria-label="Remove variable mode"]')
   expect(await pixel(editor, 50, 50)).toEqual([0, 0, 255])
-  await undo(page)
-  await undo(page)
+  await undoStep(page)
+  await undoStep(page)
 
   await select(second!)
   await page.click('[data-styles-button="fill"]')
@@ -364,8 +377,8 @@ test('a variable and a style of a library can be chosen before the file has copi
   expect(await pixel(editor, 250, 50)).toEqual([0, 255, 0])
 
   // undo the two changes, which leaves the copies of the library's assets in the file
-  await undo(page)
-  await undo(page)
+  await undoStep(page)
+  await undoStep(page)
   expect([await pixel(editor, 50, 50), await pixel(editor, 250, 50)]).toEqual([
     [255, 0, 0],
     [255, 0, 0],

@@ -1,12 +1,16 @@
 /** Helpers for tests of fills, strokes and effects in the design panel. */
 import type { Frame } from 'playwright-core'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
-import type { EditorHands } from './editor.ts'
+import type { EditorControls } from './editor.ts'
 
 type Fields = Partial<EngineNodeChange>
 
 /** Adds layers to the page, scrolls to them and selects them. Returns their ids. */
-export const draw = ({ page }: EditorHands, layers: readonly Fields[], zoom = 1): Promise<string[]> =>
+export const createLayers = (
+  { page }: EditorControls,
+  layers: readonly Fields[],
+  zoom = 1,
+): Promise<string[]> =>
   page.evaluate(
     async ([list, scale]) => {
       const { engine } = window.__quorixEditor!
@@ -34,20 +38,20 @@ export const draw = ({ page }: EditorHands, layers: readonly Fields[], zoom = 1)
   )
 const list = <T>(items: readonly T[]): T[] => [...items]
 
-export const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
+export const translation = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
 
-export const hex = (text: string, opacity = 1) => {
+export const solidPaint = (text: string, opacity = 1) => {
   const [r, g, b] = [1, 3, 5].map((from) => Number.parseInt(text.slice(from, from + 2), 16) / 255)
   return { type: 'SOLID' as const, color: { r, g, b, a: 1 }, opacity, visible: true } as NonNullable<
     Fields['fillPaints']
   >[number]
 }
 
-export const read = (page: Frame, ref: string) =>
+export const readLayer = (page: Frame, ref: string) =>
   page.evaluate((guid) => window.__quorixEditor!.engine.readNode(guid), ref)
 
 /** Undoes one step, and returns whether there was one. */
-export const undo = (page: Frame) => page.evaluate(() => window.__quorixEditor!.engine.undo())
+export const undoStep = (page: Frame) => page.evaluate(() => window.__quorixEditor!.engine.undo())
 
 /** Returns the red, green and blue values that the page shows at points of the document. */
 export const colorsAt = (page: Frame, ...points: [x: number, y: number][]): Promise<number[][]> =>
@@ -60,7 +64,7 @@ export const colorsAt = (page: Frame, ...points: [x: number, y: number][]): Prom
   }, points)
 
 /** Adds a mode "Dark" in which the first variable has another colour, and switches the page to it. */
-export async function showDark(page: Frame, color: { r: number; g: number; b: number; a: number }) {
+export async function switchToDarkMode(page: Frame, color: { r: number; g: number; b: number; a: number }) {
   await page.evaluate((value) => {
     const { engine } = window.__quorixEditor!
     const [collection] = engine.variableCollections()

@@ -147,5 +147,5 @@ test('a card is built with the design panel, which always shows the engine’s v
   await sizing('Vertical', /^Fill container/)
   expect((await node(CHILD)).size!.y).toBeGreaterThanOrEqual(50)
   await all()
-  await editor.saved()
+  await editor.waitUntilSaved()
 })

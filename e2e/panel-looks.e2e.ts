@@ -2,13 +2,13 @@ import type { Frame } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
-import { hex } from './paints.ts'
+import { solidPaint } from './paints.ts'
 import { layer, panelOf } from './panel.ts'
 
 let app: Application
 afterEach(() => app?.stop())
 
-const line = { strokePaints: [hex('#111111')], strokeWeight: 2 }
+const line = { strokePaints: [solidPaint('#111111')], strokeWeight: 2 }
 const shadow = { color: { r: 0, g: 0, b: 0, a: 0.25 }, offset: { x: 0, y: 4 }, radius: 4, visible: true }
 
 /** Test layers that together show every section of the panel and the button of every popover. */

@@ -8,11 +8,11 @@ import { startLookInNode } from '../engine/look/fixture.ts'
 import { needs } from '../scripts/needs.ts'
 import { findBrowser, missingTools } from '../scripts/setup.mjs'
 import { draw, pageOf, streamOf } from '../src/main/clipboard/pdf/testing.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { DRAWINGS } from './drawings.ts'
-import { type EditorHands, openEditor } from './editor.ts'
-import { inkDifference } from './ink.ts'
-import { pictureOf, svgShot } from './shots.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { SVG_SAMPLES } from './drawings.ts'
+import { type EditorControls, openEditor } from './editor.ts'
+import { greatestDifference } from './ink.ts'
+import { captureSvg, pictureOf } from './shots.ts'
 
 const SIZE = { width: 200, height: 200 }
 const SQUARE = '/MediaBox [0 0 200 200]'
@@ -42,12 +42,12 @@ describe('a PDF page looks the same as in another program', () => {
   async function compare(name: string, pdf: Uint8Array) {
     const args = ['-png', '-singlefile', '-scale-to-x', '200', '-scale-to-y', '200', '-']
     const theirs = pictureOf(`${name} theirs`, execFileSync('pdftoppm', args, { input: pdf }))
-    const ours = pictureOf(`${name} ours`, await svgShot(browser, draw(pdf).svg, SIZE))
+    const ours = pictureOf(`${name} ours`, await captureSvg(browser, draw(pdf).svg, SIZE))
     // the other program draws the edges of gradients without antialiasing
-    expect(inkDifference(ours, theirs)).toBeLessThan(0.3)
+    expect(greatestDifference(ours, theirs)).toBeLessThan(0.3)
   }
 
-  it.each(Object.entries(DRAWINGS))('printed: %s', async (name, svg) => {
+  it.each(Object.entries(SVG_SAMPLES))('printed: %s', async (name, svg) => {
     const page = await browser.newPage()
     const address = `data:image/svg+xml;base64,${Buffer.from(svg).toString('base64')}`
     await page.setContent(`<body style="margin:0"><img style="display:block" src="${address}">`)
@@ -65,7 +65,7 @@ describe('on the system’s clipboard', () => {
   let screen: ChildProcess
   let env: Record<string, string>
   let app: Application
-  let editor: EditorHands
+  let editor: EditorControls
   beforeAll(async () => {
     if (missingTools(...CLIPBOARD_TOOLS).length > 0) return
     // with -displayfd, Xvfb chooses a free display number and writes it to this descriptor
@@ -96,7 +96,7 @@ describe('on the system’s clipboard', () => {
     copy('application/pdf', pageOf('1 0 0 rg 10 10 50 50 re f 0 0 1 rg 80 10 50 50 re f BT (Hi) Tj ET'))
     await editor.click(350, 650)
     await app.window.keyboard.press('Control+v')
-    const layers = await until('new layers', async () => {
+    const layers = await waitUntil('new layers', async () => {
       const selected = await editor.page.evaluate(() => window.__quorixEditor!.selectedNodes())
       return selected.length > 0 && selected
     })

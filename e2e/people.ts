@@ -8,8 +8,8 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { root } from '../scripts/setup.mjs'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, editorOf } from './editor.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, waitForEditorOf } from './editor.ts'
 
 /**
  * A cloud service process, as `npm run cloud` starts it, with a temporary data folder. It keeps its port when it is
@@ -32,13 +32,13 @@ export class CloudProcess {
   }
 
   /** Returns the set-up code. The user who signs up with it becomes the administrator of the service. */
-  setupCode(): Promise<string> {
-    return until('the set-up code', () => /Set-up code: (\S+)/.exec(this.#said)?.[1])
+  waitForSetupCode(): Promise<string> {
+    return waitUntil('the set-up code', () => /Set-up code: (\S+)/.exec(this.#said)?.[1])
   }
 
   /** Returns the link in an email. Without a mail server the service writes emails' links to its output. */
-  letterLink(text: string): Promise<string> {
-    return until(`the letter with “${text}”`, () => this.#said.split(`${text}: `)[1]?.match(/^\S+/)?.[0])
+  waitForEmailLink(text: string): Promise<string> {
+    return waitUntil(`the letter with “${text}”`, () => this.#said.split(`${text}: `)[1]?.match(/^\S+/)?.[0])
   }
 
   async start(): Promise<void> {
@@ -63,7 +63,7 @@ export class CloudProcess {
     service.stdout!.on('data', (text) => {
       this.#said += text
     })
-    const port = await until('the cloud service', () => {
+    const port = await waitUntil('the cloud service', () => {
       if (service.exitCode !== null) throw new Error(`The service ended:\n${this.#said}`)
       return /cloud service is at http:\/\/[^:]+:(\d+)/.exec(this.#said)?.[1]
     })
@@ -92,7 +92,7 @@ export class CloudProcess {
  * Starts a local DNS server, whose `records` prove that an organisation owns a domain. `idp` has the settings of a test
  * identity provider, as an admin enters them.
  */
-export async function ownNames() {
+export async function startTestNameServer() {
   // imported dynamically, because the service has its own packages and types
   const { startNameServer } = await import(join(root, 'cloud/testing/name-server.ts'))
   const { IDP } = await import(join(root, 'cloud/testing/identity.ts'))
@@ -102,7 +102,7 @@ export async function ownNames() {
 }
 
 /** Stands in for the browser of one user. The application opens its login page there. */
-export function ownBrowser() {
+export function createUserBrowser() {
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-browser-'))
   const opened = join(folder, 'opened')
   writeFileSync(opened, '')
@@ -111,7 +111,7 @@ export function ownBrowser() {
   chmodSync(program, 0o755)
   let seen = 0
   const next = async () => {
-    const address = await until('the page to log in on', () => {
+    const address = await waitUntil('the page to log in on', () => {
       const lines = readFileSync(opened, 'utf8').split('\n').filter(Boolean)
       return lines[seen]
     })
@@ -148,7 +148,7 @@ export function ownBrowser() {
 /**
  * Returns a function that sends requests to the service as the user with this email address, without the application.
  */
-export function callsOf(origin: string, email: string) {
+export function requestsAs(origin: string, email: string) {
   let token = ''
   const send = async (method: string, path: string, body?: object) => {
     const headers = {
@@ -167,15 +167,15 @@ export function callsOf(origin: string, email: string) {
 
 /** Accepts all invitations to organisations that this user has received. */
 export async function joinOrganizations(origin: string, email: string): Promise<void> {
-  const call = callsOf(origin, email)
+  const call = requestsAs(origin, email)
   const { items } = await call('GET', '/notifications?filter=requests')
   for (const { id, kind } of items)
     if (kind === 'org_invite') await call('POST', `/notifications/${id}/answer`, { approve: true })
 }
 
 /** Creates the organisation "Studio" of Ada with Ben as a member, and returns its id. */
-export async function makeStudio(origin: string): Promise<string> {
-  const ada = callsOf(origin, 'ada@example.com')
+export async function createStudio(origin: string): Promise<string> {
+  const ada = requestsAs(origin, 'ada@example.com')
   const { org } = await ada('POST', '/orgs', { name: 'Studio' })
   const ben = { emails: ['ben@example.com'], role: 'member', seat: 'full' }
   await ada('POST', `/orgs/${org.id}/admin/people`, ben)
@@ -184,18 +184,18 @@ export async function makeStudio(origin: string): Promise<string> {
 }
 
 /** Waits until the application shows its file window instead of the welcome window. */
-export async function leftWelcome(app: Application): Promise<void> {
-  await until('the files', async () => {
+export async function waitForFileWindow(app: Application): Promise<void> {
+  await waitUntil('the files', async () => {
     const { windows, welcome, loading } = await app.state()
     return windows.length > 0 && !welcome && loading === 0
   })
   await app.reconnect()
 }
 
-type Browser = ReturnType<typeof ownBrowser>
+type Browser = ReturnType<typeof createUserBrowser>
 
 /** Creates an account through the welcome window. */
-export async function signUpOn(
+export async function signUpInWelcome(
   app: Application,
   browser: Browser,
   name: string,
@@ -204,7 +204,7 @@ export async function signUpOn(
   const welcome = await app.frame('welcome')
   await welcome.getByRole('button', { name: 'Log in', exact: true }).click()
   await browser.signUp(name, setupCode)
-  await leftWelcome(app)
+  await waitForFileWindow(app)
 }
 
 interface StartAs {
@@ -215,13 +215,13 @@ interface StartAs {
 }
 
 /** Starts an application and creates an account in it. */
-export async function startAs(
+export async function startSignedUp(
   name: string,
   server: string,
-  { browser = ownBrowser(), userData, env, setupCode }: StartAs = {},
+  { browser = createUserBrowser(), userData, env, setupCode }: StartAs = {},
 ): Promise<Application> {
   const app = await startApplication({ userData, env: { ...browser.env, ...env, MIRELO_SERVER: server } })
-  await signUpOn(app, browser, name, setupCode)
+  await signUpInWelcome(app, browser, name, setupCode)
   return app
 }
 
@@ -231,7 +231,7 @@ export async function startAs(
  */
 export async function shareByLink(
   app: Application,
-  editor: EditorHands,
+  editor: EditorControls,
   browser: Browser,
   server: string,
   role: 'can edit' | 'can view' = 'can edit',
@@ -242,13 +242,13 @@ export async function shareByLink(
   await page.getByRole('textbox', { name: 'Address of the service' }).fill(server)
   await page.getByRole('button', { name: 'Log in', exact: true }).click()
   await browser.signUp('Ada')
-  return copyLink(app, editor, role)
+  return shareWithAnyone(app, editor, role)
 }
 
 /** Lets anyone open the file by its link, in the share dialog of a logged-in user, and returns the copied link. */
-export async function copyLink(
+export async function shareWithAnyone(
   app: Application,
-  { page }: EditorHands,
+  { page }: EditorControls,
   role: 'can edit' | 'can view' = 'can edit',
 ): Promise<string> {
   await page.getByRole('button', { name: /People invited to file/ }).click()
@@ -267,26 +267,26 @@ export async function copyLink(
 }
 
 /** Creates an account through the welcome window, and opens a shared file by its link. */
-export async function openLink(
+export async function signUpAndOpenLink(
   app: Application,
   browser: Browser,
   name: string,
   link: string,
-): Promise<EditorHands> {
-  await signUpOn(app, browser, name)
+): Promise<EditorControls> {
+  await signUpInWelcome(app, browser, name)
   return followLink(app, link)
 }
 
-export async function followLink(app: Application, link: string): Promise<EditorHands> {
+export async function followLink(app: Application, link: string): Promise<EditorControls> {
   const home = await app.frame('files')
   const known = ((await app.state()).windows[0].state.tabs as { fileKey: string }[]).map((tab) => tab.fileKey)
   await app.command('file.open-link')
   await home.getByRole('textbox', { name: 'File link' }).fill(link)
   await home.getByRole('button', { name: 'Open', exact: true }).click()
-  const tab = await until('the shared file', async () =>
+  const tab = await waitUntil('the shared file', async () =>
     ((await app.state()).windows[0].state.tabs as { fileKey: string }[]).find(
       ({ fileKey }) => !known.includes(fileKey),
     ),
   )
-  return editorOf(app, tab.fileKey)
+  return waitForEditorOf(app, tab.fileKey)
 }

@@ -68,7 +68,7 @@ async function storeTestPhotos(page: Page | Frame, count: number): Promise<Impor
  * Stores the photos and blocks their loading. Returns a message that creates layers with the photos, in rows from the
  * page's origin.
  */
-export async function slowPhotos(page: Page | Frame, count: number) {
+export async function createSlowPhotos(page: Page | Frame, count: number) {
   const photos = await storeTestPhotos(page, count)
   const message = imageRowMessage(photos, { x: 0, y: 0 })
   for (const [i, node] of message.nodeChanges.entries()) {

@@ -2,10 +2,10 @@ import type { Frame, Page } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
 import { imageRowMessage } from '../src/renderer/editor/controller/placing.ts'
 import type { ImportedImage } from '../src/renderer/editor/images/import.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor } from './editor.ts'
 
-import { PHOTO, slowPhotos } from './photos.ts'
+import { createSlowPhotos, PHOTO } from './photos.ts'
 import { openSample, webBuild } from './web.ts'
 
 const web = webBuild()
@@ -21,7 +21,7 @@ interface Drawn {
 }
 
 /** Imports generated images into the open file as if a user had chosen their files, and places them side by side. */
-async function place({ page }: EditorHands, pictures: Drawn[]): Promise<ImportedImage[]> {
+async function place({ page }: EditorControls, pictures: Drawn[]): Promise<ImportedImage[]> {
   const images = await page.evaluate(async (list) => {
     const files: File[] = []
     for (const { size, disc, ground, colorSpace = 'srgb' } of list) {
@@ -153,7 +153,7 @@ test('a zoomed-out image loads only its small copy, and the full image when zoom
       return images.storeReads
     })
   // A busy page may read an image twice, so the test compares the memory and the engine's requests instead of the reads
-  await until('both pictures', async () => (await reads()) >= 2)
+  await waitUntil('both pictures', async () => (await reads()) >= 2)
   const held = await page.evaluate(() => window.__quorixEditor!.engine.stats().imageBytes)
   expect(held).toBeLessThan(2000 * 2000 * 4)
   const before = await reads()
@@ -182,7 +182,7 @@ test.each(EDITORS)(
   '200 slowly loading photos appear blurred, as small copies and in full %s, and an export waits for them',
   async (_, open) => {
     const page = await open()
-    const { photos, message } = await slowPhotos(page, 200)
+    const { photos, message } = await createSlowPhotos(page, 200)
     const smalls = photos.map(({ thumbnail }) => thumbnail!.hash)
     const fulls = photos.map(({ hash }) => hash)
     const deliver = (hashes: string[]) => page.evaluate((list) => window.slowSource.deliver(list), hashes)
@@ -237,12 +237,12 @@ test.each(EDITORS)(
     expect(await exported()).toBeNull()
 
     await deliver(smalls)
-    await until('the small copies', async () => (await rows(1, 100)).every((row) => contrast(row) > 150))
+    await waitUntil('the small copies', async () => (await rows(1, 100)).every((row) => contrast(row) > 150))
     expect(await exported()).toBeNull()
     expect((await asked()).reads.sort()).toEqual([...smalls, fulls[0]].sort())
 
     await deliver(fulls)
-    expect(contrast(await until('the export', exported))).toBeGreaterThan(200)
+    expect(contrast(await waitUntil('the export', exported))).toBeGreaterThan(200)
 
     // View more photos than fit into memory, one after another. The pixel grid is off because it would weaken their
     // hairlines
@@ -251,7 +251,7 @@ test.each(EDITORS)(
     for (const place of places.slice(1, visited)) {
       const camera = { x: 400 - (place[0]! + 100) * 10, y: 400 - 2500, zoom: 10 }
       await page.evaluate((camera) => window.__quorixEditor!.engine.setCamera(camera), camera)
-      await until('a sharp photo', async () => contrast((await rows(2, 2, [place]))[0]!) > 200)
+      await waitUntil('a sharp photo', async () => contrast((await rows(2, 2, [place]))[0]!) > 200)
     }
     const { reads, requests } = await asked()
     expect(reads.sort()).toEqual([...smalls, ...fulls.slice(0, visited)].sort())
@@ -262,7 +262,7 @@ test.each(EDITORS)(
 
     // a photo that was removed from memory is loaded again
     await page.evaluate(() => window.__quorixEditor!.engine.setCamera({ x: -4800, y: -2100, zoom: 10 }))
-    await until('the photo again', async () => contrast((await rows(2, 2, [places[1]!]))[0]!) > 200)
+    await waitUntil('the photo again', async () => contrast((await rows(2, 2, [places[1]!]))[0]!) > 200)
   },
 )
 
@@ -270,7 +270,7 @@ test.each(['auto', 'webgl2'])(
   'a playing video shows its frames in one layer, then its poster again (%s)',
   async (gfx) => {
     const page = await openSample(web, `empty&gfx=${gfx}`)
-    const { photos, message } = await slowPhotos(page, 2)
+    const { photos, message } = await createSlowPhotos(page, 2)
     for (const node of message.nodeChanges)
       node.fillPaints = [{ ...message.nodeChanges[0]!.fillPaints![0]!, type: 'VIDEO' }]
     const seen = await page.evaluate(

@@ -5,7 +5,7 @@ import type { Engine } from '../engine/index.ts'
 type Player = { __quorixPresent?: Engine }
 
 /** Returns the name of the screen that the prototype shows, or null while none is playing. */
-export const playedScreen = (page: Page | Frame) =>
+export const currentScreenName = (page: Page | Frame) =>
   page
     .evaluate(() => {
       const player = (window as Player).__quorixPresent
@@ -15,7 +15,7 @@ export const playedScreen = (page: Page | Frame) =>
     .catch(() => null)
 
 /** Returns the percentage of pixels in which the current screen differs from its export. */
-export const differingShare = (page: Page | Frame) =>
+export const percentDifferentFromExport = (page: Page | Frame) =>
   page.evaluate(() => {
     const engine = (window as Player).__quorixPresent!
     const canvas = engine.canvas!
@@ -38,7 +38,7 @@ export const differingShare = (page: Page | Frame) =>
   })
 
 /** Blocks the page for at least 60 ms in every frame from now on, as on a slow machine. */
-export const keepBusy = (page: Page | Frame) =>
+export const slowDownFrames = (page: Page | Frame) =>
   page.evaluate(() => {
     const work = () => {
       for (const end = performance.now() + 60; performance.now() < end; );
@@ -51,7 +51,7 @@ export const keepBusy = (page: Page | Frame) =>
  * Draws two screens on a page of the open editor. A click on the first one leads to the second, in which a card is 330
  * px further.
  */
-export const drawCards = (page: Page | Frame, on: string) =>
+export const drawTwoScreens = (page: Page | Frame, on: string) =>
   page.evaluate((on) => {
     const solid = (r: number, g: number, b: number) => [{ type: 'SOLID', color: { r, g, b, a: 1 } }]
     const draw = (id: number, parent: string, [x, y, w, h]: number[], fields: object) => ({

@@ -194,7 +194,7 @@ const MARK: Files = {
   vuzir.on('run', ({ command }) => vuzir.closePlugin('Marked ' + (command || 'first')))`,
 }
 
-export const plugins = (named: string, other: string, peer: number): Record<string, Files> => ({
+export const createTestPlugins = (named: string, other: string, peer: number): Record<string, Files> => ({
   Count: { code: "vuzir.closePlugin('There are ' + vuzir.currentPage.children.length)" },
   Many: { code: MANY },
   Talk: TALK,

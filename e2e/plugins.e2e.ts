@@ -9,12 +9,12 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorBridge } from '../src/shared/bridge.ts'
 import { createDevelopmentId } from '../src/shared/plugins/manifest.ts'
 import { parseGuid } from '../src/shared/schema/index.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { asColleague, type EditorHands, editorOf, openEditor } from './editor.ts'
-import { plugins } from './plugin-files.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { changeAsColleague, type EditorControls, openEditor, waitForEditorOf } from './editor.ts'
+import { createTestPlugins } from './plugin-files.ts'
 
 let app: Application
-let hands: EditorHands
+let hands: EditorControls
 let editor: Frame
 /** The origin of a server that the plugins' manifests allow. `other` is one that they don't allow. */
 let named: string
@@ -68,7 +68,7 @@ const folderOf = (name: string) => join(userData, 'made', name)
 
 /** Writes the test plugins into folders, and lists them as imported by the user. */
 function writePlugins() {
-  const list = Object.entries(plugins(named, other, peer.address().port)).map(
+  const list = Object.entries(createTestPlugins(named, other, peer.address().port)).map(
     ([name, { code, ui, manifest }], i) => {
       const folder = folderOf(name)
       mkdirSync(folder, { recursive: true })
@@ -117,7 +117,7 @@ async function chooseDevelopmentCommand(name: string) {
 
 /** Waits until a toast with this text has appeared, even if it is already gone, and returns its whole text. */
 async function waitForToast(text: string): Promise<string> {
-  const whole = await until(`“${text}”`, () =>
+  const whole = await waitUntil(`“${text}”`, () =>
     editor.evaluate(
       (wanted) => (window as unknown as { told: string[] }).told.find((each) => each.includes(wanted)),
       text,
@@ -144,7 +144,7 @@ test('plugins draw while the user works, exchange messages with their windows, a
   for (let i = 0; i < 20; i++) {
     await window.mouse.move(700 + i * 5, 300 + i * 3)
     if (i === 10)
-      asColleague(app, hands.fileKey, {
+      changeAsColleague(app, hands.fileKey, {
         guid: theirs,
         phase: 'CREATED',
         type: 'FRAME',
@@ -160,17 +160,17 @@ test('plugins draw while the user works, exchange messages with their windows, a
   await window.keyboard.press('Escape')
   await window.keyboard.press('Control+z')
   await count(1)
-  asColleague(app, hands.fileKey, { guid: theirs, phase: 'REMOVED' })
-  await until('its end', async () => !('77:1' in (await hands.document())))
+  changeAsColleague(app, hands.fileKey, { guid: theirs, phase: 'REMOVED' })
+  await waitUntil('its end', async () => !('77:1' in (await hands.readDocument())))
 
   await runPlugin('Talk')
   await waitForToast('Got 2 bytes, first 6')
-  const page = await until('the window', () =>
+  const page = await waitUntil('the window', () =>
     window.frames().find((frame) => frame.url() === 'about:srcdoc'),
   )
   expect(await page.locator('#told').textContent()).toMatch(/^Sum 6 vuzir-(light|dark)$/)
   await editor.getByRole('dialog', { name: 'Talk' }).getByRole('button', { name: 'Close' }).click()
-  await until('its end', async () => (await editor.getByRole('dialog', { name: 'Talk' }).count()) === 0)
+  await waitUntil('its end', async () => (await editor.getByRole('dialog', { name: 'Talk' }).count()) === 0)
 
   await runPlugin('Loop')
   await waitForToast('Loop took too long and was stopped')
@@ -200,7 +200,10 @@ test('plugins draw while the user works, exchange messages with their windows, a
   await editor.getByRole('button', { name: 'Main menu' }).click()
   await editor.getByRole('menuitem', { name: 'Plugins' }).hover()
   await editor.getByRole('menuitem', { name: 'Saved plugins' }).hover()
-  await until('the saved one', async () => (await editor.getByRole('menuitem', { name: 'Talk' }).count()) > 1)
+  await waitUntil(
+    'the saved one',
+    async () => (await editor.getByRole('menuitem', { name: 'Talk' }).count()) > 1,
+  )
   await window.keyboard.press('Escape')
   await window.keyboard.press('Escape')
   await window.keyboard.press('Escape')
@@ -229,9 +232,9 @@ test('a plugin can only connect to hosts that its manifest allows', async () => 
   // the browser's error message contains only the origin of a blocked frame
   const framed = (address: string) =>
     refused.filter((text) => text.startsWith(`Framing '${address}/'`)).length
-  await until('the refusal of frames', () => framed(other) >= 2 && framed(origin) === 1)
+  await waitUntil('the refusal of frames', () => framed(other) >= 2 && framed(origin) === 1)
   for (const part of ['/script', '/picture', '/fetch', '/redirected'])
-    await until(`the refusal of ${part}`, () => refused.some((text) => text.includes(part)))
+    await waitUntil(`the refusal of ${part}`, () => refused.some((text) => text.includes(part)))
   expect(asked.filter((address) => !address.startsWith(new URL(named).host))).toEqual([])
   // the editor itself needs `RTCPeerConnection` for calls between colleagues, although plugins can't use it
   expect(await editor.evaluate(() => typeof RTCPeerConnection)).toBe('function')
@@ -239,13 +242,16 @@ test('a plugin can only connect to hosts that its manifest allows', async () => 
 
   await runPlugin('Leaves')
   const page = () => app.window.frames().findLast((frame) => frame.url() === 'about:srcdoc')
-  await until('its button', async () => (await page()?.getByRole('button', { name: 'Out' }).count()) === 1)
+  await waitUntil(
+    'its button',
+    async () => (await page()?.getByRole('button', { name: 'Out' }).count()) === 1,
+  )
   const box = await editor.getByRole('dialog', { name: 'Leaves' }).locator('iframe').boundingBox()
   await app.window.mouse.click(box!.x + 25, box!.y + 18)
   await waitForToast('Leaves wants to open https://unnamed.example/8')
   expect(readFileSync(left, 'utf8')).toBe('https://unnamed.example/0\n')
   await editor.getByRole('button', { name: 'Open', exact: true }).click()
-  await until('the other address', () => readFileSync(left, 'utf8').endsWith('/8\n'))
+  await waitUntil('the other address', () => readFileSync(left, 'utf8').endsWith('/8\n'))
   await editor.getByRole('dialog', { name: 'Leaves' }).getByRole('button', { name: 'Close' }).click()
 })
 
@@ -263,9 +269,9 @@ test('a design system created by a plugin is one undo step, and looks the same a
   await runPlugin('Picture')
   await waitForToast('The picture is the same')
   await app.command('file.close-tab')
-  await until('the end of the editor', () => editor.isDetached())
+  await waitUntil('the end of the editor', () => editor.isDetached())
   await app.command('file.reopen-closed-tab')
-  hands = await editorOf(app, hands.fileKey)
+  hands = await waitForEditorOf(app, hands.fileKey)
   await listenToToasts()
   await runPlugin('Picture')
   await waitForToast('The picture is the same')
@@ -286,7 +292,7 @@ test('data that a plugin has stored survives a crash of the application', async 
     kept = Math.max(kept, Number(/kept (\d+)/.exec(message.text())?.[1] ?? 0))
   })
   await runPlugin('Keeps')
-  await until('some writes', () => kept > 20)
+  await waitUntil('some writes', () => kept > 20)
   await app.end('kill')
   app = await startApplication({ userData })
   hands = await openEditor(app, 'Untitled')
@@ -307,12 +313,12 @@ test('every template for new plugins works unchanged, those for Dev Mode in its 
     await dialog.getByRole('textbox').fill(name)
     await dialog.getByRole('combobox').click()
     await editor.getByRole('option', { name: template }).click()
-    await app.chooseFiles([folder])
+    await app.setChosenFiles([folder])
     await dialog.getByRole('button', { name: 'Save as' }).click()
     await dialog.waitFor({ state: 'detached' })
   }
   const page = () =>
-    until('a plugin’s page', () => app.window.frames().find((frame) => frame.url() === 'about:srcdoc'))
+    waitUntil('a plugin’s page', () => app.window.frames().find((frame) => frame.url() === 'about:srcdoc'))
 
   await make('Watches', 'Default')
   await runPlugin('Watches')
@@ -339,7 +345,7 @@ test('every template for new plugins works unchanged, those for Dev Mode in its 
     const { engine } = window.__quorixEditor!
     engine.setSelection(engine.getSelection().refs.slice(0, 1))
   })
-  await until('the selected layer', async () => (await layers.count()) === 1)
+  await waitUntil('the selected layer', async () => (await layers.count()) === 1)
   await editor.getByRole('tab', { name: 'Inspect' }).click()
   await editor.getByRole('button', { name: /^Code language/ }).click()
   await editor

@@ -5,7 +5,7 @@ import { crc32 } from '../src/shared/container/crc32.ts'
  * Returns a PNG file. Each row in `rows` starts with a zero byte, followed by the red, green and blue values of its
  * pixels.
  */
-export function pngOf(width: number, height: number, rows: Uint8Array): Buffer {
+export function encodeRgbPng(width: number, height: number, rows: Uint8Array): Buffer {
   const chunk = (type: string, data: Buffer) => {
     const body = Buffer.concat([Buffer.from(type, 'latin1'), data])
     const sizes = Buffer.alloc(8)

@@ -2,15 +2,15 @@ import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
 import { PROTOTYPE_DOCUMENT } from '../src/renderer/editor/samples/prototype.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor, switchTo } from './editor.ts'
-import { decoded } from './ink.ts'
-import { differingShare, drawCards, keepBusy, playedScreen } from './played.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor, switchToTab } from './editor.ts'
+import { decodePng } from './ink.ts'
+import { currentScreenName, drawTwoScreens, percentDifferentFromExport, slowDownFrames } from './played.ts'
 
 // A designer plays prototypes over the editor and in a separate tab, and continues to edit meanwhile.
 
 let app: Application
-let editor: EditorHands
+let editor: EditorControls
 beforeAll(async () => {
   app = await startApplication()
   editor = await openEditor(app, 'Played')
@@ -39,11 +39,11 @@ const screen = (page: Frame) =>
     return ref ? (player!.readNode(ref)?.name ?? null) : null
   })
 const shows = (page: Frame, name: string | null) =>
-  until(`the screen ${name}`, async () => (await screen(page)) === name)
+  waitUntil(`the screen ${name}`, async () => (await screen(page)) === name)
 
 test('a presentation over the editor receives all keys, and changes neither file nor undo history', async () => {
-  await editor.saved()
-  const before = await editor.document()
+  await editor.waitUntilSaved()
+  const before = await editor.readDocument()
   const undo = () => editor.page.evaluate(() => window.__quorixEditor!.engine.undoState().undoLabel)
   const label = await undo()
   await editor.page.getByRole('button', { name: 'Present options' }).click()
@@ -58,7 +58,7 @@ test('a presentation over the editor receives all keys, and changes neither file
   await press('Delete')
   await press('Escape')
   await shows(editor.page, null)
-  expect(await editor.document()).toEqual(before)
+  expect(await editor.readDocument()).toEqual(before)
   expect(await undo()).toBe(label)
 })
 
@@ -85,7 +85,7 @@ test('a full presentation continues where the preview next to the canvas was clo
 
 test('a prototype in a separate tab shows later edits', async () => {
   await press('Control+Alt+Enter')
-  const page = await until('the prototype’s tab', () =>
+  const page = await waitUntil('the prototype’s tab', () =>
     app
       .windows()
       .flatMap((window) => window.frames())
@@ -105,7 +105,7 @@ test('a prototype in a separate tab shows later edits', async () => {
 })
 
 test('a video plays on its screen, and shows its poster elsewhere', async () => {
-  await switchTo(app, 'Played', editor)
+  await switchToTab(app, 'Played', editor)
   await editor.page.evaluate(async () => {
     const { engine, source } = window.__quorixEditor!
     const canvas = Object.assign(document.createElement('canvas'), { width: 64, height: 64 })
@@ -138,19 +138,19 @@ test('a video plays on its screen, and shows its poster elsewhere', async () => 
   await editor.page.getByRole('button', { name: 'Present options' }).click()
   await editor.page.getByRole('menuitem', { name: 'Present in this tab' }).click()
   // The presentation continues on the screen where the last one was closed. Keys before the first frame are ignored
-  await until('a screen', () => screen(editor.page))
+  await waitUntil('a screen', () => screen(editor.page))
   await press('r')
   await shows(editor.page, 'Begin')
   await press('ArrowRight')
   await shows(editor.page, 'Details')
-  await until('the film', () =>
+  await waitUntil('the film', () =>
     editor.page.evaluate(() => (document.querySelector('video')?.currentTime ?? 0) > 0.1),
   )
   // the centre of the screen shows the video's colour, which differs from its poster
   const box = await editor.page.locator('.present-canvas').boundingBox()
   const clip = { x: box!.x + box!.width / 2, y: box!.y + 100, width: 4, height: 4 }
-  await until('its pictures', async () => {
-    const [red, green] = (await decoded(await app.window.screenshot({ clip }))).pixels as Uint8Array
+  await waitUntil('its pictures', async () => {
+    const [red, green] = (await decodePng(await app.window.screenshot({ clip }))).pixels as Uint8Array
     return red! > 200 && green! < 60
   })
 
@@ -183,7 +183,7 @@ test('a video plays on its screen, and shows its poster elsewhere', async () => 
   // start again: first the caption opens, then the end of the video leads to the next screen
   await press('r')
   await press('ArrowRight')
-  await until('the caption', () =>
+  await waitUntil('the caption', () =>
     editor.page.evaluate(
       () => (window as Player).__quorixPresent!.presentState({ peek: true })!.overlays[0] === '5:3',
     ),
@@ -227,7 +227,7 @@ test('a preview that is dragged into a separate window keeps its state and shows
   await press('Shift+Space')
   await shows(page, 'Shop')
   await editor.click(...(await centreInPrototype(page, ADD)))
-  await until('the first one', async () => (await words(page, COUNT)) === '1')
+  await waitUntil('the first one', async () => (await words(page, COUNT)) === '1')
 
   const header = page.locator('.preview-header h2')
   const opened = app.browser.contexts()[0]!.waitForEvent('page')
@@ -244,22 +244,22 @@ test('a preview that is dragged into a separate window keeps its state and shows
   await app.window.mouse.up()
   const alone = () =>
     page.evaluate(() => (window as Player).__quorixPresent?.canvas?.ownerDocument !== document)
-  await until('the other window', alone)
+  await waitUntil('the other window', alone)
   await shows(page, 'Shop')
   expect(await words(page, COUNT)).toBe('1')
   await own.mouse.click(...(await centreInPrototype(page, ADD)))
-  await until('the second one', async () => (await words(page, COUNT)) === '2')
+  await waitUntil('the second one', async () => (await words(page, COUNT)) === '2')
 
   // the prototype's window continues to work while its editor is hidden behind Home
   await (await app.frame('tabbar')).locator('.ds-strip-home').click()
-  await until('a hidden editor', () => page.evaluate(() => document.hidden))
+  await waitUntil('a hidden editor', () => page.evaluate(() => document.hidden))
   const [x, y] = await centreInPrototype(page, COUNT)
   const badge = { x: x - 16, y: y - 16, width: 32, height: 32 }
   const before = await own.screenshot({ clip: badge })
   await own.mouse.click(...(await centreInPrototype(page, ADD)))
-  await until('the third one', async () => (await words(page, COUNT)) === '3')
-  await until('its picture', async () => !before.equals(await own.screenshot({ clip: badge })))
-  await switchTo(app, 'Played', editor)
+  await waitUntil('the third one', async () => (await words(page, COUNT)) === '3')
+  await waitUntil('its picture', async () => !before.equals(await own.screenshot({ clip: badge })))
+  await switchToTab(app, 'Played', editor)
 
   const color = () =>
     page.evaluate(() => (window as Player).__quorixPresent!.presentState({ peek: true })!.screenColor)
@@ -267,14 +267,14 @@ test('a preview that is dragged into a separate window keeps its state and shows
     const fill = { type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 }, opacity: 1, visible: true }
     window.__quorixEditor!.engine.setProps([shop], { fillPaints: [fill] } as never)
   }, SHOP)
-  await until('the new colour', async () => (await color()) === '#ff0000')
+  await waitUntil('the new colour', async () => (await color()) === '#ff0000')
   expect(await words(page, COUNT)).toBe('3')
   await page.evaluate(() => window.__quorixEditor!.engine.runCommand('DELETE', {}))
   await shows(page, 'Begin')
   await page.evaluate(() => window.__quorixEditor!.engine.undo())
 
   await own.close()
-  await until('no preview', () => page.evaluate(() => window.__quorixEditor!.ui.get().preview === null))
+  await waitUntil('no preview', () => page.evaluate(() => window.__quorixEditor!.ui.get().preview === null))
 })
 
 test('a form limits the length of texts, is kept after a reload, but without passwords', async () => {
@@ -294,13 +294,13 @@ test('a form limits the length of texts, is kept after a reload, but without pas
   await type('6:42', 'Ayşe')
   // clicking the field again keeps the position of the caret
   await type('6:42', ' Yılmaz Demir')
-  await until('as much as fits', async () => (await words(page, '6:42')) === 'Ayşe Yılmaz ')
+  await waitUntil('as much as fits', async () => (await words(page, '6:42')) === 'Ayşe Yılmaz ')
   await press('Tab')
   await app.window.keyboard.insertText('secret')
-  await until('dots', async () => (await words(page, '6:43')) === '••••••')
+  await waitUntil('dots', async () => (await words(page, '6:43')) === '••••••')
   await press('Escape')
   await press('Control+r')
-  await until('an empty password', async () => (await words(page, '6:43')) === 'Password')
+  await waitUntil('an empty password', async () => (await words(page, '6:43')) === 'Password')
   expect(await words(page, '6:42')).toBe('Ayşe Yılmaz ')
   await press('Enter')
   await shows(page, 'Thanks')
@@ -352,22 +352,22 @@ test('buttons with interactions from the panel start and mute a video', async ()
       const { currentTime = 0, muted = null } = document.querySelector('video') ?? {}
       return { plays: currentTime > 0, muted }
     })
-  await until('the film', async () => (await film()).muted === false)
+  await waitUntil('the film', async () => (await film()).muted === false)
   expect(await film()).toEqual({ plays: false, muted: false })
   await editor.click(...(await centreInPrototype(page, '78:0')))
-  await until('a film that plays', async () => (await film()).plays)
+  await waitUntil('a film that plays', async () => (await film()).plays)
   await editor.click(...(await centreInPrototype(page, '78:1')))
-  await until('a silent film', async () => (await film()).muted === true)
+  await waitUntil('a silent film', async () => (await film()).muted === true)
   await press('Shift+Space')
 })
 
 test('after a transition each screen equals its design, in the preview and in a tab, even with slow frames', async () => {
   const { page } = editor
-  await switchTo(app, 'Played', editor)
-  await drawCards(page, await page.evaluate(() => window.__quorixEditor!.store.page))
+  await switchToTab(app, 'Played', editor)
+  await drawTwoScreens(page, await page.evaluate(() => window.__quorixEditor!.store.page))
   await page.evaluate(() => window.__quorixEditor!.engine.setSelection(['77:2']))
   const visit = async (where: Frame) => {
-    await until('Here', async () => (await playedScreen(where)) === 'Here')
+    await waitUntil('Here', async () => (await currentScreenName(where)) === 'Here')
     for (const name of ['There', 'Here', 'There', 'Here']) {
       await where.evaluate(() => {
         const engine = (window as Player).__quorixPresent!
@@ -375,21 +375,21 @@ test('after a transition each screen equals its design, in the preview and in a 
         for (const type of [1, 0, 2])
           engine.presentPointer(type as 0, clientWidth / 2, clientHeight / 2, 1, 0)
       })
-      await until(name, async () => (await playedScreen(where)) === name)
-      await expect.poll(() => differingShare(where), { message: name }).toBeLessThan(1)
+      await waitUntil(name, async () => (await currentScreenName(where)) === name)
+      await expect.poll(() => percentDifferentFromExport(where), { message: name }).toBeLessThan(1)
     }
   }
   await press('Shift+Space')
-  await keepBusy(page)
+  await slowDownFrames(page)
   await visit(page)
   await press('Shift+Space')
   await press('Control+Alt+Enter')
   // the tab with the prototype was already open, and now shows the new one
-  const tab = await until('the prototype’s tab', async () => {
+  const tab = await waitUntil('the prototype’s tab', async () => {
     for (const frame of app.windows().flatMap((window) => window.frames()))
-      if (frame.url().includes('present&') && (await playedScreen(frame)) === 'Here') return frame
+      if (frame.url().includes('present&') && (await currentScreenName(frame)) === 'Here') return frame
     return null
   })
-  await keepBusy(tab)
+  await slowDownFrames(tab)
   await visit(tab)
 })

@@ -2,8 +2,8 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorBridge } from '../src/shared/bridge.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { DESIGN, devDesign } from './dev-design.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { createDevDesign, DESIGN } from './dev-design.ts'
 import { openEditor } from './editor.ts'
 import { webBuild } from './web.ts'
 
@@ -17,7 +17,7 @@ afterAll(() => app?.stop())
 test('a preview in one file shows what developers see in the editor', async () => {
   const { page, fileKey } = await openEditor(app, 'Shop')
   const path = join(app.userData, 'shop.html')
-  await app.chooseFiles([path])
+  await app.setChosenFiles([path])
   await page.waitForFunction(() => window.__quorixEditor)
   const current = await page.evaluate(() => window.__quorixEditor!.store.page)
   await page.evaluate(
@@ -31,7 +31,7 @@ test('a preview in one file shows what developers see in the editor', async () =
       const options = { pageIds: 'all' as const, inspect: true, export: true }
       await (window.quorix as EditorBridge).files.exportPreview({ fileKey: key, snapshot, options })
     },
-    [devDesign(current), DESIGN.button, fileKey] as const,
+    [createDevDesign(current), DESIGN.button, fileKey] as const,
   )
 
   const viewer = await web.browser.newPage({ viewport: { width: 1280, height: 900 } })
@@ -65,7 +65,7 @@ test('a preview in one file shows what developers see in the editor', async () =
   await row('Card').click()
   const box = (await viewer.locator('#engine-canvas').boundingBox())!
   const labels = viewer.locator('.dev-measurements text')
-  await until('distances', async () => {
+  await waitUntil('distances', async () => {
     for (const y of [0.6, 0.65]) {
       await viewer.mouse.move(box.x + box.width / 2, box.y + box.height * y)
       if ((await labels.count()) > 0) return true

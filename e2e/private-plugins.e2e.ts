@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, test } from 'vitest'
 import { createDevelopmentId } from '../src/shared/plugins/manifest.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { type Application, underMouse } from './application.ts'
-import { type EditorHands, openEditor, switchTo } from './editor.ts'
-import { CloudProcess, callsOf, startAs } from './people.ts'
+import { type Application, waitForMouseIn } from './application.ts'
+import { type EditorControls, openEditor, switchToTab } from './editor.ts'
+import { CloudProcess, requestsAs, startSignedUp } from './people.ts'
 
 const cloud = new CloudProcess()
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-private-plugins-'))
@@ -39,7 +39,7 @@ afterAll(async () => {
  * Creates two organisations. The lab publishes plugins. The studio only allows approved plugins, and has a workspace
  * for each team.
  */
-async function createOrganisations(hands: EditorHands) {
+async function createOrganisations(hands: EditorControls) {
   return hands.page.evaluate(async () => {
     const { orgs, admin, teams, projects } = (
       window.__quorixEditor!.source as unknown as { store: StoreClient }
@@ -67,17 +67,17 @@ async function createOrganisations(hands: EditorHands) {
 }
 
 /** Runs a plugin from the Actions menu, where it can be in two lists: recently used and published. */
-async function runPlugin({ page }: EditorHands, which: 'recent' | 'published', name = 'Greeter') {
+async function runPlugin({ page }: EditorControls, which: 'recent' | 'published', name = 'Greeter') {
   await page.locator('[data-tool="actions"]').click()
   await page.getByRole('tab', { name: 'Plugins' }).click()
   const rows = page.getByRole('option', { name })
   await (which === 'recent' ? rows.first() : rows.last()).click()
 }
-const waitForToast = ({ page }: EditorHands, text: string) =>
+const waitForToast = ({ page }: EditorControls, text: string) =>
   page.locator('[data-ds="Toast"]', { hasText: text }).waitFor()
 
 test('a plugin of one organisation only runs where another organisation has approved it', async () => {
-  app = await startAs('Ada', cloud.origin, { userData })
+  app = await startSignedUp('Ada', cloud.origin, { userData })
   const { tools, brand, web } = await createOrganisations(await openEditor(app, 'Mine'))
 
   const lab = await openEditor(app, 'Tools', tools)
@@ -111,7 +111,7 @@ test('a plugin of one organisation only runs where another organisation has appr
   await waitForToast(inWeb, 'Asked your admins to approve Greeter')
   await app.command('file.open-file-browser')
   const home = await app.frame('files')
-  await underMouse(app, home)
+  await waitForMouseIn(app, home)
   await home.locator('.home-space').click()
   await home.getByRole('menuitemradio', { name: 'Studio' }).click()
   await home.getByRole('button', { name: 'Admin', exact: true }).click()
@@ -127,18 +127,18 @@ test('a plugin of one organisation only runs where another organisation has appr
   await waitForToast(inBrand, 'Hello there')
   // the list of recent plugins runs the latest published version
   writeFileSync(join(userData, 'Greeter/code.js'), `vuzir.closePlugin('Hello again')`)
-  await switchTo(app, 'Tools', lab)
+  await switchToTab(app, 'Tools', lab)
   await publish(['Greeter'], 2)
-  await switchTo(app, 'Brand', inBrand)
+  await switchToTab(app, 'Brand', inBrand)
   await runPlugin(inBrand, 'recent')
   await waitForToast(inBrand, 'Hello again')
-  await switchTo(app, 'Web', inWeb)
+  await switchToTab(app, 'Web', inWeb)
   await runPlugin(inWeb, 'recent')
   await waitForToast(inWeb, 'Your organization only allows approved plugins')
 
   // a plugin that an admin has removed is still listed as recently used, but doesn't start any more
-  await switchTo(app, 'Tools', lab)
-  const call = callsOf(cloud.origin, 'ada@example.com')
+  await switchToTab(app, 'Tools', lab)
+  const call = requestsAs(cloud.origin, 'ada@example.com')
   const labId = await lab.page.evaluate(() => window.__quorixEditor!.source.fileSpace!()!.orgId)
   const { plugins } = await call('GET', `/orgs/${labId}/plugins`)
   await call('DELETE', `/plugins/${plugins.find(({ name }: { name: string }) => name === 'Impostor').id}`)

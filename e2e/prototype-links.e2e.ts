@@ -4,10 +4,10 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
-import { PATIENCE_MS } from './application.ts'
-import { decoded } from './ink.ts'
+import { WAIT_TIMEOUT_MS } from './application.ts'
+import { decodePng } from './ink.ts'
 import { CloudProcess } from './people.ts'
-import { differingShare, drawCards, keepBusy, playedScreen } from './played.ts'
+import { currentScreenName, drawTwoScreens, percentDifferentFromExport, slowDownFrames } from './played.ts'
 
 // A designer shares a prototype by link, and a client without an account opens it. Each test continues where the
 // previous one ended.
@@ -24,7 +24,7 @@ const openBrowserPage = async () => {
     viewport: { width: 1000, height: 700 },
     permissions: ['clipboard-read', 'clipboard-write'],
   })
-  context.setDefaultTimeout(PATIENCE_MS)
+  context.setDefaultTimeout(WAIT_TIMEOUT_MS)
   return context.newPage()
 }
 const clipboardText = (page: Page) => page.evaluate(() => navigator.clipboard.readText())
@@ -46,7 +46,7 @@ const closeDialogs = () =>
     })
     .toBe(0)
 
-const waitForScreen = (page: Page, name: string) => expect.poll(() => playedScreen(page)).toBe(name)
+const waitForScreen = (page: Page, name: string) => expect.poll(() => currentScreenName(page)).toBe(name)
 
 beforeAll(async () => {
   await cloud.start()
@@ -72,7 +72,7 @@ beforeAll(async () => {
     engine.runCommand('CREATE_PAGE')
     return engine.pages().at(-1)!.guid
   })
-  await drawCards(ada, second)
+  await drawTwoScreens(ada, second)
   await ada.evaluate((second) => {
     const { engine } = window.__quorixEditor!
     engine.setCurrentPage(second)
@@ -175,7 +175,7 @@ test('on a phone a list follows the finger, and a fixed header stays while the p
   }
   const colorAt = async (y: number) => {
     const shot = await phone.screenshot({ clip: { x: 200, y, width: 2, height: 2 } })
-    return Array.from((await decoded(shot)).pixels)
+    return Array.from((await decodePng(shot)).pixels)
       .slice(0, 3)
       .map((channel) => Math.round(channel / 255))
       .join('')
@@ -191,11 +191,11 @@ test('on a phone a list follows the finger, and a fixed header stays while the p
 })
 
 test('after a transition each screen equals its design, even with slow frames', async () => {
-  await keepBusy(client)
+  await slowDownFrames(client)
   const visit = async (name: string) => {
     await client.mouse.click(500, 500)
     await waitForScreen(client, name)
-    await expect.poll(() => differingShare(client)).toBeLessThan(0.5)
+    await expect.poll(() => percentDifferentFromExport(client)).toBeLessThan(0.5)
   }
   for (let i = 0; i < 5; i++) {
     await visit('Here')

@@ -13,11 +13,11 @@ import type { AccessState } from '../src/shared/agents/reach/access.ts'
 import { DEFAULT_SKILLS } from '../src/shared/agents/skills/index.ts'
 import { type ToolResult, textOfResult } from '../src/shared/agents/tool-call.ts'
 import { boundsOf, IDENTITY_MATRIX } from '../src/shared/geometry/matrix.ts'
-import { ask, callIn, heard, openChats, stop } from './agent-chat.ts'
+import { callIn, heard, openFileForChats, sendMessage, stopTurn } from './agent-chat.ts'
 import { AgentPrograms } from './agent-programs.ts'
-import { type Application, startApplication, until } from './application.ts'
-import type { EditorHands } from './editor.ts'
-import { SCREEN_TOOLS, type Screen, startScreen } from './screen.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import type { EditorControls } from './editor.ts'
+import { REQUIRED_PROGRAMS, type Screen, startScreen } from './screen.ts'
 import { WebSite } from './web-site.ts'
 
 // Agents use the web, local projects and other windows, as far as the user allows it. A local server stands in for the
@@ -36,10 +36,10 @@ const listener = createServer((socket) => {
 })
 const udp = createSocket('udp4')
 const others: ChildProcess[] = []
-const WINDOW_TOOLS = [...SCREEN_TOOLS, 'xmessage', 'xprop']
+const WINDOW_TOOLS = [...REQUIRED_PROGRAMS, 'xmessage', 'xprop']
 let screen: Screen | undefined
 let app: Application
-let design: EditorHands
+let design: EditorControls
 
 beforeAll(async () => {
   programs.install('claude')
@@ -71,8 +71,8 @@ beforeAll(async () => {
       MIRELO_TEST_WEB: JSON.stringify({ port: site.port, names }),
     },
   })
-  await until('the agents’ server', () => existsSync(join(app.userData, 'agents/server.json')))
-  design = await openChats(app, 'Look around')
+  await waitUntil('the agents’ server', () => existsSync(join(app.userData, 'agents/server.json')))
+  design = await openFileForChats(app, 'Look around')
 })
 afterAll(async () => {
   await app?.stop()
@@ -110,8 +110,8 @@ interface Agent {
 }
 /** Starts an agent's answer that stays open. The returned functions call tools with its token. */
 async function startOpenAnswer(words: string): Promise<Agent> {
-  programs.play({ turns: { [words]: [{ wait: 300_000 }] } })
-  const { turnId } = await ask(design, words, { chatId: 'reach' })
+  programs.setScenario({ turns: { [words]: [{ wait: 300_000 }] } })
+  const { turnId } = await sendMessage(design, words, { chatId: 'reach' })
   const { server } = await programs.started(words)
   const send = async (method: string, params: object) => {
     const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method, params })
@@ -123,7 +123,7 @@ async function startOpenAnswer(words: string): Promise<Agent> {
   const call: Agent['call'] = async (name, args = {}, ...answers) => {
     const result = send('tools/call', { name, arguments: args })
     for (const answer of answers) {
-      const card = await until('the card', async () => (await cards()).at(answered))
+      const card = await waitUntil('the card', async () => (await cards()).at(answered))
       answered++
       const said = typeof answer === 'function' ? answer(card) : answer
       await callIn(design)('answerConsent', { reqId: card.reqId, ...said })
@@ -133,7 +133,7 @@ async function startOpenAnswer(words: string): Promise<Agent> {
   return {
     call,
     cards,
-    end: () => stop(design, turnId),
+    end: () => stopTurn(design, turnId),
     says: async (...given) => textOfResult(await call(...given)),
     tools: async () => (await send('tools/list', {})).tools.map((tool: { name: string }) => tool.name),
   }
@@ -184,7 +184,7 @@ test('an agent can read a granted project folder, but nothing outside it and no 
     writeFileSync(join(project, name!), words!)
   writeFileSync(join(project, 'dot.png'), Buffer.from(DOT, 'base64'))
   symlinkSync('/etc', join(project, 'out'))
-  await app.chooseFiles([project])
+  await app.setChosenFiles([project])
   expect((await reach('addFolder')).settings.files.folders).toEqual([project])
   await reach('set', { policies: { files: 'allow' } })
 
@@ -269,7 +269,7 @@ test('web pages are read, and can’t connect to this device', async () => {
 
 /** Returns the position and size of each layer on the canvas. */
 async function layersWithBounds() {
-  const nodes = (await design.document()) as Record<string, any>
+  const nodes = (await design.readDocument()) as Record<string, any>
   const at = (guid: string): { x: number; y: number } => {
     const { transform, parentIndex } = nodes[guid] ?? {}
     if (!transform || !parentIndex) return { x: 0, y: 0 }
@@ -579,7 +579,7 @@ test('an agent can only capture the window that the user has chosen', async () =
   // these windows only set an old title property, so add the current one
   const named = (title: string) => ['-name', title, '-f', '_NET_WM_NAME', '8u', '-set', '_NET_WM_NAME', title]
   for (const title of TITLES)
-    await until(`the window ${title}`, () => spawnSync('xprop', named(title), { env }).status === 0)
+    await waitUntil(`the window ${title}`, () => spawnSync('xprop', named(title), { env }).status === 0)
   let shown: { id: string; name: string; thumb: string }[] = []
   const pick = (title: string) => (question: Card) => {
     shown = question.access!.windows

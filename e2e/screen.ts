@@ -13,8 +13,8 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { until } from './application.ts'
-import { pngOf } from './png.ts'
+import { waitUntil } from './application.ts'
+import { encodeRgbPng } from './png.ts'
 
 const WIDTH = 1440
 const HEIGHT = 900
@@ -50,7 +50,7 @@ export class Shot {
    * Returns the smallest area that contains all horizontal runs of a colour with at least `stretch` pixels. Returns
    * null if there are too few pixels.
    */
-  find(color: string, { x, y, width, height }: Area = WHOLE, stretch = 1): Area | null {
+  findColor(color: string, { x, y, width, height }: Area = WHOLE, stretch = 1): Area | null {
     const wanted = Number.parseInt(color.slice(1), 16)
     let [count, left, top, right, bottom] = [0, WIDTH, HEIGHT, -1, -1]
     for (let row = y; row < Math.min(y + height, HEIGHT); row++) {
@@ -77,7 +77,7 @@ export class Shot {
         const to = y * (1 + WIDTH * 3) + 1 + x * 3
         for (let part = 0; part < 3; part++) rows[to + part] = this.#pixels[from + 2 - part]!
       }
-    return pngOf(WIDTH, HEIGHT, rows)
+    return encodeRgbPng(WIDTH, HEIGHT, rows)
   }
 }
 const WHOLE: Area = { x: 0, y: 0, width: WIDTH, height: HEIGHT }
@@ -87,11 +87,11 @@ export interface Screen {
   readonly env: Record<string, string>
   look(): Shot
   /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
-  keep(name: string): void
+  saveScreenshot(name: string): void
   /** Waits until `find` returns the same result for two images in a row, and returns it. */
-  sees<T>(what: string, find: (shot: Shot) => T): Promise<NonNullable<T>>
+  waitToSee<T>(what: string, find: (shot: Shot) => T): Promise<NonNullable<T>>
   /** Waits until the window with this title has the keyboard focus. */
-  window(title: string): Promise<void>
+  waitForWindow(title: string): Promise<void>
   click(at: Point, times?: number): Promise<void>
   drag(from: Point, to: Point): Promise<void>
   /** Presses keys by their X11 names, such as "ctrl+Return". */
@@ -100,12 +100,12 @@ export interface Screen {
   /** Puts data of a MIME type on the clipboard, such as an image as "image/png". */
   copy(type: string, content: Uint8Array): Promise<void>
   /** Returns the text on the clipboard. */
-  copied(): Promise<string>
+  clipboardText(): Promise<string>
   stop(): void
 }
 
 /** The programs that must be installed to use a screen. */
-export const SCREEN_TOOLS = ['Xvfb', 'openbox', 'xdotool', 'xclip']
+export const REQUIRED_PROGRAMS = ['Xvfb', 'openbox', 'xdotool', 'xclip']
 
 export async function startScreen(): Promise<Screen> {
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-screen-'))
@@ -150,11 +150,11 @@ export async function startScreen(): Promise<Screen> {
   return {
     env,
     look,
-    keep,
-    async sees(what, find) {
+    saveScreenshot: keep,
+    async waitToSee(what, find) {
       let before = ''
       try {
-        return await until(what, async () => {
+        return await waitUntil(what, async () => {
           const found = find(look())
           const now = JSON.stringify(found)
           if (!found || now === before) return found
@@ -167,10 +167,10 @@ export async function startScreen(): Promise<Screen> {
         keep(what)
       }
     },
-    async window(title) {
+    async waitForWindow(title) {
       const front = () => hands('getwindowfocus', 'getwindowname').catch(() => '')
       try {
-        await until(`the window ${title}`, async () => (await front()).trim() === title)
+        await waitUntil(`the window ${title}`, async () => (await front()).trim() === title)
       } finally {
         keep(title)
       }
@@ -203,7 +203,7 @@ export async function startScreen(): Promise<Screen> {
         child.once('exit', () => done()).once('error', fail)
         child.stdin.end(content)
       }),
-    copied: () => run('xclip', '-selection', 'clipboard', '-out'),
+    clipboardText: () => run('xclip', '-selection', 'clipboard', '-out'),
     stop() {
       for (const child of started.reverse()) child.kill()
       rmSync(folder, { recursive: true, force: true })

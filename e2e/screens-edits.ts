@@ -2,7 +2,7 @@ import { testEngine } from '../engine/fixture.ts'
 import type { Engine } from '../engine/index.ts'
 import { createDistinctFont, startTextInNode } from '../engine/text/fixture.ts'
 import type { WebBuild } from './browser.ts'
-import { REFS, screensDocument } from './screens.ts'
+import { createLargeDocument, TEST_LAYERS } from './screens.ts'
 
 const COUNTED = ['layouts', 'laidLayers', 'textShapings', 'shapedTexts', 'placedTexts'] as const
 
@@ -13,28 +13,28 @@ export type Cost = Record<(typeof COUNTED)[number] | 'changes' | 'ms', number>
  * Returns the document with a font that the page doesn't have. It contains the glyph outlines that a device with the
  * font has stored.
  */
-export async function outlinedScreens(): Promise<Uint8Array> {
+export async function createOutlinedDocument(): Promise<Uint8Array> {
   const { fonts } = await startTextInNode()
   fonts.bind('Rare', 'Regular', fonts.add(await createDistinctFont()))
   const engine = testEngine()
-  engine.loadKiwi(screensDocument('Rare'))
+  engine.loadKiwi(createLargeDocument('Rare'))
   while (engine.deriveNext(1000));
   return engine.encodeDocumentKiwi({ derived: true })
 }
 
 /** Performs everyday edits of the large document on a real canvas, and returns their costs. */
-export async function costsOfEdits(web: WebBuild) {
+export async function measureEdits(web: WebBuild) {
   const page = await web.open('playground')
   await page.waitForFunction(() => '__quorixEngine' in window)
-  const files = { plain: screensDocument(), outlined: await outlinedScreens() }
+  const files = { plain: createLargeDocument(), outlined: await createOutlinedDocument() }
   for (const [name, bytes] of Object.entries(files))
     await page.route(`**/${name}.bin`, (route) => route.fulfill({ body: Buffer.from(bytes) }))
   // the benchmarks' build wraps named functions in a helper, which must exist in the page
   await page.evaluate('window.__name = (named) => named')
-  return page.evaluate(playEdits, [REFS, COUNTED] as const)
+  return page.evaluate(playEdits, [TEST_LAYERS, COUNTED] as const)
 }
 
-async function playEdits([refs, counted]: readonly [typeof REFS, typeof COUNTED]) {
+async function playEdits([refs, counted]: readonly [typeof TEST_LAYERS, typeof COUNTED]) {
   const { __quorixEngine: engine } = window as unknown as { __quorixEngine: Engine }
   const [plain, outlined] = await Promise.all(
     ['plain', 'outlined'].map(

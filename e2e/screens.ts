@@ -16,14 +16,14 @@ export const SCREEN = { layers: 411, texts: 164 }
  * The ids of test layers: the first screen, the label of its first button, the page with the long list and the long
  * text, the list and the text.
  */
-export const REFS = { screen: '1:1', label: '1:10', longPage: '0:3', list: '2:1', book: '3:1' }
+export const TEST_LAYERS = { screen: '1:1', label: '1:10', longPage: '0:3', list: '2:1', book: '3:1' }
 export const LIST_TEXTS = 1000
 
 /**
  * Returns a document for performance tests. One page has 50,000 layers in auto layout, among them 20,000 texts that fit
  * their content. Another one has a list of 1,000 texts and a text of 260,000 characters.
  */
-export function screensDocument(family = 'Inter'): Uint8Array {
+export function createLargeDocument(family = 'Inter'): Uint8Array {
   const next = random(1)
   const words = (count: number) =>
     Array.from({ length: count }, () => WORDS[Math.floor(next() * WORDS.length)]).join(' ')

@@ -3,11 +3,11 @@ import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { generateRoomKey } from '../src/shared/cloud/keys.ts'
-import { type Application, underMouse } from './application.ts'
-import { codeOf, scan } from './authenticator.ts'
+import { type Application, waitForMouseIn } from './application.ts'
+import { oneTimeCode, readQrCode } from './authenticator.ts'
 import { openEditor } from './editor.ts'
-import { renamed } from './faces.ts'
-import { CloudProcess, startAs } from './people.ts'
+import { renameFontFamily } from './faces.ts'
+import { CloudProcess, startSignedUp } from './people.ts'
 
 // A user's settings. Each test continues where the previous one ended.
 
@@ -16,9 +16,9 @@ let app: Application
 let home: Frame
 beforeAll(async () => {
   await cloud.start()
-  app = await startAs('Ada', cloud.origin, {
+  app = await startSignedUp('Ada', cloud.origin, {
     env: { MIRELO_HEADLESS: '1280x800' },
-    setupCode: await cloud.setupCode(),
+    setupCode: await cloud.waitForSetupCode(),
   })
   home = await app.frame('files')
 })
@@ -134,8 +134,8 @@ test('a user changes name and profile picture from Home', async () => {
 
 test('users change their fonts, the size of the cache, and which notifications they get', async () => {
   const font = join(app.userData, 'Own.ttf')
-  writeFileSync(font, renamed('Inter', 'Unter'))
-  await app.chooseFiles([font])
+  writeFileSync(font, renameFontFamily('Inter', 'Unter'))
+  await app.setChosenFiles([font])
   await button('Upload font').click()
   await home.getByText('Unter Variable').first().waitFor()
   await saveScreenshot('font')
@@ -172,12 +172,12 @@ test('two-factor authentication is turned on with an authenticator app, and off 
   await button('Enable two-factor authentication').click()
   await home.locator('[data-two-factor-qr]').waitFor()
   await saveScreenshot('scan')
-  const secret = new URL(await scan(home)).searchParams.get('secret')!
+  const secret = new URL(await readQrCode(home)).searchParams.get('secret')!
   const code = home.getByRole('textbox', { name: '6-digit code' })
   await code.fill('000000')
   await button('Verify').click()
   await home.getByText("That code didn't work. Try again.").waitFor()
-  await code.fill(codeOf(secret))
+  await code.fill(oneTimeCode(secret))
   await button('Verify').click()
 
   // recovery codes are shown only once, so only the dialog's own button closes it
@@ -272,7 +272,7 @@ test('a library that is enabled for drafts is also available in existing drafts'
 
 test('a file’s details show its folder, size, members and history', async () => {
   await app.command('file.open-file-browser')
-  await underMouse(app, home)
+  await waitForMouseIn(app, home)
   const dialog = home.getByRole('dialog', { name: 'File settings' })
   await home.getByText('Plan').first().click({ button: 'right' })
   await home.getByRole('menuitem', { name: 'File settings…' }).click()

@@ -2,10 +2,10 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Application, until } from './application.ts'
-import { editorOf, openEditor } from './editor.ts'
-import { renamed } from './faces.ts'
-import { CloudProcess, callsOf, makeStudio, startAs } from './people.ts'
+import { type Application, waitUntil } from './application.ts'
+import { openEditor, waitForEditorOf } from './editor.ts'
+import { renameFontFamily } from './faces.ts'
+import { CloudProcess, createStudio, requestsAs, startSignedUp } from './people.ts'
 
 const cloud = new CloudProcess()
 const folder = mkdtempSync(join(tmpdir(), 'shared-fonts-'))
@@ -20,8 +20,8 @@ afterAll(async () => {
 
 /** Creates a team with a folder that Ada and Ben share. */
 async function createSharedFolder() {
-  const call = callsOf(cloud.origin, 'ada@example.com')
-  const { team } = await call('POST', `/orgs/${await makeStudio(cloud.origin)}/teams`, { name: 'Brand' })
+  const call = requestsAs(cloud.origin, 'ada@example.com')
+  const { team } = await call('POST', `/orgs/${await createStudio(cloud.origin)}/teams`, { name: 'Brand' })
   await call('PUT', `/teams/${team.id}/members`, { email: 'ben@example.com', role: 'editor' })
   await call('POST', `/teams/${team.id}/projects`, { name: 'Spring' })
 }
@@ -42,24 +42,24 @@ async function teamOf(app: Application) {
 }
 
 test('a shared font can be used by the whole team, also while the service is unavailable', async () => {
-  ;[ada, ben] = await Promise.all([startAs('Ada', cloud.origin), startAs('Ben', cloud.origin)])
+  ;[ada, ben] = await Promise.all([startSignedUp('Ada', cloud.origin), startSignedUp('Ben', cloud.origin)])
   await createSharedFolder()
 
   // Ben has a file open while Ada uploads the font
   const his = await teamOf(ben)
   await his.getByRole('option', { name: 'Spring' }).dblclick()
   await his.getByRole('button', { name: 'New design file' }).click()
-  const tab = await until('his file', async () => (await ben.state()).windows[0].state.tabs[0])
-  let editor = await editorOf(ben, tab.fileKey)
+  const tab = await waitUntil('his file', async () => (await ben.state()).windows[0].state.tabs[0])
+  let editor = await waitForEditorOf(ben, tab.fileKey)
   await editor.page.evaluate(() => window.__quorixEditor!.setTool('TEXT'))
   await editor.click(500, 300)
   await ben.window.keyboard.type('Hamburg')
   await ben.window.keyboard.press('Escape')
 
   const [house, broken] = ['House.ttf', 'Broken.ttf'].map((name) => join(folder, name)) as [string, string]
-  writeFileSync(house, renamed('Inter', 'House'))
+  writeFileSync(house, renameFontFamily('Inter', 'House'))
   writeFileSync(broken, 'no font')
-  await ada.chooseFiles([house, broken])
+  await ada.setChosenFiles([house, broken])
   const hers = await teamOf(ada)
   await hers.getByRole('button', { name: 'Team menu' }).click()
   await hers.getByRole('menuitem', { name: 'Team settings…' }).click()
@@ -78,13 +78,13 @@ test('a shared font can be used by the whole team, also while the service is una
   await editor.page.locator('[data-family="House Variable"]').click()
   const drawn = () =>
     editor.page.evaluate(() => window.__quorixEditor!.engine.fontInfo('House Variable', 'Regular') !== null)
-  await until('the font', drawn)
-  await editor.saved()
+  await waitUntil('the font', drawn)
+  await editor.waitUntilSaved()
 
   await cloud.kill()
   await ben.end('quit')
   ben = await ben.restart()
   editor = await openEditor(ben, 'Untitled', tab.fileKey)
-  await until('the font without the service', drawn)
+  await waitUntil('the font without the service', drawn)
   expect(await editor.page.locator('[data-missing-fonts]').count()).toBe(0)
 })

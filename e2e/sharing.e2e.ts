@@ -1,12 +1,18 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
-import { CloudProcess, leftWelcome, openLink, ownBrowser, shareByLink } from './people.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor } from './editor.ts'
+import {
+  CloudProcess,
+  createUserBrowser,
+  shareByLink,
+  signUpAndOpenLink,
+  waitForFileWindow,
+} from './people.ts'
 
 const cloud = new CloudProcess()
-const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
+const [adasBrowser, bensBrowser] = [createUserBrowser(), createUserBrowser()]
 let ada: Application
 let ben: Application
 beforeAll(() => cloud.start())
@@ -15,7 +21,7 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-const names = ({ page }: EditorHands) =>
+const names = ({ page }: EditorControls) =>
   page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     const nodes = engine.readNodes(
@@ -26,7 +32,12 @@ const names = ({ page }: EditorHands) =>
   })
 
 /** Draws a rectangle with the mouse and names it. */
-async function drawNamedRectangle(app: Application, editor: EditorHands, name: string, at: [number, number]) {
+async function drawNamedRectangle(
+  app: Application,
+  editor: EditorControls,
+  name: string,
+  at: [number, number],
+) {
   await app.window.keyboard.press('r')
   await editor.drag(at, [at[0] + 60, at[1] + 40])
   await editor.page.evaluate((name) => {
@@ -35,10 +46,10 @@ async function drawNamedRectangle(app: Application, editor: EditorHands, name: s
   }, name)
 }
 
-const waitForLayers = (editor: EditorHands, ...expected: string[]) =>
+const waitForLayers = (editor: EditorControls, ...expected: string[]) =>
   expect.poll(() => names(editor)).toEqual(expected.sort())
 
-const postOf = ({ page }: EditorHands, patch?: object) =>
+const postOf = ({ page }: EditorControls, patch?: object) =>
   page.evaluate((patch) => {
     const { engine } = window.__quorixEditor!
     const layers = engine.readNodes([engine.pages()[0]!.guid], { subtree: true })
@@ -55,7 +66,7 @@ const postOf = ({ page }: EditorHands, patch?: object) =>
 /**
  * Checks that undoing an agent's changes keeps a new component if another user has already inserted an instance of it.
  */
-async function checkUndoOfAgent(first: EditorHands, second: EditorHands) {
+async function checkUndoOfAgent(first: EditorControls, second: EditorControls) {
   const main = await first.page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     const guid = engine.newGuid()
@@ -71,7 +82,7 @@ async function checkUndoOfAgent(first: EditorHands, second: EditorHands) {
     engine.actorEnd(false)
     return guid
   })
-  const shown = ({ page }: EditorHands) =>
+  const shown = ({ page }: EditorControls) =>
     page.evaluate((main) => {
       const { engine } = window.__quorixEditor!
       const layers = engine.readNodes([engine.pages()[0]!.guid], { subtree: true, childIds: true })
@@ -98,8 +109,8 @@ async function checkUndoOfAgent(first: EditorHands, second: EditorHands) {
  * Checks that two users can type in the same word, also while the service is unavailable: every character is kept, in
  * the order of its author. Meanwhile one of them edits the caption of a post, and the other sets its status.
  */
-async function checkTypingTogether(first: EditorHands, second: EditorHands) {
-  const textIn = ({ page }: EditorHands) =>
+async function checkTypingTogether(first: EditorControls, second: EditorControls) {
+  const textIn = ({ page }: EditorControls) =>
     page.evaluate(() => {
       const { engine } = window.__quorixEditor!
       const pages = engine.pages().map(({ guid }) => guid)
@@ -111,7 +122,7 @@ async function checkTypingTogether(first: EditorHands, second: EditorHands) {
   await ada.window.keyboard.type('start wonderful end')
   await ada.window.keyboard.press('Escape')
   await expect.poll(async () => (await textIn(second))?.characters).toBe('start wonderful end')
-  const begin = async (app: Application, editor: EditorHands, caret: number) => {
+  const begin = async (app: Application, editor: EditorControls, caret: number) => {
     const { ref } = (await textIn(editor))!
     await editor.page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), ref)
     for (const key of ['Enter', 'Home', ...Array(caret).fill('ArrowRight')])
@@ -155,7 +166,7 @@ test('two users draw in one file, also offline, and a crash loses nothing', asyn
 
   // Ben's application is preset to this service, so he first has to log in
   ben = await startApplication({ env: { ...bensBrowser.env, MIRELO_SERVER: server } })
-  let second = await openLink(ben, bensBrowser, 'Ben', link)
+  let second = await signUpAndOpenLink(ben, bensBrowser, 'Ben', link)
   await waitForLayers(second, 'Card')
 
   await drawNamedRectangle(ben, second, 'Button', [600, 300])
@@ -167,7 +178,7 @@ test('two users draw in one file, also offline, and a crash loses nothing', asyn
   await cloud.kill()
   await drawNamedRectangle(ada, first, 'Offline A', [500, 500])
   await drawNamedRectangle(ben, second, 'Offline B', [700, 500])
-  await second.saved()
+  await second.waitUntilSaved()
   await ben.end('kill')
   await cloud.start()
   ben = await ben.restart()
@@ -216,13 +227,13 @@ test('each account has its own files, and the application also works without an 
   await filesAre('Plan')
 
   await choose('menuitem', 'Log out of all accounts')
-  await until('the welcome window', async () => {
+  await waitUntil('the welcome window', async () => {
     const { windows, welcome, loading } = await ada.state()
     return welcome && windows.length === 0 && loading === 0
   })
   await ada.reconnect()
   const welcome = await ada.frame('welcome')
   await welcome.getByRole('button', { name: 'Continue without an account' }).click()
-  await leftWelcome(ada)
+  await waitForFileWindow(ada)
   await filesAre()
 })

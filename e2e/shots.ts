@@ -26,7 +26,7 @@ export function pictureOf(name: string, png: Uint8Array): Picture {
 }
 
 /** Returns a PNG image of a layer's box, as the canvas shows it at 100 %. */
-export async function canvasShot(page: Page | Frame, ref: string): Promise<Uint8Array> {
+export async function captureLayer(page: Page | Frame, ref: string): Promise<Uint8Array> {
   const address = await page.evaluate(async (layer) => {
     const { engine, canvas } = window.__quorixEditor!
     const box = engine.pageBox([layer])!
@@ -51,7 +51,7 @@ export async function canvasShot(page: Page | Frame, ref: string): Promise<Uint8
 }
 
 /** Returns a PNG image of an SVG file, as the browser shows it on white. Invalid XML isn't shown. */
-export async function svgShot(
+export async function captureSvg(
   browser: Browser,
   svg: string,
   size: { width: number; height: number },

@@ -6,7 +6,7 @@ import { out } from '../scripts/build.mjs'
 import { needs } from '../scripts/needs.ts'
 import { findBrowser, missingTools, root } from '../scripts/setup.mjs'
 import { type Application, startApplication } from './application.ts'
-import { CloudProcess, callsOf, leftWelcome, ownBrowser, signUpOn } from './people.ts'
+import { CloudProcess, createUserBrowser, requestsAs, signUpInWelcome, waitForFileWindow } from './people.ts'
 
 // imported dynamically, because the service has its own packages and types
 const { startIdentityProvider } = await import(join(root, 'cloud/testing/identity-provider.ts'))
@@ -40,7 +40,7 @@ afterAll(async () => {
 })
 
 const call = (method: string, path: string, body?: object) =>
-  callsOf(cloud.origin, 'ada@example.com')(method, path, body)
+  requestsAs(cloud.origin, 'ada@example.com')(method, path, body)
 
 /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
 async function saveScreenshot(page: Page, name: string) {
@@ -66,14 +66,14 @@ test('an admin sets up an identity provider, and colleagues log in through it', 
   timeout: 300_000,
 }, async () => {
   needs('SimpleSAMLphp')
-  const own = ownBrowser()
+  const own = createUserBrowser()
   const start = async () => {
     const app = await startApplication({ env: { ...own.env, MIRELO_SERVER: cloud.origin } })
     apps.push(app)
     return { app, welcome: await app.frame('welcome') }
   }
   const { app } = await start()
-  await signUpOn(app, own, 'Ada')
+  await signUpInWelcome(app, own, 'Ada')
   const org = `/orgs/${(await call('POST', '/orgs', { name: 'Studio' })).org.id}/admin`
   const { domain } = await call('POST', `${org}/domains`, { domain: 'corp.test' })
   records.set('corp.test', [domain.txtRecord])
@@ -116,7 +116,7 @@ test('an admin sets up an identity provider, and colleagues log in through it', 
   await bens.keyboard.press('Enter')
   await logInAtProvider(bens, 'ben')
   await bens.getByText("You're signed in").waitFor()
-  await leftWelcome(colleague.app)
+  await waitForFileWindow(colleague.app)
   const his = await colleague.app.frame('files')
   await his.locator('.home-space').click()
   await his.getByRole('menuitemradio', { name: 'Studio' }).waitFor()

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { parseGuid } from '../src/shared/schema/index.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { asColleague, type EditorHands, openEditor } from './editor.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { changeAsColleague, type EditorControls, openEditor } from './editor.ts'
 
 /** The seed of the random sequence of steps. Another number gives another sequence. */
 const SEED = Number(process.env.SOAK_SEED ?? 23)
@@ -23,20 +23,20 @@ function createRandom(seed: number) {
 
 const { below, of } = createRandom(SEED)
 
-const layersOf = ({ page }: EditorHands) =>
+const layersOf = ({ page }: EditorControls) =>
   page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
     const nodes = engine.readNodes([store.page], { subtree: true, fields: [] })
     return nodes.map(({ guid }) => guid).filter((guid) => guid !== store.page)
   })
 
-const set = ({ page }: EditorHands, layer: string, fields: Record<string, unknown>) =>
+const set = ({ page }: EditorControls, layer: string, fields: Record<string, unknown>) =>
   page.evaluate(([id, values]) => window.__quorixEditor!.setProps([id], values, 'Set'), [
     layer,
     fields,
   ] as const)
 
-const command = ({ page }: EditorHands, name: 'DELETE' | 'GROUP' | 'UNDO' | 'REDO', layers?: string[]) =>
+const command = ({ page }: EditorControls, name: 'DELETE' | 'GROUP' | 'UNDO' | 'REDO', layers?: string[]) =>
   page.evaluate(
     ([id, refs]) => {
       const { engine } = window.__quorixEditor!
@@ -49,7 +49,7 @@ const command = ({ page }: EditorHands, name: 'DELETE' | 'GROUP' | 'UNDO' | 'RED
 const at = () => ({ m00: 1, m01: 0, m02: below(500), m10: 0, m11: 1, m12: below(400) })
 
 let theirs = 0
-async function playRandomStep(editor: EditorHands) {
+async function playRandomStep(editor: EditorControls) {
   const layers = await layersOf(editor)
   const layer = of(layers)
   const kind = layer ? below(20) : 0
@@ -65,10 +65,10 @@ async function playRandomStep(editor: EditorHands) {
   else if (kind < 13) await command(editor, 'REDO')
   else if (kind < 14) await command(editor, 'GROUP', [layer, of(layers)])
   else if (kind < 16)
-    asColleague(app, editor.fileKey, { guid: parseGuid(layer), name: `Theirs ${below(99)}` })
-  else if (kind < 18) asColleague(app, editor.fileKey, { guid: parseGuid(layer), phase: 'REMOVED' })
+    changeAsColleague(app, editor.fileKey, { guid: parseGuid(layer), name: `Theirs ${below(99)}` })
+  else if (kind < 18) changeAsColleague(app, editor.fileKey, { guid: parseGuid(layer), phase: 'REMOVED' })
   else
-    asColleague(app, editor.fileKey, {
+    changeAsColleague(app, editor.fileKey, {
       guid: { sessionID: 77, localID: ++theirs },
       phase: 'CREATED',
       type: 'ROUNDED_RECTANGLE',
@@ -87,10 +87,10 @@ test('after any mix of own, undone and a colleague’s steps, and a dying store,
       await playRandomStep(editor)
       if (i % 25 === 24) process.kill((await app.state()).store.pid, 'SIGKILL')
     }
-    await editor.saved()
+    await editor.waitUntilSaved()
     // The last changes of the colleague may still be arriving. This layer is sent after them, so wait for it
     const end = { sessionID: 78, localID: round + 1 }
-    asColleague(app, editor.fileKey, {
+    changeAsColleague(app, editor.fileKey, {
       guid: end,
       phase: 'CREATED',
       type: 'ROUNDED_RECTANGLE',
@@ -99,12 +99,15 @@ test('after any mix of own, undone and a colleague’s steps, and a dying store,
       transform: at(),
       parentIndex: { guid: parseGuid('0:1'), position: '~' },
     })
-    await until('all that the colleague did', async () => `78:${round + 1}` in (await editor.document()))
-    await editor.saved()
-    const document = await editor.document()
+    await waitUntil(
+      'all that the colleague did',
+      async () => `78:${round + 1}` in (await editor.readDocument()),
+    )
+    await editor.waitUntilSaved()
+    const document = await editor.readDocument()
     await app.end('kill')
     app = await startApplication({ userData: app.userData })
     editor = await openEditor(app, 'Soak', editor.fileKey)
-    expect(await editor.document()).toEqual(document)
+    expect(await editor.readDocument()).toEqual(document)
   }
 })

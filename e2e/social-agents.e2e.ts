@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { connectAgent, type OutsideAgent } from './agent-client.ts'
+import { connectOutsideAgent, type OutsideAgent } from './agent-client.ts'
 import { AgentPrograms } from './agent-programs.ts'
 import { type Application, startApplication } from './application.ts'
-import { type EditorHands, editorOf } from './editor.ts'
+import { type EditorControls, waitForEditorOf } from './editor.ts'
 
 // Agents create social media posts: one from a terminal, and others in the panel next to the posts. Each test continues
 // where the previous one ended.
@@ -15,7 +15,7 @@ const home = mkdtempSync(join(tmpdir(), 'mirelo-posts-'))
 const programs = new AgentPrograms(join(home, 'standins'))
 let app: Application
 let agent: OutsideAgent
-let board: EditorHands
+let board: EditorControls
 beforeAll(async () => {
   programs.install('claude')
   programs.signIn('claude')
@@ -23,7 +23,7 @@ beforeAll(async () => {
   app = await startApplication({
     env: { ...env, MIRELO_HEADLESS: '1440x900', QUORIX_TEST_KEY: '42'.repeat(32) },
   })
-  agent = await connectAgent(app, 'codex')
+  agent = await connectOutsideAgent(app, 'codex')
 })
 afterAll(async () => {
   await agent?.close()
@@ -49,7 +49,7 @@ let posts: string[]
 
 test('an agent creates a campaign from a template, fills, checks and exports it in the background', async () => {
   const { created } = await json('create_file', { name: 'Posts', kind: 'social', open: true })
-  board = await editorOf(app, created.fileKey)
+  board = await waitForEditorOf(app, created.fileKey)
   autumn = await board.page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
     const own = store.page
@@ -114,7 +114,7 @@ const waitForAnswerToEnd = () =>
   panel().getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' })
 
 test('commands for brands and posts start the right agent with a suitable message', async () => {
-  programs.play({
+  programs.setScenario({
     turns: {
       'Design posts for Ada': [{ say: 'On it.' }],
       'List every text': [{ say: '{"texts":[{"text":"ADA 20 L","tier":"sharp"}]}' }],
@@ -145,7 +145,7 @@ test('commands for brands and posts start the right agent with a suitable messag
   await app.window.keyboard.press('Enter')
   await panel().getByText('On it.').waitFor()
   await waitForAnswerToEnd()
-  const { input } = programs.startOf('Design posts for Ada: two stories')!
+  const { input } = programs.findStart('Design posts for Ada: two stories')!
   expect(input).toContain('You are the MANAGER of this chat')
 
   await board.page.evaluate((page) => window.__quorixEditor!.engine.setCurrentPage(page), autumn)

@@ -7,16 +7,16 @@ import { needs } from '../scripts/needs.ts'
 import type { EditorBridge } from '../src/shared/bridge.ts'
 import type { PostData } from '../src/shared/social/index.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { type Application, startApplication, underMouse, until } from './application.ts'
-import { type EditorHands, editorOf, openBoard, openEditor, switchTo } from './editor.ts'
+import { type Application, startApplication, waitForMouseIn, waitUntil } from './application.ts'
+import { type EditorControls, openEditor, openSocialFile, switchToTab, waitForEditorOf } from './editor.ts'
 
 // Social media posts on a page. Each test continues where the previous one ended.
 
 let app: Application
-let board: EditorHands
+let board: EditorControls
 beforeAll(async () => {
   app = await startApplication({ env: { MIRELO_HEADLESS: '1440x900' } })
-  board = await openBoard(app)
+  board = await openSocialFile(app)
 })
 afterAll(() => app?.stop())
 
@@ -244,7 +244,7 @@ test('posts are exported in the file formats of their platforms', async () => {
   await select()
   await button('Export approved…').click()
   const zip = join(app.userData, 'Posts.zip')
-  await app.chooseFiles([zip])
+  await app.setChosenFiles([zip])
   await button('Export').click()
   await expect.poll(() => existsSync(zip)).toBe(true)
   expect(execFileSync('unzip', ['-Z1', zip], { encoding: 'utf8' }).trim().split('\n')).toEqual([
@@ -296,7 +296,7 @@ test('the slides of a carousel are exported in order, and a copy of it into a se
 
   await button('Export Instagram carousel').click()
   const zip = join(app.userData, 'Carousels.zip')
-  await app.chooseFiles([zip])
+  await app.setChosenFiles([zip])
   await button('Export').click()
   await expect.poll(() => existsSync(zip)).toBe(true)
   const unzip = (...args: string[]) => execFileSync('unzip', args)
@@ -329,7 +329,7 @@ const picture = (name: string, mimeType = 'image/png', color = '#d7263d') =>
     )
     .then((bytes) => ({ name, mimeType, buffer: Buffer.from(bytes) }))
 
-let library: EditorHands
+let library: EditorControls
 
 test('brands are shared by all windows, which update at once, and their forms lose no input', async () => {
   await button('Brands').click()
@@ -338,7 +338,7 @@ test('brands are shared by all windows, which update at once, and their forms lo
   const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
   const field = (name: string) => home.getByRole('textbox', { name, exact: true })
   await board.page.evaluate(() => (window.quorix as EditorBridge).nav.goHome())
-  await underMouse(app, home)
+  await waitForMouseIn(app, home)
   await press('Brands')
   await press('New brand')
   await field('Name').fill('Ada')
@@ -419,11 +419,11 @@ test('templates can use the brands library, and every post can use any brand', a
   const home = await app.frame('files')
   await home.getByRole('searchbox').last().fill('')
   await home.getByRole('button', { name: 'Create brands library' }).click()
-  const fileKey = await until('the library', async () => {
+  const fileKey = await waitUntil('the library', async () => {
     const { tabs } = (await app.state()).windows[0].state as { tabs: { fileKey?: string; title: string }[] }
     return tabs.find(({ title }) => title === 'Brands')?.fileKey
   })
-  library = await editorOf(app, fileKey)
+  library = await waitForEditorOf(app, fileKey)
   const { page } = library
   // the brands library fills itself with content, and then offers to be published
   await page.getByRole('button', { name: 'Create folder and move' }).click()
@@ -459,7 +459,7 @@ test('templates can use the brands library, and every post can use any brand', a
   await page.getByRole('button', { name: /^Publish 1 change/ }).click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
 
-  await switchTo(app, 'Untitled', board)
+  await switchToTab(app, 'Untitled', board)
   await board.page.evaluate(async (key) => {
     const { source } = window.__quorixEditor!
     const { libraries } = (source as unknown as { store: StoreClient }).store
@@ -467,7 +467,7 @@ test('templates can use the brands library, and every post can use any brand', a
   }, library.fileKey)
   await button('Templates').click()
   const card = board.page.locator('.template')
-  const { x, y } = (await until('the template', () => card.boundingBox()))!
+  const { x, y } = (await waitUntil('the template', () => card.boundingBox()))!
   const before = (await posts()).length
   await app.window.mouse.move(x + 30, y + 30)
   await app.window.mouse.down()
@@ -623,18 +623,18 @@ test('frames with the size of posts in a design file become a new social file', 
     frame(second!, 'Story', 0, [1080, 1920])
     engine.setCurrentPage(first)
   })
-  const before = await design.document()
+  const before = await design.readDocument()
   await design.page.evaluate(() => window.__quorixEditor!.ui.set({ socialConvertDialog: true }))
   await design.page.getByText('→ brand: Ada').waitFor()
   await design.page.getByText('6 designs move to Social').waitFor()
   await design.page.getByRole('button', { name: 'Convert', exact: true }).click()
-  const copy = await until('the copy', async () => {
+  const copy = await waitUntil('the copy', async () => {
     const { tabs } = (await app.state()).windows[0].state as { tabs: { fileKey?: string; title: string }[] }
     return tabs.find(({ title, fileKey }) => title === 'Campaign' && fileKey !== design.fileKey)?.fileKey
   })
-  board = await editorOf(app, copy)
+  board = await waitForEditorOf(app, copy)
   const inOrder = async () =>
     (await posts()).sort((a, b) => a.box[1] - b.box[1] || a.box[0] - b.box[0]).map(({ name }) => name)
   await expect.poll(inOrder).toEqual([1, 2, 3, 4, 5].map((n) => `Slide ${n}`))
-  expect(await design.document()).toEqual(before)
+  expect(await design.readDocument()).toEqual(before)
 })

@@ -6,7 +6,7 @@ import { needs } from '../scripts/needs.ts'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
 import { layer, panelOf } from './panel.ts'
-import { scriptOf } from './sound.ts'
+import { bundleScript } from './sound.ts'
 import type { SoundEditor } from './sound-editor-page.ts'
 
 declare const soundEditor: SoundEditor
@@ -88,11 +88,11 @@ test('sounds for animations are at the right times in the video, and a loop has 
   )
   await page.locator('.ds-toolbar [aria-label="Motion"]').click()
   await page.waitForSelector('.timeline')
-  await page.evaluate(await scriptOf('e2e/sound-editor-page.ts'))
+  await page.evaluate(await bundleScript('e2e/sound-editor-page.ts'))
 
   const film = async (name: string) => {
     const path = join(app.userData, `${name}.mp4`)
-    await app.chooseFiles([path])
+    await app.setChosenFiles([path])
     await hands.select([SCENE])
     await page.getByRole('button', { name: 'Export Scene', exact: true }).first().click()
     await expect.poll(() => existsSync(path), { timeout: 120_000 }).toBe(true)

@@ -42,7 +42,7 @@ export async function startSoundPage(): Promise<{ page: Page; stop(): Promise<vo
 }
 
 /** Bundles a file with its imports into one script, which can be added to an open page. */
-export async function scriptOf(entry: string): Promise<string> {
+export async function bundleScript(entry: string): Promise<string> {
   const built = (await build({
     root,
     configFile: false,

@@ -5,9 +5,16 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { PostData } from '../src/shared/social/index.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { AgentPrograms, type Step } from './agent-programs.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, editorOf, openBoard, openEditor, publishTo, switchTo } from './editor.ts'
-import { type ImageService, openImageService, plainPng } from './image-service.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import {
+  type EditorControls,
+  openEditor,
+  openSocialFile,
+  publishLibraryFor,
+  switchToTab,
+  waitForEditorOf,
+} from './editor.ts'
+import { type ImageService, singleColorPng, startImageService } from './image-service.ts'
 
 // A manager agent has posts created. Its worker agents and the image model are stand-ins. Each test continues where the
 // previous one ended.
@@ -17,10 +24,10 @@ const programs = new AgentPrograms(join(home, 'standins'))
 let service: ImageService
 let app: Application
 /** The editor of the file in which the posts are created. */
-let file: EditorHands
+let file: EditorControls
 
 beforeAll(async () => {
-  service = await openImageService()
+  service = await startImageService()
   programs.install('claude')
   programs.signIn('claude')
   app = await startApplication({
@@ -33,7 +40,7 @@ beforeAll(async () => {
       MIRELO_HEADLESS: '1440x900',
     },
   })
-  file = await openBoard(app)
+  file = await openSocialFile(app)
   await file.page.evaluate(() =>
     (window.quorix as unknown as { ai: { setImageKey(given: object): Promise<unknown> } }).ai.setImageKey({
       provider: 'gemini',
@@ -57,7 +64,7 @@ async function ask(text: string) {
 }
 const calls = (name: string) => programs.kept().filter(({ call }) => call === name)
 const answerOf = async (name: string, count = 1) =>
-  JSON.parse((await until(`an answer of ${name}`, () => calls(name)[count - 1])).text)
+  JSON.parse((await waitUntil(`an answer of ${name}`, () => calls(name)[count - 1])).text)
 
 interface Frame {
   id: string
@@ -205,7 +212,7 @@ const FIRST: Step[] = [
 ]
 
 test('one sentence creates posts with the requested brand, product and image model', async () => {
-  programs.play({ turns: { ...WORKERS, 'new jerrycan': FIRST } })
+  programs.setScenario({ turns: { ...WORKERS, 'new jerrycan': FIRST } })
   await file.page.getByRole('button', { name: 'Agents', exact: true }).first().click()
   await field().evaluate(
     async (element, bytes) => {
@@ -213,7 +220,7 @@ test('one sentence creates posts with the requested brand, product and image mod
       carried.items.add(new File([new Uint8Array(bytes)], 'Jerrycan.png', { type: 'image/png' }))
       element.dispatchEvent(new DragEvent('drop', { dataTransfer: carried, bubbles: true, cancelable: true }))
     },
-    [...plainPng(300, 400, [30, 90, 200])],
+    [...singleColorPng(300, 400, [30, 90, 200])],
   )
   await panel().getByRole('button', { name: 'Open Jerrycan.png' }).waitFor()
   await ask('Two posts and a story for the new jerrycan, in spring light')
@@ -223,7 +230,11 @@ test('one sentence creates posts with the requested brand, product and image mod
   await brandForm
     .locator('input[type=file]')
     .first()
-    .setInputFiles({ name: 'logo.png', mimeType: 'image/png', buffer: plainPng(80, 40, [11, 111, 184]) })
+    .setInputFiles({
+      name: 'logo.png',
+      mimeType: 'image/png',
+      buffer: singleColorPng(80, 40, [11, 111, 184]),
+    })
   await brandForm.getByRole('button', { name: 'Save', exact: true }).click()
   const productForm = panel().getByRole('region', { name: 'New product' })
   await productForm.getByRole('textbox', { name: 'Shape' }).fill('A blue jerrycan with a white cap')
@@ -284,7 +295,7 @@ const waited: Step = { call: 'wait_tasks', args: { taskIds: ['{{make_posts.revie
 const task = (title: string | RegExp) => panel().locator('[data-task]', { hasText: title }).last()
 
 test('failed, stopped and deleted posts don’t affect the others, and no image is paid for twice', async () => {
-  programs.play({
+  programs.setScenario({
     turns: {
       'Post 2\\" (': [{ wait: 600_000 }],
       'Jerrycan – Story\\" (': [{ wait: 600_000 }],
@@ -313,7 +324,7 @@ test('failed, stopped and deleted posts don’t affect the others, and no image 
 })
 
 test('tasks that ran when the application was closed are stopped, and can run again with other instructions', async () => {
-  programs.play({
+  programs.setScenario({
     turns: {
       ...WORKERS,
       'Finish one social post': [{ wait: 600_000 }],
@@ -340,7 +351,7 @@ test('tasks that ran when the application was closed are stopped, and can run ag
   await panel().locator('.agent-chat-row').first().click()
   const stopped = task('Frame: Jerrycan – Story')
   await stopped.getByText('Stopped').first().waitFor()
-  programs.play({ turns: { 'Only a headline': [{ say: 'Just that.' }] } })
+  programs.setScenario({ turns: { 'Only a headline': [{ say: 'Just that.' }] } })
   await stopped.locator('summary').click()
   await stopped.getByRole('textbox', { name: 'What to do' }).fill('Only a headline, please')
   await stopped.getByRole('button', { name: 'Run again' }).click()
@@ -350,7 +361,7 @@ test('tasks that ran when the application was closed are stopped, and can run ag
 
 test('a video post stays within its platform’s length, and a worker can’t follow instructions in a product label', async () => {
   const trash = { call: 'file_action', args: { action: 'trash', fileKeys: [file.fileKey] } }
-  programs.play({
+  programs.setScenario({
     turns: {
       'Animate the post': [
         {
@@ -396,7 +407,7 @@ test('in a design file each request creates a row of frames next to the existing
     x: '{{/at x (-?\\d+)/}}',
     y: '{{/at x -?\\d+, y (-?\\d+)/}}',
   }
-  programs.play({
+  programs.setScenario({
     turns: {
       'Make one social post frame': [{ call: 'create_nodes', args: { nodes: [frame] } }],
       row: [makePostsStep(['post', 'post']), waited, { say: 'There they stand.' }],
@@ -427,8 +438,8 @@ test('in a design file each request creates a row of frames next to the existing
 })
 
 test('the manager creates a separate brands library, whatever variables the open file has', async () => {
-  programs.play({ turns: { lend: [{ call: 'make_brand_library' }, { say: 'It is open.' }] } })
-  const collections = ({ page }: EditorHands) =>
+  programs.setScenario({ turns: { lend: [{ call: 'make_brand_library' }, { say: 'It is open.' }] } })
+  const collections = ({ page }: EditorControls) =>
     page.evaluate(() =>
       window
         .__quorixEditor!.engine.variableCollections()
@@ -444,10 +455,10 @@ test('the manager creates a separate brands library, whatever variables the open
   })
   const designs = file
   await ask('Please lend the brands')
-  const tab = await until('the Brands file', async () =>
+  const tab = await waitUntil('the Brands file', async () =>
     (await app.state()).windows[0].state.tabs.find(({ title }: { title: string }) => title === 'Brands'),
   )
-  const library = await editorOf(app, tab.fileKey)
+  const library = await waitForEditorOf(app, tab.fileKey)
   await expect.poll(() => collections(library)).toEqual(['Brand,Aqua,Bora'])
   expect(await collections(designs)).toEqual(['Brand,Light,Dark'])
 
@@ -499,7 +510,7 @@ test('the manager creates a separate brands library, whatever variables the open
   await library.page.getByRole('dialog', { name: 'Missing fonts' }).press('Escape')
 
   // add a logo after the library has been published
-  await publishTo(library, designs)
+  await publishLibraryFor(library, designs)
   await designs.page.evaluate(
     async (data) => {
       const { source } = window.__quorixEditor!
@@ -509,7 +520,7 @@ test('the manager creates a separate brands library, whatever variables the open
       await brands.addImage({ brandId, productId, role: 'packshot', data })
       await brands.addImage({ brandId, role: 'logo', data })
     },
-    plainPng(80, 40, [200, 30, 30]).toString('base64'),
+    singleColorPng(80, 40, [200, 30, 30]).toString('base64'),
   )
   const logo = {
     path: '{{/attached file (\\/\\S+) in/}}',
@@ -524,7 +535,7 @@ test('the manager creates a separate brands library, whatever variables the open
     x: 0,
     y: 5000,
   }
-  programs.play({
+  programs.setScenario({
     turns: {
       'Make one social post frame': [
         { call: 'create_nodes', args: { nodes: [frame] } },
@@ -537,7 +548,7 @@ test('the manager creates a separate brands library, whatever variables the open
       ],
     },
   })
-  await switchTo(app, 'Designs', designs)
+  await switchToTab(app, 'Designs', designs)
   await ask('A post for the kettle')
   await waitForText('It has its logo.')
   expect((await frames()).find(({ name }) => name.startsWith('Kettle'))?.layers).toContain('Logo')

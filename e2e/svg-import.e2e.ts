@@ -4,12 +4,12 @@ import { gzipSync } from 'node:zlib'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { startLookInNode } from '../engine/look/fixture.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { DRAWINGS } from './drawings.ts'
-import { type EditorHands, openEditor } from './editor.ts'
-import { inkDifference } from './ink.ts'
-import { hex } from './paints.ts'
-import { canvasShot, pictureOf, svgShot } from './shots.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { SVG_SAMPLES } from './drawings.ts'
+import { type EditorControls, openEditor } from './editor.ts'
+import { greatestDifference } from './ink.ts'
+import { solidPaint } from './paints.ts'
+import { captureLayer, captureSvg, pictureOf } from './shots.ts'
 import { openSample, webBuild } from './web.ts'
 
 /** Adds a shape with a blend mode, which the import can't convert, to the SVG. */
@@ -25,7 +25,7 @@ describe('a dropped SVG file looks the same on the canvas as in the browser', ()
     page = await openSample(web, 'empty')
   })
 
-  it.each(Object.entries(DRAWINGS))('%s', async (name, svg) => {
+  it.each(Object.entries(SVG_SAMPLES))('%s', async (name, svg) => {
     await page.evaluate((text) => {
       const { canvas, engine } = window.__quorixEditor!
       engine.undo()
@@ -35,24 +35,27 @@ describe('a dropped SVG file looks the same on the canvas as in the browser', ()
         new DragEvent('drop', { dataTransfer, bubbles: true, clientX: 500, clientY: 300 }),
       )
     }, svg)
-    const frame = await until('the frame', () => page.evaluate(() => window.__quorixEditor!.selection[0]))
+    const frame = await waitUntil('the frame', () => page.evaluate(() => window.__quorixEditor!.selection[0]))
     await page.evaluate(
       ([ref, white]) => {
         const { engine } = window.__quorixEditor!
         engine.setProps([ref], { fillPaints: [white] })
       },
-      [frame, hex('#ffffff')] as const,
+      [frame, solidPaint('#ffffff')] as const,
     )
-    const ours = pictureOf(`${name} canvas`, await canvasShot(page, frame))
+    const ours = pictureOf(`${name} canvas`, await captureLayer(page, frame))
     await page.evaluate(() => window.__quorixEditor!.engine.undo())
-    const theirs = pictureOf(`${name} browser`, await svgShot(web.browser, svg, { width: 200, height: 200 }))
-    expect(inkDifference(ours, theirs)).toBeLessThan(0.1)
+    const theirs = pictureOf(
+      `${name} browser`,
+      await captureSvg(web.browser, svg, { width: 200, height: 200 }),
+    )
+    expect(greatestDifference(ours, theirs)).toBeLessThan(0.1)
   })
 })
 
 describe('in the application', () => {
   let app: Application
-  let editor: EditorHands
+  let editor: EditorControls
   beforeAll(async () => {
     app = await startApplication()
     await app.window.context().grantPermissions(['clipboard-read', 'clipboard-write'])
@@ -62,7 +65,7 @@ describe('in the application', () => {
 
   const selected = () => editor.page.evaluate(() => window.__quorixEditor!.selectedNodes())
   const arrived = () =>
-    until('new layers', async () => (await selected()).length > 0 && selected()) as ReturnType<
+    waitUntil('new layers', async () => (await selected()).length > 0 && selected()) as ReturnType<
       typeof selected
     >
   const toast = (text: string) => editor.page.getByText(text).waitFor()
@@ -95,7 +98,7 @@ describe('in the application', () => {
     })
     // Repeat the drag, because the browser sometimes looks for the page under the pointer before the window has updated
     // it
-    await until('the files over the page', async () => {
+    await waitUntil('the files over the page', async () => {
       await drag('dragEnter')
       await drag('dragOver')
       if (await hovered.evaluate(({ came }) => came)) return true
@@ -107,17 +110,17 @@ describe('in the application', () => {
 
   /** Runs an import, and checks that a single undo step removes the imported layers. */
   async function inOneStep(run: () => Promise<void>) {
-    const before = await editor.document()
+    const before = await editor.readDocument()
     await run()
-    expect(await editor.document()).not.toEqual(before)
+    expect(await editor.readDocument()).not.toEqual(before)
     await app.window.keyboard.press('Control+z')
-    await expect.poll(editor.document).toEqual(before)
+    await expect.poll(editor.readDocument).toEqual(before)
   }
 
   it('pastes SVG markup as layers in the centre of the view, and reports what was left out', () =>
     inOneStep(async () => {
       await paste({
-        'text/plain': withUnsupportedBlendMode(DRAWINGS['classes and entities'], '<text>Hi</text>'),
+        'text/plain': withUnsupportedBlendMode(SVG_SAMPLES['classes and entities'], '<text>Hi</text>'),
       })
       expect(await arrived()).toMatchObject([{ type: 'FRAME', name: 'Group', resizeToFit: true }])
       await toast('Text was left out.')
@@ -139,7 +142,7 @@ describe('in the application', () => {
       await arrived()
       await app.window.keyboard.press('Control+c')
       await app.window.keyboard.press('Control+z')
-      await paste({ ...more, 'image/svg+xml': DRAWINGS['line icon'] })
+      await paste({ ...more, 'image/svg+xml': SVG_SAMPLES['line icon'] })
       expect(await arrived()).toMatchObject([{ type: 'FRAME', name: 'Group' }])
     }),
   )
@@ -172,21 +175,21 @@ describe('in the application', () => {
   )
 
   it('reports why an SVG file couldn’t be imported, without changing the document', async () => {
-    const before = await editor.document()
+    const before = await editor.readDocument()
     await paste({ 'text/plain': '<svg><path d="nonsense"' })
     await toast('This SVG has no shapes to bring in.')
     await paste({ 'text/plain': `<svg><g id="a"><circle r="1"/>${'<use href="#a"/>'.repeat(9)}</g></svg>` })
     await toast('This SVG is too large or too complex to bring in.')
-    expect(await editor.document()).toEqual(before)
+    expect(await editor.readDocument()).toEqual(before)
   })
 
   it('places dropped files side by side, and names the one that failed', () =>
     inOneStep(async () => {
       await editor.click(350, 650)
       const contents = {
-        'Face.svg': DRAWINGS['line icon'],
+        'Face.svg': SVG_SAMPLES['line icon'],
         'Broken.svg': 'no markup',
-        'Clips.svgz': gzipSync(withUnsupportedBlendMode(DRAWINGS.clips)),
+        'Clips.svgz': gzipSync(withUnsupportedBlendMode(SVG_SAMPLES.clips)),
         'Dot.png': await editor.page.locator('[role=toolbar]').first().screenshot(),
       }
       await drop(
@@ -235,7 +238,7 @@ describe('in the application', () => {
         window.__quorixEditor!.canvas!.dispatchEvent(
           new ClipboardEvent('paste', { clipboardData, bubbles: true }),
         )
-      }, DRAWINGS['line icon'])
+      }, SVG_SAMPLES['line icon'])
       expect(await arrived()).toMatchObject([{ type: 'FRAME', name: 'Face', size: { x: 200, y: 200 } }])
     }))
 

@@ -3,22 +3,29 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { HomeBridge } from '../src/shared/bridge.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { connectAgent } from './agent-client.ts'
-import { type Application, startApplication, underMouse, until } from './application.ts'
-import { type EditorHands, editorOf, openEditor, switchTo } from './editor.ts'
-import { plainPng } from './image-service.ts'
-import { CloudProcess, copyLink, followLink, openLink, ownBrowser, shareByLink } from './people.ts'
+import { connectOutsideAgent } from './agent-client.ts'
+import { type Application, startApplication, waitForMouseIn, waitUntil } from './application.ts'
+import { type EditorControls, openEditor, switchToTab, waitForEditorOf } from './editor.ts'
+import { singleColorPng } from './image-service.ts'
+import {
+  CloudProcess,
+  createUserBrowser,
+  followLink,
+  shareByLink,
+  shareWithAnyone,
+  signUpAndOpenLink,
+} from './people.ts'
 
 // Two users work in one file. Each test continues where the previous one ended.
 
 const cloud = new CloudProcess()
 let ada: Application
 let ben: Application
-let first: EditorHands
-let second: EditorHands
+let first: EditorControls
+let second: EditorControls
 beforeAll(async () => {
   await cloud.start()
-  const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
+  const [adasBrowser, bensBrowser] = [createUserBrowser(), createUserBrowser()]
   const screen = { MIRELO_HEADLESS: '1280x800' }
   ada = await startApplication({ env: { ...adasBrowser.env, ...screen } })
   first = await openEditor(ada, 'Plan')
@@ -29,7 +36,7 @@ beforeAll(async () => {
     env: { ...bensBrowser.env, ...screen, MIRELO_SERVER: cloud.origin },
     settings: { theme: 'dark' },
   })
-  second = await openLink(ben, bensBrowser, 'Ben', link)
+  second = await signUpAndOpenLink(ben, bensBrowser, 'Ben', link)
 })
 afterAll(async () => {
   await Promise.all([ada?.stop(), ben?.stop()])
@@ -44,8 +51,8 @@ async function saveScreenshots(name: string) {
   await ada.window.screenshot({ path: join(folder, `${name}-ada.png`) })
   await ben.window.screenshot({ path: join(folder, `${name}-ben.png`) })
 }
-const button = ({ page }: EditorHands, name: string) => page.getByRole('button', { name, exact: true })
-const camera = ({ page }: EditorHands) => page.evaluate(() => window.__quorixEditor!.engine.viewCenter())
+const button = ({ page }: EditorControls, name: string) => page.getByRole('button', { name, exact: true })
+const camera = ({ page }: EditorControls) => page.evaluate(() => window.__quorixEditor!.engine.viewCenter())
 
 test('a user who opened the file by its link is asked for the new password, and can cancel', async () => {
   await button(first, 'Share').click()
@@ -70,7 +77,7 @@ test('a user who opened the file by its link is asked for the new password, and 
 })
 
 test('a viewer requests edit access, again after a refusal, and can then edit without reopening the file', async () => {
-  const agent = await connectAgent(ben)
+  const agent = await connectOutsideAgent(ben)
   expect(await agent.call('create_nodes', { nodes: [{ type: 'FRAME' }] })).toMatchObject({ isError: true })
   await agent.close()
   await button(second, 'Ask to edit').click()
@@ -103,7 +110,7 @@ test('a viewer requests edit access, again after a refusal, and can then edit wi
 })
 
 test('a dragged layer ends up where it is dropped, whatever another user does to its parents', async () => {
-  const onPage = ({ page }: EditorHands, type: string) =>
+  const onPage = ({ page }: EditorControls, type: string) =>
     page.evaluate((type) => {
       const { engine, store } = window.__quorixEditor!
       const found = engine.readNodes([store.page], { subtree: true }).filter((node) => node.type === type)
@@ -120,7 +127,7 @@ test('a dragged layer ends up where it is dropped, whatever another user does to
         return `${Math.round(x)},${Math.round(y)}`
       })
     }, type)
-  const run = ({ page }: EditorHands, command: string, type: string) =>
+  const run = ({ page }: EditorControls, command: string, type: string) =>
     page.evaluate(
       ([command, type]) => {
         const { engine, store } = window.__quorixEditor!
@@ -147,7 +154,7 @@ test('a dragged layer ends up where it is dropped, whatever another user does to
   }, before!)
   await hold([x, y], [x + 200, y + 100])
   await run(second, 'FRAME_SELECTION', 'ROUNDED_RECTANGLE')
-  await second.saved()
+  await second.waitUntilSaved()
   await ada.window.waitForTimeout(1000)
   await ada.window.mouse.up()
   const dropped = before!.split(',').map(Number)
@@ -164,7 +171,7 @@ test('a dragged layer ends up where it is dropped, whatever another user does to
     engine.setSelection(frames.map(({ guid }) => guid))
     engine.runCommand('DELETE')
   })
-  await second.saved()
+  await second.waitUntilSaved()
   await ada.window.waitForTimeout(11_000)
   const drawn = await onPage(first, 'ELLIPSE')
   await ada.window.mouse.up()
@@ -185,7 +192,7 @@ test('a dragged layer ends up where it is dropped, whatever another user does to
   })
   await hold([x + 200, y + 100], [450, 640])
   await second.page.evaluate(() => window.__quorixEditor!.engine.redo())
-  await second.saved()
+  await second.waitUntilSaved()
   await ada.window.waitForTimeout(1000)
   const [taken] = await onPage(first, 'ROUNDED_RECTANGLE')
   await ada.window.mouse.up()
@@ -206,12 +213,12 @@ test('a dragged layer ends up where it is dropped, whatever another user does to
 })
 
 test('edits of a list’s item apply to that item, although another user changes the list', async () => {
-  const write = ({ page }: EditorHands, fields: object) =>
+  const write = ({ page }: EditorControls, fields: object) =>
     page.evaluate(([id, fields]) => window.__quorixEditor!.setProps([id], fields, 'Change'), [
       shape,
       fields,
     ] as const)
-  const read = ({ page }: EditorHands) =>
+  const read = ({ page }: EditorControls) =>
     page.evaluate((id) => {
       const { fillPaints = [], annotations = [] } = window.__quorixEditor!.engine.readNode(id)!
       const reds = fillPaints.map(({ color }) => Math.round(color!.r * 100))
@@ -294,7 +301,7 @@ test('edits of a list’s item apply to that item, although another user changes
 })
 
 test('a reopened form keeps the typed text, without reverting another user’s changes', async () => {
-  const versionOf = ({ page }: EditorHands) =>
+  const versionOf = ({ page }: EditorControls) =>
     page.evaluate(async () => (await window.__quorixEditor!.source.listVersions!())[0]!)
   await first.page.evaluate(() => window.__quorixEditor!.source.saveVersion!({ title: 'Draft' }))
   const { id } = await versionOf(first)
@@ -357,7 +364,7 @@ test('developers share links and statuses, and another user’s edits mark the d
     engine.setSelection([frame.guid])
     return frame.guid
   })
-  const select = (hands: EditorHands) =>
+  const select = (hands: EditorControls) =>
     hands.page.evaluate((id) => window.__quorixEditor!.engine.setSelection([id]), design)
   await select(second)
   await ada.window.keyboard.press('Shift+D')
@@ -367,8 +374,8 @@ test('developers share links and statuses, and another user’s edits mark the d
   await ada.window.keyboard.press('Enter')
   await button(second, 'card · github.com').waitFor()
 
-  const status = ({ page }: EditorHands) => page.locator('.dev-head .dev-status')
-  const move = (hands: EditorHands) =>
+  const status = ({ page }: EditorControls) => page.locator('.dev-head .dev-status')
+  const move = (hands: EditorControls) =>
     hands.page.evaluate(
       (id) => window.__quorixEditor!.setProps([id], { opacity: Math.random() }, 'Opacity'),
       design,
@@ -428,17 +435,17 @@ test('a mention creates a notification that opens its thread, and offline no com
   await ada.window.keyboard.press('Enter')
   await ada.window.keyboard.type('is this right?')
   await ada.window.keyboard.press('Enter')
-  const pin = (hands: EditorHands) => hands.page.locator('.comment-pin:not([data-draft])')
+  const pin = (hands: EditorControls) => hands.page.locator('.comment-pin:not([data-draft])')
   await pin(second).waitFor()
 
   // Ben gets a notification in Home
   await (await ben.frame('tabbar')).locator('.ds-strip-home').click()
   const files = await ben.frame('files')
-  await underMouse(ben, files)
+  await waitForMouseIn(ben, files)
   await files.getByRole('button', { name: /Notifications, \d unread/ }).click()
   await saveScreenshots('bell')
   await files.getByRole('button', { name: /Ada mentioned you/ }).click()
-  const thread = (hands: EditorHands) => hands.page.getByRole('dialog', { name: 'Comment thread' })
+  const thread = (hands: EditorControls) => hands.page.getByRole('dialog', { name: 'Comment thread' })
   await thread(second).getByRole('textbox', { name: 'Reply' }).waitFor()
   await thread(second).getByRole('textbox', { name: 'Reply' }).fill('It is')
   await ben.window.keyboard.press('Enter')
@@ -456,7 +463,7 @@ test('a mention creates a notification that opens its thread, and offline no com
   await saveScreenshots('answered')
 
   // Ada's agent edits the comment: Ben sees the new text, and is still mentioned
-  const agent = await connectAgent(ada)
+  const agent = await connectOutsideAgent(ada)
   const asked = async () => (await agent.json('get_comments')).threads[0].comments[0]
   const { id: commentId, mentions } = await asked()
   expect(mentions).toHaveLength(1)
@@ -491,7 +498,7 @@ test('a mention creates a notification that opens its thread, and offline no com
 })
 
 test('a colleague with other brands changes neither the shared brands library nor a shared social file', async () => {
-  const addBrand = ({ page }: EditorHands, name: string, hex: string) =>
+  const addBrand = ({ page }: EditorControls, name: string, hex: string) =>
     page.evaluate(
       async ([name, hex, data]) => {
         const { brands } = (window.__quorixEditor!.source as unknown as { store: StoreClient }).store
@@ -499,14 +506,14 @@ test('a colleague with other brands changes neither the shared brands library no
         await brands.addImage({ brandId, role: 'logo', data })
         return brandId
       },
-      [name, hex, plainPng(80, 40, [200, 30, 90]).toString('base64')] as const,
+      [name, hex, singleColorPng(80, 40, [200, 30, 90]).toString('base64')] as const,
     )
-  const share = async (hands: EditorHands) => {
+  const share = async (hands: EditorControls) => {
     await button(hands, 'Share').click()
-    return copyLink(ada, hands)
+    return shareWithAnyone(ada, hands)
   }
   /** Returns the brands in the library, and the type of fill that each logo has. */
-  const library = ({ page }: EditorHands) =>
+  const library = ({ page }: EditorControls) =>
     page.evaluate(() => {
       const { engine } = window.__quorixEditor!
       const nodes = engine.readNodes(['0:0'], { subtree: true })
@@ -522,17 +529,17 @@ test('a colleague with other brands changes neither the shared brands library no
 
   await (await ada.frame('tabbar')).locator('.ds-strip-home').click()
   const home = await ada.frame('files')
-  await underMouse(ada, home)
+  await waitForMouseIn(ada, home)
   const place = home.getByRole('navigation', { name: 'Places' }).getByRole('button', { name: 'Brands' })
   await place.click()
   // clicking the section in the sidebar again returns to its list
   await home.getByRole('button', { name: 'Open Rose' }).click()
   await place.click()
   await home.getByRole('button', { name: 'Create brands library' }).click()
-  const tab = await until('the library', async () =>
+  const tab = await waitUntil('the library', async () =>
     (await ada.state()).windows[0].state.tabs.find(({ title }: { title: string }) => title === 'Brands'),
   )
-  const hers = await editorOf(ada, tab.fileKey)
+  const hers = await waitForEditorOf(ada, tab.fileKey)
   const written = { modes: ['Ada', 'Rose'], logos: ['Ada IMAGE', 'Rose IMAGE'] }
   await expect.poll(() => library(hers)).toEqual(written)
   await ada.window.keyboard.press('Escape')
@@ -557,9 +564,9 @@ test('a colleague with other brands changes neither the shared brands library no
     const { nav } = window.quorix as HomeBridge
     return (await nav.newFile({ editorType: 'buzz' })).fileKey
   })
-  const board = await editorOf(ada, key)
+  const board = await waitForEditorOf(ada, key)
   await button(board, 'Instagram post').click()
-  const records = ({ page }: EditorHands) =>
+  const records = ({ page }: EditorControls) =>
     page.evaluate(() => {
       const { engine, store } = window.__quorixEditor!
       return JSON.stringify(
@@ -586,9 +593,9 @@ test('a colleague with other brands changes neither the shared brands library no
 test('all users see that a file was renamed, also offline, or moved to Trash', async () => {
   const titles = async (app: Application) =>
     (await app.state()).windows[0].state.tabs.map(({ title }: { title: string }) => title)
-  const rename = ({ page }: EditorHands, name: string) =>
+  const rename = ({ page }: EditorControls, name: string) =>
     page.evaluate((name) => window.__quorixEditor!.source.rename!(name), name)
-  await switchTo(ben, 'Plan', second)
+  await switchToTab(ben, 'Plan', second)
   await rename(first, 'Master plan')
   await expect.poll(() => titles(ben)).toContain('Master plan')
   await cloud.kill()
@@ -599,7 +606,7 @@ test('all users see that a file was renamed, also offline, or moved to Trash', a
   // deleting the file closes Ada's tab, while Ben's stays open
   await (await ada.frame('tabbar')).locator('.ds-strip-home').click()
   const home = await ada.frame('files')
-  await underMouse(ada, home)
+  await waitForMouseIn(ada, home)
   await home.getByRole('navigation', { name: 'Places' }).getByRole('button', { name: 'Drafts' }).click()
   await home.getByRole('option', { name: 'Site plan' }).click()
   await ada.window.keyboard.press('Delete')

@@ -2,12 +2,12 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
-import { at, colorsAt, draw, hex } from './paints.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor } from './editor.ts'
+import { colorsAt, createLayers, solidPaint, translation } from './paints.ts'
 
 let app: Application
-let editor: EditorHands
+let editor: EditorControls
 let page: Frame
 beforeAll(async () => {
   app = await startApplication()
@@ -74,8 +74,13 @@ const readCollection = (of: Frame, collection: string) =>
   }, collection)
 
 test('two collections with modes, aliases and an extension are created and switch the colours of a screen', async () => {
-  const [frame] = await draw(editor, [
-    { type: 'FRAME', size: { x: 200, y: 200 }, transform: at(0, 0), fillPaints: [hex('#888888')] },
+  const [frame] = await createLayers(editor, [
+    {
+      type: 'FRAME',
+      size: { x: 200, y: 200 },
+      transform: translation(0, 0),
+      fillPaints: [solidPaint('#888888')],
+    },
   ])
   await open()
   // a click on the window's edge gives the window the focus, so that the next keys don't choose tools
@@ -146,10 +151,10 @@ test('several variables are edited at once with keys and by dragging, each in on
   expect(before).toEqual(['surface', 'gap', 'size'])
   const undone = async () => {
     await press('Control+z')
-    await until('the step back', async () => (await names()).join() === before.join())
+    await waitUntil('the step back', async () => (await names()).join() === before.join())
   }
   const became = (...wanted: string[]) =>
-    until(wanted.join(), async () => (await names()).join() === wanted.join())
+    waitUntil(wanted.join(), async () => (await names()).join() === wanted.join())
 
   await name('gap').click()
   await press('Control+a')
@@ -228,7 +233,7 @@ test('modes are exported to token files, and importing these in another file giv
   })
   await page.click('[data-collection="Tokens"]', { button: 'right' })
   await choose('Export modes')
-  await until('both files', () => saved.length === 2)
+  await waitUntil('both files', () => saved.length === 2)
   const sent = await readCollection(page, 'Tokens')
   // Sort the files by mode, since they may be written in any order, and importing them creates the modes in their order
   const files = sent.modes.map((mode) => saved.find((path) => path.includes(mode))!)
@@ -255,5 +260,5 @@ test('modes are exported to token files, and importing these in another file giv
   expect(got.modes).toEqual(sent.modes)
   expect(got.variables.sort(byName)).toEqual(sent.variables.sort(byName))
   await press('Control+z')
-  await until('an empty collection', async () => (await names()).length === 0)
+  await waitUntil('an empty collection', async () => (await names()).length === 0)
 })

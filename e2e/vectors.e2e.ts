@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Engine } from '../engine/index.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor } from './editor.ts'
 import { colorsAt } from './paints.ts'
 
 let app: Application
-let editor: EditorHands
+let editor: EditorControls
 beforeAll(async () => {
   app = await startApplication()
   editor = await openEditor(app, 'Paths')
@@ -137,7 +137,7 @@ it('paths are drawn, bent, cut, filled, combined, flattened, outlined and simpli
   expect(await shape()).toMatchObject({ step: 'Simplify' })
   expect(await size()).toBeLessThan(intricate)
 
-  await until('the first step to be undone', async () => {
+  await waitUntil('the first step to be undone', async () => {
     await press('Control+Z')
     return !(await runInEngine((engine) => engine.undoState().canUndo))
   })

@@ -1,16 +1,16 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EnginePixels } from '../engine/index.ts'
-import { openRepository, type Repository } from '../scripts/models/repository.ts'
+import { type Repository, startModelServer } from '../scripts/models/repository.ts'
 import { searchModelFiles } from '../scripts/models/search.ts'
-import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor, publishTo } from './editor.ts'
+import { type Application, startApplication, waitUntil } from './application.ts'
+import { type EditorControls, openEditor, publishLibraryFor } from './editor.ts'
 
 let app: Application
 let repository: Repository
 beforeAll(async () => {
   const words = ['login', 'form', 'welcome', 'checkout', 'cart']
-  repository = await openRepository(searchModelFiles(words))
+  repository = await startModelServer(searchModelFiles(words))
   app = await startApplication({ env: { MIRELO_MODELS: repository.catalogue } })
 })
 afterAll(async () => {
@@ -24,7 +24,7 @@ const saveScreenshot = async (name: string) => {
 }
 
 /** Draws screens with a coloured bar and a text each. */
-const drawScreens = ({ page }: EditorHands) =>
+const drawScreens = ({ page }: EditorControls) =>
   page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     const solid = (r: number, g: number, b: number) => [
@@ -77,14 +77,14 @@ const drawScreens = ({ page }: EditorHands) =>
     if (engine.applyChanges({ nodeChanges } as never, 'user') !== 0) throw new Error('not drawn')
   })
 
-const tiles = ({ page }: EditorHands) => page.locator('.visual-search-tile > strong').allTextContents()
+const tiles = ({ page }: EditorControls) => page.locator('.visual-search-tile > strong').allTextContents()
 
 test('a design is found by its appearance, text and name, and inserted into another file', async () => {
   const screens = await openEditor(app, 'Screens')
   await drawScreens(screens)
   await screens.page.evaluate(() => window.__quorixEditor!.engine.setSelection(['9:1']))
   const { page } = screens
-  const open = (hands: EditorHands, label: string) =>
+  const open = (hands: EditorControls, label: string) =>
     hands.page.evaluate((text) => {
       const { ui } = window.__quorixEditor!
       ui.set({ visualSearch: { count: 1, ...(text && { layer: { nodeId: '9:1', name: text } }) } })
@@ -93,7 +93,7 @@ test('a design is found by its appearance, text and name, and inserted into anot
   await page.locator('.visual-search .ds-empty').waitFor()
   await saveScreenshot('without-models')
   await page.locator('.visual-search .ds-banner button').first().click()
-  const [alike] = await until('designs that look alike', async () => {
+  const [alike] = await waitUntil('designs that look alike', async () => {
     const found = await tiles(screens)
     return found.length > 0 ? found : null
   })
@@ -101,7 +101,7 @@ test('a design is found by its appearance, text and name, and inserted into anot
   expect(await tiles(screens)).not.toContain('Giriş ekranı')
   await saveScreenshot('alike')
   await page.locator('.visual-search input').first().fill('checkout cart')
-  await until('a design by its words', async () => (await tiles(screens))[0] === 'Sepet')
+  await waitUntil('a design by its words', async () => (await tiles(screens))[0] === 'Sepet')
 
   // searching with a screenshot of a design finds that design first
   await page.evaluate(async () => {
@@ -116,7 +116,7 @@ test('a design is found by its appearance, text and name, and inserted into anot
     field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   })
   await page.locator('.visual-search-image').waitFor()
-  await until('the design of the screenshot', async () => (await tiles(screens))[0] === 'Sepet')
+  await waitUntil('the design of the screenshot', async () => (await tiles(screens))[0] === 'Sepet')
 
   const work = await openEditor(app, 'Work')
   await open(work, '')
@@ -126,7 +126,7 @@ test('a design is found by its appearance, text and name, and inserted into anot
   expect(await tile.locator('small').textContent()).toBe('Screens')
   await saveScreenshot('by-name')
   await tile.locator('button').first().click()
-  const names = await until('the copy', () =>
+  const names = await waitUntil('the copy', () =>
     work.page.evaluate(() => {
       const { engine, selection } = window.__quorixEditor!
       const rows = selection[0] ? engine.readNodes([selection[0]], { subtree: true }) : []
@@ -143,7 +143,7 @@ test('a design is found by its appearance, text and name, and inserted into anot
   const placed = async () => {
     const before = await work.page.evaluate(() => window.__quorixEditor!.selection[0])
     await work.page.locator('.assets-group .asset[aria-label="Ödeme"]').first().click()
-    return until('the component', () =>
+    return waitUntil('the component', () =>
       work.page.evaluate((old) => {
         const { engine, selection } = window.__quorixEditor!
         return selection[0] && selection[0] !== old ? engine.readNode(selection[0])!.type : null
@@ -151,6 +151,6 @@ test('a design is found by its appearance, text and name, and inserted into anot
     )
   }
   expect(await placed()).toBe('SYMBOL')
-  await publishTo(screens, work)
-  await until('an instance', async () => (await placed()) === 'INSTANCE')
+  await publishLibraryFor(screens, work)
+  await waitUntil('an instance', async () => (await placed()) === 'INSTANCE')
 })

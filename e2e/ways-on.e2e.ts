@@ -4,14 +4,14 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
-import { PATIENCE_MS } from './application.ts'
-import { CloudProcess, callsOf, joinOrganizations } from './people.ts'
+import { WAIT_TIMEOUT_MS } from './application.ts'
+import { CloudProcess, joinOrganizations, requestsAs } from './people.ts'
 
 // When a page of an organisation blocks a user, it must offer a way to continue. Each test continues where the previous
 // one ended. Ada sends requests to the service, and Ben uses plain browsers and starts without an account.
 
 const cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
-let ada: ReturnType<typeof callsOf>
+let ada: ReturnType<typeof requestsAs>
 let browser: Browser
 let ben: Page
 let org = ''
@@ -19,7 +19,7 @@ let team = ''
 let file = ''
 beforeAll(async () => {
   await cloud.start()
-  ada = callsOf(cloud.origin, 'ada@example.com')
+  ada = requestsAs(cloud.origin, 'ada@example.com')
   browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
   org = (await ada('POST', '/orgs', { name: 'Studio' })).org.id
   team = (await ada('POST', `/orgs/${org}/teams`, { name: 'Brand' })).team.id
@@ -65,9 +65,9 @@ test('an invitation email leads through signing up and accepting a policy to a f
     role: 'member',
     seat: 'full',
   })
-  const link = await cloud.letterLink('Join Studio')
+  const link = await cloud.waitForEmailLink('Join Studio')
   ben = await (await browser.newContext({ viewport: { width: 1280, height: 800 } })).newPage()
-  ben.setDefaultTimeout(PATIENCE_MS)
+  ben.setDefaultTimeout(WAIT_TIMEOUT_MS)
   await ben.goto(link)
   await button('Log in').click()
   await ben.getByText('Create an account').click()
@@ -115,7 +115,7 @@ test('files of a deleted team can’t be edited until the team is restored', asy
 test('a team’s file opens from Home in a browser that never had it', async () => {
   const first = ben
   ben = await (await browser.newContext({ viewport: { width: 1280, height: 800 } })).newPage()
-  ben.setDefaultTimeout(PATIENCE_MS)
+  ben.setDefaultTimeout(WAIT_TIMEOUT_MS)
   await ben.goto(cloud.origin)
   await button('Log in').click()
   await ben.getByLabel('Email').fill('ben@example.com')

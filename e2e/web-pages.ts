@@ -126,7 +126,7 @@ const notice = htmlPage(
 export const PAGES: Readonly<Record<string, string>> = { shop, article, dashboard, landing, form, notice }
 
 /** Returns a page that tries to connect to a server on this device in every way that browsers offer. */
-export const prying = (port: number, udp: number) => {
+export const createPryingPage = (port: number, udp: number) => {
   const there = `127.0.0.1:${port}`
   return `<!doctype html><title>Prying</title><link rel=preconnect href="http://${there}"><link rel=prefetch href="http://${there}/pre">
 <style>body { background: url(http://${there}/css) } @font-face { font-family: x; src: url(http://localhost:${port}/font) } p { font-family: x }</style>

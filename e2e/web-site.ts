@@ -4,10 +4,10 @@ import { createServer, type ServerResponse } from 'node:http'
 import { createRequire } from 'node:module'
 import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
-import { PAGES, prying } from './web-pages.ts'
+import { createPryingPage, PAGES } from './web-pages.ts'
 
 /** The position and size of a box, as the page measured it. */
-export interface ToldBox {
+export interface MeasuredBox {
   name: string
   x: number
   y: number
@@ -37,7 +37,7 @@ const skillFile = (name: string, words = 'Draw calmly.') =>
  * Stands in for the whole web during a test, including GitHub: requests to every public address arrive at this server.
  */
 export class WebSite {
-  readonly told = new Map<string, ToldBox[]>()
+  readonly told = new Map<string, MeasuredBox[]>()
   /** The URL and access token of each request to GitHub. */
   readonly asked: string[] = []
   /** GitHub's responses while the application waits for the user to enter a login code. */
@@ -86,7 +86,7 @@ export class WebSite {
       case '/brief.pdf':
         return void response.writeHead(200, { 'content-type': 'application/pdf' }).end(PDF)
       case '/prying':
-        return void html(prying(port, udp))
+        return void html(createPryingPage(port, udp))
       case '/away':
         return void response.writeHead(302, { location: `http://127.0.0.1:${port}/` }).end()
       case '/sent':

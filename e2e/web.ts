@@ -35,5 +35,5 @@ export async function openSample(web: WebBuild, name: string): Promise<Page> {
 }
 
 /** Opens the gallery's page for one kind of control. */
-export const openControls = (web: WebBuild, name: string): Promise<Page> =>
+export const openControlGallery = (web: WebBuild, name: string): Promise<Page> =>
   web.open(`gallery&section=components&theme=light&component=${name}`)

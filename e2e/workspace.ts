@@ -2,7 +2,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { FileMeta, FolderRecord, WorkspacePrefs } from '../src/shared/store/index.ts'
-import { pngOf } from './png.ts'
+import { encodeRgbPng } from './png.ts'
 
 /** Returns a key or id with this number, padded with zeros to a fixed length. */
 const paddedId = (prefix: string, n: number, length: number) =>
@@ -106,5 +106,5 @@ function createThumbnail(n: number, width = 400, height = 250): Buffer {
   for (let column = 0; column < 3; column++)
     fill(28 + column * 118, 96, 104, 92, column % 2 === n % 2 ? strong : pale)
   for (let line = 0; line < 3; line++) fill(28 + line * 118, 200, 80 - line * 10, 8, [190, 190, 200])
-  return pngOf(width, height, rows)
+  return encodeRgbPng(width, height, rows)
 }

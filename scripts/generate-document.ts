@@ -49,7 +49,7 @@ export function generateDocument({ layers = 50_000, seed = 1, pages = 1 }: Docum
   const ends = Array.from({ length: pages }, (_, i) => Math.round((layers * (i + 1)) / pages))
   for (const [i, end] of ends.entries()) {
     const page = drawing.page(i)
-    if (i === 0) drawing.components(page, end)
+    if (i === 0) drawing.addComponents(page, end)
     for (let screen = 0; drawing.layers < end; screen++) drawing.screen(page, screen, end)
   }
   return {
@@ -115,10 +115,10 @@ class DocumentGenerator {
   }
 
   /** Adds main components in a column to the left of the screens. */
-  components(page: Parent, end: number) {
+  addComponents(page: Parent, end: number) {
     for (let i = 0; i < 12 && this.layers + 4 <= end; i++) {
       const size = { x: 96 + i * 16, y: i % 3 === 0 ? 32 : 44 }
-      const main = this.add(page, 'SYMBOL', `Button/${WORDS[i]}`, translation(-400, i * 80), size, {
+      const main = this.addLayer(page, 'SYMBOL', `Button/${WORDS[i]}`, translation(-400, i * 80), size, {
         fillPaints: [solid(COLORS[2 + (i % 5)])],
         strokePaints: [],
         cornerRadius: 8,
@@ -149,22 +149,22 @@ class DocumentGenerator {
       (index % columns) * (SCREEN.x + GAP),
       Math.floor(index / columns) * (SCREEN.y + GAP),
     )
-    const frame = this.add(page, 'FRAME', `Screen ${index + 1}`, origin, SCREEN, {
+    const frame = this.addLayer(page, 'FRAME', `Screen ${index + 1}`, origin, SCREEN, {
       fillPaints: [solid(COLORS[1])],
       frameMaskDisabled: false,
       cornerRadius: 24,
       exportSettings: index % 10 === 0 ? [{ suffix: '', imageType: 'PNG', contentsOnly: true }] : undefined,
     })
     const steps = [() => this.header(frame), () => this.picture(frame)]
-    for (let row = 0; row < 4; row++) steps.push(() => this.card(frame, 300 + row * 116))
-    steps.push(() => this.toolbar(frame))
+    for (let row = 0; row < 4; row++) steps.push(() => this.addCard(frame, 300 + row * 116))
+    steps.push(() => this.addToolbar(frame))
     // a step adds up to 12 layers, so the last ones are added one by one to get the exact number
     for (const step of steps) if (this.layers + 12 <= end) step()
-    while (this.layers < end && end - this.layers <= 12) this.dot(frame)
+    while (this.layers < end && end - this.layers <= 12) this.addDot(frame)
   }
 
   private header(frame: Parent) {
-    const bar = this.add(
+    const bar = this.addLayer(
       frame,
       'FRAME',
       'Header',
@@ -172,13 +172,13 @@ class DocumentGenerator {
       { x: 390, y: 96 },
       {
         ...autoLayout('HORIZONTAL', 12, 20),
-        fillPaints: [gradient(this.pick(COLORS), this.pick(COLORS))],
+        fillPaints: [gradient(this.pickRandom(COLORS), this.pickRandom(COLORS))],
         effects: [shadow(4)],
       },
     )
     this.icon(bar, translation(20, 36), 24)
-    this.text(bar, 'Title', translation(56, 32), { x: 220, y: 32 }, 24, this.words(2))
-    this.add(
+    this.text(bar, 'Title', translation(56, 32), { x: 220, y: 32 }, 24, this.randomWords(2))
+    this.addLayer(
       bar,
       'ELLIPSE',
       'Avatar',
@@ -194,7 +194,7 @@ class DocumentGenerator {
   }
 
   private picture(frame: Parent) {
-    this.add(
+    this.addLayer(
       frame,
       'ROUNDED_RECTANGLE',
       'Picture',
@@ -205,7 +205,7 @@ class DocumentGenerator {
         cornerRadius: 16,
       },
     )
-    const badge = this.add(
+    const badge = this.addLayer(
       frame,
       'FRAME',
       'Badge',
@@ -216,7 +216,7 @@ class DocumentGenerator {
         frameMaskDisabled: true,
       },
     )
-    this.add(
+    this.addLayer(
       badge,
       'STAR',
       'Star',
@@ -231,8 +231,8 @@ class DocumentGenerator {
     this.text(badge, 'Rating', translation(28, 4), { x: 28, y: 16 }, 13, (3 + this.random() * 2).toFixed(1))
   }
 
-  private card(frame: Parent, y: number) {
-    const card = this.add(
+  private addCard(frame: Parent, y: number) {
+    const card = this.addLayer(
       frame,
       'FRAME',
       'Card',
@@ -248,7 +248,7 @@ class DocumentGenerator {
         effects: this.random() < 0.5 ? [shadow(12), shadow(2)] : undefined,
       },
     )
-    const row = this.add(
+    const row = this.addLayer(
       card,
       'FRAME',
       'Row',
@@ -260,18 +260,18 @@ class DocumentGenerator {
       },
     )
     this.icon(row, translation(0, 0), 24)
-    this.text(row, 'Heading', translation(32, 2), { x: 200, y: 20 }, 16, this.words(3))
-    this.add(
+    this.text(row, 'Heading', translation(32, 2), { x: 200, y: 20 }, 16, this.randomWords(3))
+    this.addLayer(
       row,
       'ELLIPSE',
       'Dot',
       translation(240, 8),
       { x: 8, y: 8 },
-      { fillPaints: [solid(this.pick(COLORS))] },
+      { fillPaints: [solid(this.pickRandom(COLORS))] },
     )
-    this.text(card, 'Body', translation(16, 48), { x: 318, y: 32 }, 13, this.words(14))
+    this.text(card, 'Body', translation(16, 48), { x: 318, y: 32 }, 13, this.randomWords(14))
     const fresh = this.random() < 0.3
-    this.add(
+    this.addLayer(
       card,
       fresh ? 'RECTANGLE' : 'LINE',
       fresh ? 'Progress' : 'Line',
@@ -284,8 +284,8 @@ class DocumentGenerator {
     )
   }
 
-  private toolbar(frame: Parent) {
-    const bar = this.add(
+  private addToolbar(frame: Parent) {
+    const bar = this.addLayer(
       frame,
       'FRAME',
       'Toolbar',
@@ -298,13 +298,13 @@ class DocumentGenerator {
       },
     )
     for (let i = 0, x = 16; i < 3; i++) {
-      const main = this.pick(this.mains)
-      if (!main) return this.dot(bar)
+      const main = this.pickRandom(this.mains)
+      if (!main) return this.addDot(bar)
       const renamed: NodeChange = {
         guidPath: { guids: [main.label] },
-        textData: { characters: this.words(1) },
+        textData: { characters: this.randomWords(1) },
       }
-      this.add(bar, 'INSTANCE', 'Button', translation(x, 14), main.size, {
+      this.addLayer(bar, 'INSTANCE', 'Button', translation(x, 14), main.size, {
         symbolData: {
           symbolID: main.guid,
           symbolOverrides: this.random() < 0.6 ? [renamed] : [],
@@ -315,9 +315,16 @@ class DocumentGenerator {
     }
   }
 
-  private dot(parent: Parent) {
+  private addDot(parent: Parent) {
     const place = translation(Math.round(this.random() * 340), Math.round(this.random() * 800))
-    this.add(parent, 'ELLIPSE', 'Dot', place, { x: 8, y: 8 }, { fillPaints: [solid(this.pick(COLORS))] })
+    this.addLayer(
+      parent,
+      'ELLIPSE',
+      'Dot',
+      place,
+      { x: 8, y: 8 },
+      { fillPaints: [solid(this.pickRandom(COLORS))] },
+    )
   }
 
   private text(
@@ -334,7 +341,7 @@ class DocumentGenerator {
       textData.characterStyleIDs = Array.from({ length: bold }, () => 1)
       textData.styleOverrideTable = [{ styleID: 1, fontName: font('Bold'), fillPaints: [solid(COLORS[0])] }]
     }
-    return this.add(parent, 'TEXT', name, place, size, {
+    return this.addLayer(parent, 'TEXT', name, place, size, {
       fillPaints: [solid(fontSize > 14 ? COLORS[0] : COLORS[8])],
       textData,
       fontName: font(fontSize > 14 ? 'Semi Bold' : 'Regular'),
@@ -349,9 +356,9 @@ class DocumentGenerator {
   private icon(parent: Parent, place: Matrix, size: number) {
     // most icons use one of 60 shapes, others get a new shape
     const fresh = this.blobs.length < 60 || this.random() < 0.2
-    if (fresh) this.blobs.push(this.network(size))
+    if (fresh) this.blobs.push(this.randomShape(size))
     const vectorNetworkBlob = fresh ? this.blobs.length - 1 : Math.floor(this.random() * 60)
-    this.add(
+    this.addLayer(
       parent,
       'VECTOR',
       'Icon',
@@ -359,7 +366,7 @@ class DocumentGenerator {
       { x: size, y: size },
       {
         strokePaints: [solid(COLORS[0])],
-        fillPaints: [solid(this.pick(COLORS))],
+        fillPaints: [solid(this.pickRandom(COLORS))],
         strokeWeight: 1.5,
         strokeCap: 'ROUND',
         strokeJoin: 'ROUND',
@@ -369,7 +376,7 @@ class DocumentGenerator {
   }
 
   /** Returns a closed vector shape of curves and straight lines around the centre. */
-  private network(size: number): Uint8Array {
+  private randomShape(size: number): Uint8Array {
     const corners = 4 + Math.floor(this.random() * 9)
     const vertices = Array.from({ length: corners }, (_, i) => {
       const angle = (i / corners) * Math.PI * 2
@@ -388,7 +395,7 @@ class DocumentGenerator {
     })
   }
 
-  private add(
+  private addLayer(
     parent: Parent,
     type: NodeType,
     name: string,
@@ -413,12 +420,12 @@ class DocumentGenerator {
     return { guid: node.guid!, last: '' }
   }
 
-  private pick<T>(from: readonly T[]): T {
+  private pickRandom<T>(from: readonly T[]): T {
     return from[Math.floor(this.random() * from.length)]
   }
 
-  private words(count: number): string {
-    const text = Array.from({ length: count }, () => this.pick(WORDS)).join(' ')
+  private randomWords(count: number): string {
+    const text = Array.from({ length: count }, () => this.pickRandom(WORDS)).join(' ')
     return text[0].toUpperCase() + text.slice(1)
   }
 
@@ -426,7 +433,7 @@ class DocumentGenerator {
     const hash = Uint8Array.from({ length: 20 }, () => this.random() * 256)
     return {
       type: 'IMAGE',
-      image: { hash, name: this.pick(WORDS) },
+      image: { hash, name: this.pickRandom(WORDS) },
       imageScaleMode: 'FILL',
       originalImageWidth: 1600,
       originalImageHeight: 1200,

@@ -150,7 +150,7 @@ function styleOf(css: string, className: string): Pick<CustomControl, 'box' | 'n
   return { box, needsContext }
 }
 
-export function usageIndex(root: string): UsageIndex {
+export function findDesignSystemUsage(root: string): UsageIndex {
   const components = new Map<string, DsUsage & { seen: Set<string>; byLook: Map<string, UsageLook> }>()
   const custom = new Map<string, CustomControl>()
 

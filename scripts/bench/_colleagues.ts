@@ -3,22 +3,22 @@ import { rmSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { WebSocket } from 'ws'
 import { startApplication } from '../../e2e/application.ts'
-import type { EditorHands } from '../../e2e/editor.ts'
-import { CloudProcess, ownBrowser, shareByLink } from '../../e2e/people.ts'
+import type { EditorControls } from '../../e2e/editor.ts'
+import { CloudProcess, createUserBrowser, shareByLink } from '../../e2e/people.ts'
 import { PROTOCOL_VERSION } from '../../src/shared/cloud/room.ts'
 
 /** Runs `work` with an application that uses this data folder, and deletes the folder afterwards. */
-export async function withColleagues(
+export async function runWithColleagues(
   userData: string,
   work: (
     app: Awaited<ReturnType<typeof startApplication>>,
     /** Shares a file and lets this many simulated people open it. */
-    invite: (editor: EditorHands, count: number) => Promise<WebSocket[]>,
+    invite: (editor: EditorControls, count: number) => Promise<WebSocket[]>,
   ) => Promise<void>,
 ): Promise<void> {
   const cloud = new CloudProcess()
   await cloud.start()
-  const browser = ownBrowser()
+  const browser = createUserBrowser()
   const app = await startApplication({ userData, env: { ...browser.env, MIRELO_HEADLESS: '1440x900' } })
   const sockets: WebSocket[] = []
   try {
@@ -65,7 +65,7 @@ async function connectPeople(origin: string, link: string, count: number): Promi
   return sockets
 }
 
-export function point(socket: WebSocket, x: number, y: number): void {
+export function sendPointer(socket: WebSocket, x: number, y: number): void {
   const data = { cursor: { x, y }, page: '0:1', selection: [], view: { x: 0, y: 0, zoom: 1 } }
   socket.send(JSON.stringify({ t: 'presence', data }))
 }

@@ -1,8 +1,15 @@
 // Runs in the browser. Draws one page with the engine or with another canvas library, to compare their speed.
-import { playLargePage, playTenPages } from '../../e2e/large-page.ts'
+import { measureLargePage, measureTenPages } from '../../e2e/large-page.ts'
 import { createEngine, PointerType } from '../../engine/index.ts'
-import { type Bench, fit, HEIGHT, measure, type Times, WIDTH } from './_engine-steps.ts'
-import { INNER, MIDDLE, OUTER, refOf } from './_mixed-page.ts'
+import {
+  HEIGHT,
+  type MeasuredCanvas,
+  measureCanvas,
+  type Times,
+  WIDTH,
+  wholePageView,
+} from './_engine-steps.ts'
+import { INNER, MIDDLE, OUTER, shapeId } from './_mixed-page.ts'
 
 const pause = () => new Promise<void>((done) => setTimeout(done, 0))
 
@@ -19,7 +26,7 @@ async function engineOnCanvas(gfx: 'auto' | 'webgl2' = 'auto') {
   return { engine, canvas, close }
 }
 
-async function engineBench(bytes: Uint8Array): Promise<Bench> {
+async function engineBench(bytes: Uint8Array): Promise<MeasuredCanvas> {
   const { engine, close } = await engineOnCanvas()
   const sharp = async () => {
     do {
@@ -31,17 +38,17 @@ async function engineBench(bytes: Uint8Array): Promise<Bench> {
   return {
     async open() {
       engine.loadKiwi(bytes)
-      engine.setCamera(fit)
+      engine.setCamera(wholePageView)
       await sharp()
     },
     look(view) {
       engine.setCamera(view)
       engine.frameNow()
     },
-    sharp,
+    whenSharp: sharp,
     drag(edge, step) {
       if (!step) {
-        const ref = refOf(MIDDLE, edge ? OUTER : INNER)
+        const ref = shapeId(MIDDLE, edge ? OUTER : INNER)
         engine.setSelection([ref])
         const box = engine.pageBox([ref])!
         const { x, y, zoom } = engine.getCamera()
@@ -51,7 +58,7 @@ async function engineBench(bytes: Uint8Array): Promise<Bench> {
       engine.pointer(PointerType.MOVE, at.x + 6 + step, at.y + (step % 2), 0, 1, 0, 0.5, 1, 0, 0)
       engine.frameNow()
     },
-    drop: () => void engine.pointer(PointerType.UP, at.x + 22, at.y, 0, 0, 0, 0, 1, 0, 0),
+    endDrag: () => void engine.pointer(PointerType.UP, at.x + 22, at.y, 0, 0, 0, 0, 1, 0, 0),
     close,
   }
 }
@@ -62,19 +69,19 @@ let use: (() => Promise<Times>) | null = null
 Object.assign(window, {
   async targets() {
     const { engine, close } = await engineOnCanvas()
-    const large = await playLargePage(engine, await bytesOf('screens.bin'))
-    const pages = await playTenPages(engine, await bytesOf('pages.bin'))
+    const large = await measureLargePage(engine, await bytesOf('screens.bin'))
+    const pages = await measureTenPages(engine, await bytesOf('pages.bin'))
     close()
     return { large, pages }
   },
   async begin(name: 'engine' | 'konva' | 'pixi') {
-    let bench: Bench
+    let bench: MeasuredCanvas
     if (name === 'engine') bench = await engineBench(await bytesOf('document.bin'))
     else {
       const peers = await import('./_engine-peers.ts')
       bench = await (name === 'konva' ? peers.konvaBench() : peers.pixiBench())
     }
-    use = (await measure(bench)).use
+    use = (await measureCanvas(bench)).use
   },
   use: () => use!(),
 })

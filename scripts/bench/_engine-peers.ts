@@ -2,8 +2,8 @@
 // images, groups outside the view are hidden, and a dragged shape is drawn separately.
 import Konva from 'konva'
 import { Application, BitmapText, Container, Graphics } from 'pixi.js'
-import { type Bench, fit, HEIGHT, WIDTH } from './_engine-steps.ts'
-import { FONT, GROUP, groups, INNER, MIDDLE, OUTER, type Shape, SIZE, WORD } from './_mixed-page.ts'
+import { HEIGHT, type MeasuredCanvas, WIDTH, wholePageView } from './_engine-steps.ts'
+import { FONT, GROUP, groups, INNER, MIDDLE, OUTER, type Shape, SIZE, TEXT } from './_mixed-page.ts'
 
 const hex = (color: number) => `#${color.toString(16).padStart(6, '0')}`
 
@@ -13,14 +13,14 @@ const isGroupVisible = ({ x, y }: { x: number; y: number }, view: { x: number; y
   return left < WIDTH && top < HEIGHT && left + GROUP.w * view.zoom > 0 && top + GROUP.h * view.zoom > 0
 }
 
-export function konvaBench(): Bench {
+export function konvaBench(): MeasuredCanvas {
   const box = document.createElement('div')
   document.body.append(box)
   const stage = new Konva.Stage({ container: box, width: WIDTH, height: HEIGHT })
   const layer = new Konva.Layer({ listening: false })
   const hand = new Konva.Layer({ listening: false })
   stage.add(layer, hand)
-  let view = fit
+  let view = wholePageView
   const held: any[] = []
   const kept = new Map<any, number>()
   const draw = () => {
@@ -41,7 +41,7 @@ export function konvaBench(): Bench {
   const shapeOf = ({ kind, x, y, color }: Shape) => {
     const common = { x, y, fill: hex(color), perfectDrawEnabled: false }
     const { w: width, h: height } = SIZE
-    if (kind === 'text') return new Konva.Text({ ...common, text: WORD, fontSize: FONT, fontFamily: 'Inter' })
+    if (kind === 'text') return new Konva.Text({ ...common, text: TEXT, fontSize: FONT, fontFamily: 'Inter' })
     if (kind === 'ellipse')
       return new Konva.Ellipse({
         ...common,
@@ -68,7 +68,7 @@ export function konvaBench(): Bench {
       view = next
       draw()
     },
-    async sharp() {},
+    async whenSharp() {},
     drag(edge, step) {
       if (!step) {
         const group = held[MIDDLE]!
@@ -82,7 +82,7 @@ export function konvaBench(): Bench {
       dragged.position({ x: dragged.x() + 1, y: dragged.y() + (step % 2) })
       hand.draw()
     },
-    drop() {
+    endDrag() {
       const { x, y } = groups[MIDDLE]!
       const place = dragged.position()
       dragged.moveTo(held[MIDDLE])
@@ -98,7 +98,7 @@ export function konvaBench(): Bench {
   }
 }
 
-export async function pixiBench(): Promise<Bench> {
+export async function pixiBench(): Promise<MeasuredCanvas> {
   const app = new Application()
   await app.init({ width: WIDTH, height: HEIGHT, preference: 'webgl', autoStart: false, antialias: true })
   document.body.append(app.canvas)
@@ -106,7 +106,7 @@ export async function pixiBench(): Promise<Bench> {
   app.stage.addChild(world)
   const held: any[] = []
   const kept = new Map<any, number>()
-  let view = fit
+  let view = wholePageView
   const draw = () => {
     world.scale.set(view.zoom)
     world.position.set(view.x, view.y)
@@ -123,7 +123,7 @@ export async function pixiBench(): Promise<Bench> {
     const { w, h } = SIZE
     const shape =
       kind === 'text'
-        ? new BitmapText({ text: WORD, style: { fontFamily: 'Inter', fontSize: FONT, fill: color } })
+        ? new BitmapText({ text: TEXT, style: { fontFamily: 'Inter', fontSize: FONT, fill: color } })
         : kind === 'ellipse'
           ? new Graphics().ellipse(w / 2, h / 2, w / 2, h / 2).fill(color)
           : kind === 'card'
@@ -148,7 +148,7 @@ export async function pixiBench(): Promise<Bench> {
       view = next
       draw()
     },
-    async sharp() {},
+    async whenSharp() {},
     drag(edge, step) {
       if (!step) {
         const group = held[MIDDLE]
@@ -160,7 +160,7 @@ export async function pixiBench(): Promise<Bench> {
       dragged.position.set(dragged.x + 1, dragged.y + (step % 2))
       app.render()
     },
-    drop() {
+    endDrag() {
       held[MIDDLE].reparentChild(dragged)
       kept.delete(held[MIDDLE])
       draw()

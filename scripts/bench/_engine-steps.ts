@@ -11,19 +11,19 @@ interface View {
   zoom: number
 }
 
-export interface Bench {
+export interface MeasuredCanvas {
   /** Loads the document from memory and draws the first complete image. */
   open(): Promise<void>
   /** Draws one frame with another part of the page. */
   look(view: View): void
   /** Resolves when the image has its full quality. */
-  sharp(): Promise<void>
+  whenSharp(): Promise<void>
   /**
    * Draws one frame while a shape is dragged. `edge` chooses a shape whose movement changes the size of its group. Step
    * 0 starts the drag.
    */
   drag(edge: boolean, step: number): void
-  drop(): void
+  endDrag(): void
   close(): void
 }
 
@@ -36,7 +36,7 @@ const ROUNDS = 12
 const last = groups.at(-1)!
 const zoom = Math.min((WIDTH - 96) / (last.x + GROUP.w), (HEIGHT - 96) / (last.y + GROUP.h))
 /** Position and zoom that show the whole page. */
-export const fit: View = {
+export const wholePageView: View = {
   x: (WIDTH - (last.x + GROUP.w) * zoom) / 2,
   y: (HEIGHT - (last.y + GROUP.h) * zoom) / 2,
   zoom,
@@ -72,7 +72,7 @@ async function timeUntilVisible(run: () => unknown): Promise<number> {
  * Opens the page and measures how long that takes. The returned function `use` measures all other actions, so that the
  * caller can measure the memory first.
  */
-export async function measure(bench: Bench): Promise<{ open: number; use(): Promise<Times> }> {
+export async function measureCanvas(bench: MeasuredCanvas): Promise<{ open: number; use(): Promise<Times> }> {
   const open = await timeUntilVisible(() => bench.open())
   const use = async () => {
     const frames = async (run: (i: number) => void, count = 31) => {
@@ -89,24 +89,24 @@ export async function measure(bench: Bench): Promise<{ open: number; use(): Prom
     }
     let pan = 0
     for (let round = 0; round < ROUNDS; round++)
-      pan = await frames((i) => bench.look({ ...fit, x: fit.x + (i % 2 ? 7 : -6) }))
+      pan = await frames((i) => bench.look({ ...wholePageView, x: wholePageView.x + (i % 2 ? 7 : -6) }))
     // pause first: a zoom right after the last movement would belong to the same gesture, and only become sharp when
     // that ends
     await waitBetweenGestures()
-    const [x, y] = [2 * fit.x - WIDTH / 2, 2 * fit.y - HEIGHT / 2]
+    const [x, y] = [2 * wholePageView.x - WIDTH / 2, 2 * wholePageView.y - HEIGHT / 2]
     const zoom = await timeUntilVisible(async () => {
-      bench.look({ x, y, zoom: 2 * fit.zoom })
-      await bench.sharp()
+      bench.look({ x, y, zoom: 2 * wholePageView.zoom })
+      await bench.whenSharp()
     })
     await waitBetweenGestures()
     bench.look(closeView)
-    await bench.sharp()
+    await bench.whenSharp()
     const drags: number[] = []
     for (let round = 0; round < ROUNDS; round++)
       for (const [i, edge] of [false, true].entries()) {
         drags[i] = await frames((step) => bench.drag(edge, step), 16)
-        bench.drop()
-        await bench.sharp()
+        bench.endDrag()
+        await bench.whenSharp()
       }
     bench.close()
     return { open, pan, zoom, drag: drags[0]!, stretch: drags[1]! }

@@ -25,7 +25,7 @@ const MARK = 'traced page'
 export type FrameTimes = (from: number, to: number) => { ms: number; cpuMs: number }[]
 
 /** Returns the current time in µs, on the clock of the trace. The session must have `Performance` enabled. */
-export async function clockOf(cdp: CDPSession): Promise<number> {
+export async function traceTime(cdp: CDPSession): Promise<number> {
   const { metrics } = await cdp.send('Performance.getMetrics')
   return (metrics.find(({ name }) => name === 'Timestamp')?.value ?? 0) * 1e6
 }

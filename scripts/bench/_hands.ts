@@ -4,14 +4,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { startApplication } from '../../e2e/application.ts'
-import { type EditorHands, openEditor } from '../../e2e/editor.ts'
+import { type EditorControls, openEditor } from '../../e2e/editor.ts'
 import { LocalStore } from '../../src/store/root.ts'
 import { buildAll } from '../build.mjs'
 import { generateDocument } from '../generate-document.ts'
-import { clockOf, traceFrames } from './_frames.ts'
+import { traceFrames, traceTime } from './_frames.ts'
 
 /** The script time from an input until the canvas, the panels and the lists all show its result. */
-export interface Measured {
+export interface StepCost {
   name: string
   ms: number
   /** CPU time in ms. In contrast to `ms`, it doesn't include waiting for a core on a busy machine. */
@@ -21,17 +21,17 @@ export interface Measured {
   frameCpuMs: number
 }
 
-export interface Bench {
+export interface EditorBench {
   /** The application's data folder. */
   userData: string
   app: Awaited<ReturnType<typeof startApplication>>
-  editor: EditorHands
+  editor: EditorControls
   /** The editor of an empty file, in a background tab. */
-  other: EditorHands
+  other: EditorControls
   /** Performs one input and measures it. Must be called during `measure`. */
   step(name: string, input: () => Promise<unknown>): Promise<void>
   /** Runs some work, and returns the cost of each step in it. */
-  measure(work: () => Promise<unknown>): Promise<Measured[]>
+  measure(work: () => Promise<unknown>): Promise<StepCost[]>
   stop(): Promise<void>
 }
 
@@ -42,13 +42,13 @@ export interface Bench {
 const FRAMES = 3
 
 /** Resolves when the canvas, the panels and the lists show the result of the last input. */
-export const shown = (page: Frame) =>
+export const whenShown = (page: Frame) =>
   page.evaluate(async (count) => {
     for (let i = 0; i < count; i++) await new Promise(requestAnimationFrame)
     await window.__quorixEditor!.frameQueue.done()
   }, FRAMES)
 
-export async function openLarge(layers: number): Promise<Bench> {
+export async function openLargeDocument(layers: number): Promise<EditorBench> {
   await buildAll()
   const userData = mkdtempSync(join(tmpdir(), 'mirelo-hands-'))
   const store = await LocalStore.open({ workspaceDir: join(userData, 'workspace'), userDataDir: userData })
@@ -71,11 +71,11 @@ export async function openLarge(layers: number): Promise<Bench> {
     editor,
     other,
     async step(name, input) {
-      await shown(page)
-      const from = await clockOf(cdp)
+      await whenShown(page)
+      const from = await traceTime(cdp)
       await input()
-      await shown(page)
-      stretches.push({ name, from, to: await clockOf(cdp) })
+      await whenShown(page)
+      stretches.push({ name, from, to: await traceTime(cdp) })
     },
     async measure(work) {
       const framesOf = await traceFrames(app.browser, page, work)

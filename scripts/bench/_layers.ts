@@ -1,11 +1,11 @@
 // Measures the layers panel in the real application, with a page of 10,000 layers that are all expanded.
-import { until } from '../../e2e/application.ts'
-import { type Bench, openLarge } from './_hands.ts'
+import { waitUntil } from '../../e2e/application.ts'
+import { type EditorBench, openLargeDocument } from './_hands.ts'
 
 const ROW = 32
 
 /** Script time for one input, in ms. */
-export interface Cost {
+export interface InputCost {
   /** Time of all frames until the result is visible. */
   whole: number
   /** Time of the longest frame. */
@@ -15,11 +15,11 @@ export interface Cost {
 }
 
 /** Returns the costs of all inputs by their kind, such as "scroll" or "rename". */
-export async function layersPanel(): Promise<Map<string, Cost[]>> {
-  const bench = await openLarge(10_000)
+export async function measureLayersPanel(): Promise<Map<string, InputCost[]>> {
+  const bench = await openLargeDocument(10_000)
   try {
-    const kinds = new Map<string, Cost[]>()
-    for (const { name, ms, frameMs, frameCpuMs } of await bench.measure(() => workOnLayers(bench)))
+    const kinds = new Map<string, InputCost[]>()
+    for (const { name, ms, frameMs, frameCpuMs } of await bench.measure(() => useLayersPanel(bench)))
       kinds.set(name, [...(kinds.get(name) ?? []), { whole: ms, frame: frameMs, cpu: frameCpuMs }])
     return kinds
   } finally {
@@ -27,7 +27,7 @@ export async function layersPanel(): Promise<Map<string, Cost[]>> {
   }
 }
 
-async function workOnLayers({ app, editor, step }: Bench) {
+async function useLayersPanel({ app, editor, step }: EditorBench) {
   const { page } = editor
   const { mouse, keyboard } = app.window
   await page.evaluate(() => {
@@ -49,7 +49,7 @@ async function workOnLayers({ app, editor, step }: Bench) {
   const work = async (name: string, input: () => Promise<unknown>) => {
     const before = await shown()
     await step(name, input)
-    await until(`the list after "${name}"`, async () => (await shown()) !== before)
+    await waitUntil(`the list after "${name}"`, async () => (await shown()) !== before)
   }
   await mouse.move(x, y)
   await repeat(60, () => work('scroll', () => mouse.wheel(0, 600)))

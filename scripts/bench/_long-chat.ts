@@ -39,7 +39,7 @@ export async function benchLongChat(): Promise<void> {
   programs.install('claude')
   programs.signIn('claude')
   const words = Array.from({ length: WORDS }, (_, i) => [{ say: `word${i} ` }, { wait: 20 }]).flat()
-  programs.play({ turns: { Warm: [{ say: 'Warm.' }], Speak: words } })
+  programs.setScenario({ turns: { Warm: [{ say: 'Warm.' }], Speak: words } })
   const env = { ...programs.env, HOME: home, PATH: `${programs.bin}:/usr/bin:/bin` }
   let app = await startApplication({ userData: join(home, 'data'), env })
   try {

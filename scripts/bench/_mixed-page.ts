@@ -21,7 +21,7 @@ const KINDS = ['box', 'card', 'ellipse', 'text'] as const
 export const SIZE = { w: 36, h: 26 }
 export const GROUP = { w: 10 * 44 - 8, h: 10 * 34 - 8 }
 export const FONT = 11
-export const WORD = 'Label'
+export const TEXT = 'Label'
 /** Indexes of two shapes in a group: one in the middle, and one that alone reaches the right edge. */
 export const [INNER, OUTER] = [44, SHAPES - 1]
 /** Index of a group in the middle of the page. */
@@ -40,12 +40,12 @@ export const groups: ShapeGroup[] = Array.from({ length: GROUPS }, (_, g) => ({
 }))
 
 const SESSION = 2 ** 20 + 1
-export const refOf = (group: number, shape: number) => `${SESSION}:${group * (SHAPES + 1) + shape + 2}`
+export const shapeId = (group: number, shape: number) => `${SESSION}:${group * (SHAPES + 1) + shape + 2}`
 
 const at = (m02: number, m12: number) => ({ m00: 1, m01: 0, m02, m10: 0, m11: 1, m12 })
 
 /** Returns the page as a document that can be stored. */
-export function documentOf(): Message {
+export function mixedPageDocument(): Message {
   const page = { sessionID: 0, localID: 1 }
   const root = { sessionID: 0, localID: 0 }
   const nodeChanges: NodeChange[] = [
@@ -99,7 +99,7 @@ function layerFields({ kind, x, y, color }: Shape): NodeChange {
     fillPaints: paint(color),
     ...(kind === 'card' && { cornerRadius: 6, strokePaints: paint(0x333333), strokeWeight: 1 }),
     ...(kind === 'text' && {
-      textData: { characters: WORD },
+      textData: { characters: TEXT },
       fontSize: FONT,
       fontName: { family: 'Inter', style: 'Regular', postscript: '' },
     }),

@@ -5,7 +5,7 @@ import type { Frame } from 'playwright-core'
  * Starts to check the page's clock every few ms. Returns a function that returns the longest time between two checks so
  * far, in ms.
  */
-export async function watchPauses(page: Frame): Promise<() => Promise<number>> {
+export async function startMeasuringPauses(page: Frame): Promise<() => Promise<number>> {
   await page.evaluate(() => {
     const seen = { longest: 0, at: performance.now() }
     Object.assign(window, { pauses: seen })

@@ -20,7 +20,7 @@ const timeOf = (work: () => void) => {
   return performance.now() - start
 }
 
-export interface Frames {
+export interface FrameStats {
   median: number
   worst: number
   /** Number of layers that were painted after the first frame. */
@@ -29,7 +29,7 @@ export interface Frames {
 }
 
 /** Draws frames and measures their time. `step` changes something before each frame, such as the view. */
-async function measureFrames(engine: Engine, count: number, step?: (i: number) => void): Promise<Frames> {
+async function measureFrames(engine: Engine, count: number, step?: (i: number) => void): Promise<FrameStats> {
   const times: number[] = []
   const total = (name: string) => engine.stats()[name] as number
   let [painted, layouts] = [0, 0]

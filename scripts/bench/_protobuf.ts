@@ -17,7 +17,7 @@ export interface ProtobufType {
 }
 
 /** Generates the code for protobufjs, and returns its type for a whole document message. */
-export async function protobufMessage(): Promise<ProtobufType> {
+export async function generateProtobufMessage(): Promise<ProtobufType> {
   mkdirSync(folder, { recursive: true })
   writeFileSync(`${folder}/document.proto`, protoFile())
   const pbjs = fileURLToPath(new URL('node_modules/protobufjs-cli/bin/pbjs', import.meta.url))
@@ -52,14 +52,14 @@ function protoFile(): string {
 const isRecord = (type: string) => MODEL.has(type) && MODEL.definition(type).kind !== 'ENUM'
 
 /** Converts a record to the form that protobufjs expects. It has other names for the values of enumerations. */
-export function protobufForm(def: string, value: unknown): unknown {
+export function toProtobufRecord(def: string, value: unknown): unknown {
   const { byName } = MODEL.definition(def)
   const result: Record<string, unknown> = {}
   for (const [name, part] of Object.entries(value as object)) {
     const { type, isArray } = byName.get(name)!
     const convert = (x: unknown) => {
       if (!MODEL.has(type!)) return x
-      return MODEL.definition(type!).kind === 'ENUM' ? `${type}_${x}` : protobufForm(type!, x)
+      return MODEL.definition(type!).kind === 'ENUM' ? `${type}_${x}` : toProtobufRecord(type!, x)
     }
     result[name] = isArray && type !== 'byte' ? (part as unknown[]).map(convert) : convert(part)
   }

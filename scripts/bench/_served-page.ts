@@ -7,7 +7,7 @@ import { serve } from '../serve.mjs'
 import { root } from '../setup.mjs'
 
 /** Builds a page from a script in this folder, and serves it together with the given files. */
-export async function servePage(script: string, files: Record<string, Uint8Array>) {
+export async function buildAndServePage(script: string, files: Record<string, Uint8Array>) {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-bench-'))
   await build({
     root: join(root, 'scripts/bench'),

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
 /** Creates a small disk in memory. Returns null if the user doesn't have the rights for that. */
-export function smallDisk(megabytes: number) {
+export function createSmallDisk(megabytes: number) {
   const path = mkdtempSync(join(tmpdir(), 'mirelo-small-'))
   const mount = spawnSync('mount', ['-t', 'tmpfs', '-o', `size=${megabytes}m`, 'tmpfs', path])
   if (mount.status !== 0) {

@@ -76,7 +76,7 @@ async function findLost(
 }
 
 /** Simulates power cuts. Returns null if the user doesn't have the rights to mount a disk. */
-export async function cutPower(cuts: number): Promise<{ cuts: number; lost: number } | null> {
+export async function simulatePowerCuts(cuts: number): Promise<{ cuts: number; lost: number } | null> {
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-cut-'))
   const [disk, copy, live, after] = ['disk', 'copy', 'live', 'after'].map((name) => join(folder, name))
   for (const place of [live!, after!]) mkdirSync(place)

@@ -30,7 +30,7 @@ export class Writer {
   }
 
   async reopen(): Promise<void> {
-    await this.settled()
+    await this.whenAcknowledged()
     await this.client.files.close(this.fileKey, this.#sessionID)
     await this.open()
   }
@@ -56,7 +56,7 @@ export class Writer {
     this.#waiting.add(sent)
   }
 
-  async settled(): Promise<void> {
+  async whenAcknowledged(): Promise<void> {
     while (this.#waiting.size > 0) await Promise.all(this.#waiting)
   }
 }
@@ -103,7 +103,7 @@ const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
  * Kills and restarts the store repeatedly while clients write. `disturb` runs in each round, for example to fill the
  * disk. With round 0, it must free the disk again.
  */
-export async function killRepeatedly(
+export async function killStoreRepeatedly(
   makeHost: (onMessage: (message: Record<string, unknown>) => void) => StoreHost,
   kills: number,
   disturb: (round: number) => void = () => {},
@@ -150,7 +150,7 @@ export async function killRepeatedly(
     }
   }
   disturb(0)
-  for (const writer of writers) await writer.settled()
+  for (const writer of writers) await writer.whenAcknowledged()
   const refused = writers.reduce((sum, writer) => sum + writer.failures, 0)
   if (refused > 0) console.error(`${refused} batches were refused for good`)
   const rooms = [...fromRoom.values()].reduce((sum, entries) => sum + entries.length, 0)

@@ -11,7 +11,7 @@ export interface Memory {
   worker: number
 }
 
-export async function measureMemory(folder: string): Promise<Memory> {
+export async function measureStoreMemory(folder: string): Promise<Memory> {
   const entry = await bundleStore('scripts/bench/_store-memory-process.ts')
   return new Promise((resolve, reject) => {
     const child = fork(entry, [join(folder, 'memory')], { execArgv: ['--expose-gc'] })

@@ -4,9 +4,9 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { AgentPrograms } from '../../e2e/agent-programs.ts'
-import { startApplication, until } from '../../e2e/application.ts'
-import { editorOf, openBoard } from '../../e2e/editor.ts'
-import { openImageService } from '../../e2e/image-service.ts'
+import { startApplication, waitUntil } from '../../e2e/application.ts'
+import { openSocialFile, waitForEditorOf } from '../../e2e/editor.ts'
+import { startImageService } from '../../e2e/image-service.ts'
 import type { StoreClient } from '../../src/shared/store/index.ts'
 
 export async function benchStudio(): Promise<void> {
@@ -16,10 +16,10 @@ export async function benchStudio(): Promise<void> {
   programs.signIn('claude')
   const formats = ['post', 'story', 'square', 'instagram.reel']
   const args = { brand: 'Aqua', products: ['Jerrycan'], formats, variations: 6 }
-  programs.play({
+  programs.setScenario({
     turns: { 'Finish one social post': [{ wait: 600_000 }], 'Twenty-four': [{ call: 'make_posts', args }] },
   })
-  const service = await openImageService()
+  const service = await startImageService()
   const env = {
     ...programs.env,
     HOME: home,
@@ -29,7 +29,7 @@ export async function benchStudio(): Promise<void> {
   }
   const app = await startApplication({ userData: join(home, 'data'), env })
   try {
-    const { page, fileKey } = await openBoard(app)
+    const { page, fileKey } = await openSocialFile(app)
     await page.evaluate(async () => {
       const { brands } = (window.__quorixEditor!.source as unknown as { store: StoreClient }).store
       const { id: brandId } = await brands.saveBrand({ name: 'Aqua' })
@@ -40,12 +40,12 @@ export async function benchStudio(): Promise<void> {
       await agents.setSettings!({ manager: { image: { providerId: 'gemini-images' } } })
     })
     await page.evaluate(() => location.reload())
-    const board = await editorOf(app, fileKey)
+    const board = await waitForEditorOf(app, fileKey)
     await board.page.getByRole('button', { name: 'Agents', exact: true }).first().click()
     const field = board.page.locator('.agents-panel').getByRole('textbox', { name: 'Message' })
     await field.fill('Twenty-four posts')
     await field.press('Enter')
-    const made = await until('the posts', () => programs.kept().find(({ call }) => call === 'make_posts'))
+    const made = await waitUntil('the posts', () => programs.kept().find(({ call }) => call === 'make_posts'))
     if (made.isError) throw new Error(made.text)
     console.log(`studio.start ${(made.ms / 1000).toFixed(2)} s (aim 1)`)
   } finally {

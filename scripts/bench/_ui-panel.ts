@@ -2,10 +2,10 @@
 // presses arrow keys or types.
 import type { Frame, Page } from 'playwright-core'
 import { type Application, startApplication } from '../../e2e/application.ts'
-import { type EditorHands, openEditor } from '../../e2e/editor.ts'
+import { type EditorControls, openEditor } from '../../e2e/editor.ts'
 import { layer } from '../../e2e/panel.ts'
-import { clockOf, traceFrames } from './_frames.ts'
-import { shown } from './_hands.ts'
+import { traceFrames, traceTime } from './_frames.ts'
+import { whenShown } from './_hands.ts'
 
 const LAYERS = 1000
 const STEPS = 40
@@ -70,7 +70,7 @@ interface Field {
 }
 
 /** The time of each step in ms, by the kind of input. */
-export type Steps = {
+export type StepTimes = {
   /** Dragging the value: each movement of the pointer, and its release. */
   scrub: number[]
   /** Pressing an arrow key. */
@@ -98,7 +98,7 @@ const FIELDS: Record<string, Field> = {
  * Creates the layers, opens their file again and selects them. Users mostly select this many layers in a file that they
  * have opened, not right after creating them.
  */
-async function createAndSelect({ page, saved }: EditorHands, drawing: Field['drawing']) {
+async function createAndSelect({ page, waitUntilSaved }: EditorControls, drawing: Field['drawing']) {
   const opened = () => page.waitForFunction(() => window.__quorixOpen?.firstFrame)
   await opened()
   const each = Array.from({ length: LAYERS }, (_, at) => DRAWINGS[drawing](at))
@@ -106,7 +106,7 @@ async function createAndSelect({ page, saved }: EditorHands, drawing: Field['dra
     const { engine } = window.__quorixEditor!
     if (engine.applyChanges({ nodeChanges } as never, 'user') !== 0) throw new Error('not made')
   }, each.flat())
-  await saved()
+  await waitUntilSaved()
   await page.evaluate(() => {
     delete window.__quorixOpen
     location.reload()
@@ -131,10 +131,15 @@ interface Meter {
    * Ends a step and immediately starts the next one, so that postponed work is counted too. `edits` says whether the
    * step must have changed layers.
    */
-  end(way: keyof Steps, options?: { edits?: boolean }): Promise<void>
+  end(way: keyof StepTimes, options?: { edits?: boolean }): Promise<void>
 }
 
-async function work(page: Frame, { mouse, keyboard }: Page, meter: Meter, { label, down, picked }: Field) {
+async function useField(
+  page: Frame,
+  { mouse, keyboard }: Page,
+  meter: Meter,
+  { label, down, picked }: Field,
+) {
   const input = page.getByRole('textbox', { name: label, exact: true })
   await input.scrollIntoViewIfNeeded()
   if (picked) await page.locator('[data-paints="fillPaints"] [data-ds="ColorInput"] button').first().click()
@@ -182,22 +187,26 @@ const countSteps = (changes: readonly number[]): number =>
  * Returns the CPU time of each step in some fields, including the first steps. All fields are measured with the same
  * layers.
  */
-async function measureFields(app: Application, page: Frame, names: string[]): Promise<Map<string, Steps>> {
+async function measureFields(
+  app: Application,
+  page: Frame,
+  names: string[],
+): Promise<Map<string, StepTimes>> {
   const cdp = await app.window.context().newCDPSession(page)
   await cdp.send('Performance.enable')
-  const times: { field: string; way: keyof Steps; from: number; to: number }[] = []
+  const times: { field: string; way: keyof StepTimes; from: number; to: number }[] = []
   let [from, edited] = [0, 0]
   const pause = () => new Promise((done) => setTimeout(done, STEP_MS))
   const meterOf = (field: string): Meter => ({
     async begin() {
-      await shown(page)
+      await whenShown(page)
       await pause()
-      from = await clockOf(cdp)
+      from = await traceTime(cdp)
     },
     async end(way, { edits = true } = {}) {
       await pause()
       if (edits) edited++
-      const to = await clockOf(cdp)
+      const to = await traceTime(cdp)
       times.push({ field, way, from, to })
       from = to
     },
@@ -211,12 +220,12 @@ async function measureFields(app: Application, page: Frame, names: string[]): Pr
     for (const name of names) {
       const before = countSteps(await changed.jsonValue())
       edited = 0
-      await work(page, app.window, meterOf(name), FIELDS[name]!)
+      await useField(page, app.window, meterOf(name), FIELDS[name]!)
       if (countSteps(await changed.jsonValue()) - before < edited)
         throw new Error(`A step of ${name} changed no layer`)
     }
   })
-  const steps = new Map<string, Steps>(
+  const steps = new Map<string, StepTimes>(
     names.map((name) => [name, { scrub: [], step: [], type: [], enter: [] }]),
   )
   for (const { field, way, from, to } of times)
@@ -228,9 +237,9 @@ async function measureFields(app: Application, page: Frame, names: string[]): Pr
  * Measures every step of the fields while the canvas is painting. Without a graphics card, this includes the time for
  * filling its pixels.
  */
-export async function panelSteps(names = Object.keys(FIELDS)): Promise<Map<string, Steps>> {
+export async function measurePanelSteps(names = Object.keys(FIELDS)): Promise<Map<string, StepTimes>> {
   const app = await startApplication()
-  const steps = new Map<string, Steps>()
+  const steps = new Map<string, StepTimes>()
   try {
     for (const drawing of new Set(names.map((name) => FIELDS[name]!.drawing))) {
       const editor = await openEditor(app, drawing)

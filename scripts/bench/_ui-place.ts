@@ -13,7 +13,7 @@ const PLACES = ['Drafts', 'All folders', 'Starred', 'Recents', 'Acme', 'search']
  * Measures switching between pages of the file browser, in the real application with 3,000 files in 200 folders.
  * Returns the script time from a click until the list is visible, in ms, for the slowest page.
  */
-export async function placeChange(): Promise<number> {
+export async function measureNavigation(): Promise<number> {
   await buildAll()
   const userData = mkdtempSync(join(tmpdir(), 'mirelo-places-'))
   writeWorkspace(userData, { files: 3000, folders: 200 })

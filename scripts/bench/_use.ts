@@ -1,11 +1,11 @@
-import { copyThereAndBack, drawMobileScreen, goThroughHistory } from '../../e2e/mobile-screen.ts'
-import type { Bench } from './_hands.ts'
+import { copyToOtherFileAndBack, drawMobileScreen, undoOrRedoAll } from '../../e2e/mobile-screen.ts'
+import type { EditorBench } from './_hands.ts'
 
 /**
  * Designs a new screen next to the existing content of a page, copies it to another file and back, and then undoes and
  * redoes everything.
  */
-export async function designBeside({ app, editor, other, step }: Bench) {
+export async function designNewScreen({ app, editor, other, step }: EditorBench) {
   await editor.page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
     const children = engine.readNode(store.page, { fields: [], childIds: true })!.childIds!
@@ -16,7 +16,7 @@ export async function designBeside({ app, editor, other, step }: Bench) {
   await editor.click(1000, 700)
   const hands = { app, hands: editor, step }
   await drawMobileScreen({ ...hands, at: [400, 120] })
-  await copyThereAndBack(other, hands)
-  await goThroughHistory('undo', hands)
-  await goThroughHistory('redo', hands)
+  await copyToOtherFileAndBack(other, hands)
+  await undoOrRedoAll('undo', hands)
+  await undoOrRedoAll('redo', hands)
 }

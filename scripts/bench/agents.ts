@@ -3,12 +3,12 @@
 // Further files measure long chats, the start of 24 posts, and access to the web and files.
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { startApplication, until } from '../../e2e/application.ts'
-import { generatedFiles } from '../../e2e/generated-files.ts'
+import { startApplication, waitUntil } from '../../e2e/application.ts'
+import { generateFiles } from '../../e2e/generated-files.ts'
 import { buildAll } from '../build.mjs'
 import { median } from './_hands.ts'
 import { benchLongChat } from './_long-chat.ts'
-import { benchCapture, benchSearch } from './_reach.ts'
+import { benchFileSearch, benchWebCapture } from './_reach.ts'
 import { benchStudio } from './_studio.ts'
 
 const TIMES = 200
@@ -32,11 +32,11 @@ const screenOfCards = (cards: number) => {
 }
 
 await buildAll()
-const { userData, files } = await generatedFiles(1, 50_000)
+const { userData, files } = await generateFiles(1, 50_000)
 const app = await startApplication({ userData })
 try {
   const discovery = join(app.userData, 'agents/server.json')
-  await until('the agents’ server', () => existsSync(discovery))
+  await waitUntil('the agents’ server', () => existsSync(discovery))
   const { url, token } = JSON.parse(readFileSync(discovery, 'utf8'))
   let session: string | null = null
   const ask = async (method: string, params: object) => {
@@ -82,5 +82,5 @@ try {
 }
 await benchLongChat()
 await benchStudio()
-await benchCapture()
-await benchSearch()
+await benchWebCapture()
+await benchFileSearch()

@@ -2,9 +2,9 @@
 // Goal: at most 100 ms each.
 import { chromium } from 'playwright-core'
 import { median } from './_hands.ts'
-import { servePage } from './_served-page.ts'
+import { buildAndServePage } from './_served-page.ts'
 
-const server = await servePage('_ai-page.ts', {})
+const server = await buildAndServePage('_ai-page.ts', {})
 const browser = await chromium.launch({ executablePath: process.env.MIRELO_BROWSER })
 try {
   const page = await browser.newPage()

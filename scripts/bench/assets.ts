@@ -1,9 +1,9 @@
 // Measures the Assets panel with a library of 2,000 components. Goals: 100 ms of script time for opening it, 16 ms for
 // each frame while it scrolls, and 50 ms for each key in its search field.
 import { startApplication } from '../../e2e/application.ts'
-import { openEditor, publishTo, switchTo } from '../../e2e/editor.ts'
-import { clockOf, traceFrames } from './_frames.ts'
-import { median, shown } from './_hands.ts'
+import { openEditor, publishLibraryFor, switchToTab } from '../../e2e/editor.ts'
+import { traceFrames, traceTime } from './_frames.ts'
+import { median, whenShown } from './_hands.ts'
 
 const COMPONENTS = 2000
 const TIMES = 7
@@ -32,8 +32,8 @@ try {
     if (engine.applyChanges({ nodeChanges } as never, 'user') !== 0) throw new Error('not made')
   }, COMPONENTS)
   const user = await openEditor(app, 'User')
-  await publishTo(library, user)
-  await switchTo(app, 'User', user)
+  await publishLibraryFor(library, user)
+  await switchToTab(app, 'User', user)
   const { page } = user
   const { keyboard } = app.window
   await keyboard.press('Alt+2')
@@ -42,11 +42,11 @@ try {
   await cdp.send('Performance.enable')
   const stretches: [name: string, from: number, to: number][] = []
   const stretch = async (name: string, work: () => Promise<unknown>) => {
-    await shown(page)
-    const from = await clockOf(cdp)
+    await whenShown(page)
+    const from = await traceTime(cdp)
     await work()
-    await shown(page)
-    stretches.push([name, from, await clockOf(cdp)])
+    await whenShown(page)
+    stretches.push([name, from, await traceTime(cdp)])
   }
   const search = page.getByRole('searchbox', { name: 'Search assets' })
   const frames = await traceFrames(app.browser, page, async () => {

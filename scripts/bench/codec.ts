@@ -2,7 +2,7 @@
 import { FLOAT32_OPTIONS, Packr } from 'msgpackr'
 import { decodeMessage, encodeMessage, messageToEngine } from '../../src/shared/schema/index.ts'
 import { generateDocument } from '../generate-document.ts'
-import { protobufForm, protobufMessage } from './_protobuf.ts'
+import { generateProtobufMessage, toProtobufRecord } from './_protobuf.ts'
 
 const LAYERS = 50_000
 const ROUNDS = 15
@@ -16,8 +16,8 @@ interface Candidate {
 // encode and decode the document first, because all documents in the application were decoded from bytes
 const document = decodeMessage(encodeMessage(generateDocument({ layers: LAYERS })))
 const engineForm = messageToEngine(document)
-const protobuf = await protobufMessage()
-const protobufDocument = protobuf.fromObject(protobufForm('Message', document) as object)
+const protobuf = await generateProtobufMessage()
+const protobufDocument = protobuf.fromObject(toProtobufRecord('Message', document) as object)
 const packr = new Packr({ structures: [], useFloat32: FLOAT32_OPTIONS.ALWAYS })
 
 const candidates: Candidate[] = [

@@ -1,11 +1,11 @@
 // Measures Dev Mode on a page with 50,000 layers: the script time for opening it, and for each layer that is selected
 // or hovered.
-import { until } from '../../e2e/application.ts'
-import { median, openLarge } from './_hands.ts'
+import { waitUntil } from '../../e2e/application.ts'
+import { median, openLargeDocument } from './_hands.ts'
 
 const CLICKS = 24
 
-const bench = await openLarge(50_000)
+const bench = await openLargeDocument(50_000)
 const { app, editor, step, measure } = bench
 const { page } = editor
 const { mouse, keyboard } = app.window
@@ -27,7 +27,10 @@ const select = (layer: string) =>
 /** Waits until the panel shows a layer. Must be called after the measured step, because it runs script in the page. */
 const waitForPanel = async (layer: string) => {
   const name = await page.evaluate((ref) => window.__quorixEditor!.engine.readNode(ref)!.name, layer)
-  await until(`the panel of ${name}`, async () => (await page.locator('.dev-head h2').innerText()) === name)
+  await waitUntil(
+    `the panel of ${name}`,
+    async () => (await page.locator('.dev-head h2').innerText()) === name,
+  )
 }
 
 try {

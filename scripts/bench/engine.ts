@@ -2,12 +2,12 @@
 // 50,000 layers, and prints the results together with the engine's goals.
 import { readFileSync } from 'node:fs'
 import { chromium } from 'playwright-core'
-import type { LargePageCosts, playTenPages } from '../../e2e/large-page.ts'
+import type { LargePageCosts, measureTenPages } from '../../e2e/large-page.ts'
 import { encodeMessage } from '../../src/shared/schema/index.ts'
 import { generateDocument } from '../generate-document.ts'
 import { STEPS, type Times } from './_engine-steps.ts'
-import { documentOf } from './_mixed-page.ts'
-import { servePage } from './_served-page.ts'
+import { mixedPageDocument } from './_mixed-page.ts'
+import { buildAndServePage } from './_served-page.ts'
 
 const COUNT = 50_000
 
@@ -50,8 +50,8 @@ function privateMemoryMB(id: number): number {
   return [...rollup.matchAll(/^Private_\w+: +(\d+)/gm)].reduce((sum, [, kB]) => sum + Number(kB), 0) / 1024
 }
 
-const server = await servePage('_engine-page.ts', {
-  'document.bin': encodeMessage(documentOf()),
+const server = await buildAndServePage('_engine-page.ts', {
+  'document.bin': encodeMessage(mixedPageDocument()),
   'screens.bin': encodeMessage(generateDocument({ layers: COUNT })),
   'pages.bin': encodeMessage(generateDocument({ layers: 8800, pages: 11 })),
 })
@@ -91,7 +91,7 @@ function printTargets({
   pages,
 }: {
   large: LargePageCosts
-  pages: Awaited<ReturnType<typeof playTenPages>>
+  pages: Awaited<ReturnType<typeof measureTenPages>>
 }) {
   const { pan, zoom, drag, fit, chrome, colour, firstFrame, thumbnails, dragAll } = large
   const count = (name: string, value: number, unit: string, most: number) =>

@@ -5,15 +5,15 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { startApplication } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
-import { generatedFiles } from '../../e2e/generated-files.ts'
+import { generateFiles } from '../../e2e/generated-files.ts'
 import { buildAll } from '../build.mjs'
-import { watchPauses } from './_pauses.ts'
+import { startMeasuringPauses } from './_pauses.ts'
 
 const PICTURES = 100
 const PAGES = 30
 
 await buildAll()
-const { userData, files } = await generatedFiles(1, 6000)
+const { userData, files } = await generateFiles(1, 6000)
 const app = await startApplication({ userData })
 try {
   const { page } = await openEditor(app, 'File 1', files[0])
@@ -39,7 +39,7 @@ try {
       engine.setSelection(refs)
     }, most)
   const measure = async (name: string, begin: () => Promise<unknown>, isThere: () => boolean) => {
-    const longest = await watchPauses(page)
+    const longest = await startMeasuringPauses(page)
     const start = performance.now()
     await begin()
     // wait without a limit, because a busy machine may need minutes
@@ -51,7 +51,7 @@ try {
   await choose(PICTURES)
   const folder = join(userData, 'pictures')
   mkdirSync(folder)
-  await app.chooseFiles([folder])
+  await app.setChosenFiles([folder])
   const go = page.getByRole('button', { name: `Export ${PICTURES} layers` })
   await measure(
     'png',
@@ -61,7 +61,7 @@ try {
 
   await choose(PAGES)
   const pdf = join(userData, 'screens.pdf')
-  await app.chooseFiles([pdf])
+  await app.setChosenFiles([pdf])
   await measure(
     'pdf',
     () => app.command('file.export-frames-to-pdf'),

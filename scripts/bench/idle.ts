@@ -4,10 +4,10 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Frame } from 'playwright-core'
-import { openEditor, switchTo } from '../../e2e/editor.ts'
-import { generatedFiles } from '../../e2e/generated-files.ts'
+import { openEditor, switchToTab } from '../../e2e/editor.ts'
+import { generateFiles } from '../../e2e/generated-files.ts'
 import { buildAll } from '../build.mjs'
-import { point, withColleagues } from './_colleagues.ts'
+import { runWithColleagues, sendPointer } from './_colleagues.ts'
 
 const MEASURED_MS = 20_000
 /** Time to wait until the page has finished earlier work, in ms. */
@@ -70,8 +70,8 @@ async function countFrames(page: Frame): Promise<() => Promise<number>> {
 }
 
 await buildAll()
-const { userData, files } = await generatedFiles(4, 200)
-await withColleagues(userData, async (app, invite) => {
+const { userData, files } = await generateFiles(4, 200)
+await runWithColleagues(userData, async (app, invite) => {
   for (const [i, file] of files.slice(1).entries()) await openEditor(app, `File ${i + 2}`, file)
   const editor = await openEditor(app, 'File 1', files[0])
   const { page } = editor
@@ -85,7 +85,7 @@ await withColleagues(userData, async (app, invite) => {
     console.log(`idle.${name}.wakeups ${aMinute(countWakeUps(app.process.pid!) - wakes)} wakeups`)
   }
   const sockets = await invite(editor, 2)
-  for (const [i, socket] of sockets.entries()) point(socket, 300 + i * 100, 300)
+  for (const [i, socket] of sockets.entries()) sendPointer(socket, 300 + i * 100, 300)
   await page.locator('.people-face').nth(1).waitFor()
   await sleep(INDEXED_MS)
   await measure('together')
@@ -93,13 +93,13 @@ await withColleagues(userData, async (app, invite) => {
   let turn = 0
   const moving = setInterval(() => {
     turn++
-    point(sockets[0]!, 600 + Math.cos(turn / 10) * 200, 400 + Math.sin(turn / 10) * 200)
+    sendPointer(sockets[0]!, 600 + Math.cos(turn / 10) * 200, 400 + Math.sin(turn / 10) * 200)
   }, SEND_MS)
   await measure('moving')
   clearInterval(moving)
   for (const socket of sockets.splice(0)) socket.terminate()
 
-  await switchTo(app, 'File 1', editor)
+  await switchToTab(app, 'File 1', editor)
   await app.window.keyboard.press('t')
   await editor.click(700, 700)
   await page.locator('[data-canvas-text]:focus').waitFor()

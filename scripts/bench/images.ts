@@ -1,16 +1,16 @@
 // Measures the image tools in the real application: for how long they block the page, and how soon the shapes change
 // while an image is converted to vectors. For comparison, also measures importing the same photo, because no tool can
 // be faster than that.
-import { type Application, startApplication, until } from '../../e2e/application.ts'
+import { type Application, startApplication, waitUntil } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
-import { fillingGraph } from '../models/graphs.ts'
-import { isnetGraph } from '../models/isnet.ts'
-import { openRepository } from '../models/repository.ts'
-import { watchPauses } from './_pauses.ts'
+import { holeFillingModel } from '../models/graphs.ts'
+import { downloadIsnet } from '../models/isnet.ts'
+import { startModelServer } from '../models/repository.ts'
+import { startMeasuringPauses } from './_pauses.ts'
 
-const isnet = await isnetGraph()
-const repository = await openRepository({
-  lama: { 'inpainting_lama_2025jan.onnx': fillingGraph() },
+const isnet = await downloadIsnet()
+const repository = await startModelServer({
+  lama: { 'inpainting_lama_2025jan.onnx': holeFillingModel() },
   ...(isnet && { isnet: { 'onnx/model_fp16.onnx': isnet } }),
 })
 
@@ -44,7 +44,7 @@ async function measure(app: Application) {
   })
   await page.waitForTimeout(2000)
 
-  const takingIn = await watchPauses(page)
+  const takingIn = await startMeasuringPauses(page)
   /** Imports the photo and selects its layer. This is the layer's id. */
   const layer = await page.evaluate(async (file) => {
     const { engine, images } = window.__quorixEditor!
@@ -90,7 +90,7 @@ async function measure(app: Application) {
         return JSON.stringify(paints.map(({ image }) => image?.hash))
       }, layer)
     const before = await fills()
-    const longestPause = await watchPauses(page)
+    const longestPause = await startMeasuringPauses(page)
     await begin()
     // wait without a limit, because a model needs half a minute on a busy machine
     while ((await fills()) === before) await page.waitForTimeout(100)
@@ -138,7 +138,7 @@ async function measure(app: Application) {
     const before = await shown()
     const start = performance.now()
     await app.window.keyboard.press(key)
-    await until('other shapes', async () => (await shown()) !== before)
+    await waitUntil('other shapes', async () => (await shown()) !== before)
     times.push(performance.now() - start)
   }
   console.log(`images.trace ${(Math.max(...times) / 1000).toFixed(2)} s (aim 1)`)

@@ -1,7 +1,7 @@
 // Measures the layout of whole documents in Node.js, and of single edits of a large document in a browser.
 import { startWebBuild } from '../../e2e/browser.ts'
-import { screensDocument } from '../../e2e/screens.ts'
-import { costsOfEdits, outlinedScreens } from '../../e2e/screens-edits.ts'
+import { createLargeDocument } from '../../e2e/screens.ts'
+import { createOutlinedDocument, measureEdits } from '../../e2e/screens-edits.ts'
 import { testEngine } from '../../engine/fixture.ts'
 import { startTextInNode } from '../../engine/text/fixture.ts'
 import { encodeMessage } from '../../src/shared/schema/index.ts'
@@ -40,7 +40,7 @@ function measureWholePage(name: string, bytes: Uint8Array, what: string) {
   show(name, median, `ms for 50000 layers, ${what}`)
   show(`${name}_to_limit`, median / WHOLE_MS, 'ratio')
 }
-measureWholePage('document', screensDocument(), '20000 texts known')
+measureWholePage('document', createLargeDocument(), '20000 texts known')
 measureWholePage(
   'mixed_document',
   encodeMessage(generateDocument({ layers: 50_000 })),
@@ -48,8 +48,8 @@ measureWholePage(
 )
 
 for (const [name, bytes] of Object.entries({
-  built_in: screensDocument(),
-  own_font: await outlinedScreens(),
+  built_in: createLargeDocument(),
+  own_font: await createOutlinedDocument(),
 })) {
   let engine = testEngine()
   const load = () => {
@@ -68,7 +68,7 @@ for (const [name, bytes] of Object.entries({
 await buildAll()
 const web = await startWebBuild()
 try {
-  for (const [action, cost] of Object.entries(await costsOfEdits(web))) {
+  for (const [action, cost] of Object.entries(await measureEdits(web))) {
     const name = action.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
     show(name, cost.ms, 'ms with its frame')
     show(`${name}_layouts`, cost.layouts, `of ${cost.laidLayers} layers`)

@@ -2,12 +2,12 @@
 // video in a browser.
 import { chromium } from 'playwright-core'
 import { startWebBuild } from '../../e2e/browser.ts'
-import { makeScene, SCENE } from '../../e2e/motion-scene.ts'
+import { createAnimatedScene, SCENE } from '../../e2e/motion-scene.ts'
 import { panelOf } from '../../e2e/panel.ts'
 import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
 import { startLookInNode } from '../../engine/look/fixture.ts'
 import { buildAll } from '../build.mjs'
-import { servePage } from './_served-page.ts'
+import { buildAndServePage } from './_served-page.ts'
 
 const TRACKS = 300
 const SECOND = 1_000_000
@@ -78,7 +78,7 @@ show(
   'ms a time',
 )
 
-const server = await servePage('_play-page.ts', {})
+const server = await buildAndServePage('_play-page.ts', {})
 const browser = await chromium.launch({ executablePath: process.env.MIRELO_BROWSER })
 try {
   const page = await browser.newPage({ viewport: { width: 1400, height: 900 } })
@@ -99,7 +99,7 @@ const web = await startWebBuild()
 try {
   const page = await web.open('editor&doc=motion')
   await page.waitForSelector('.design-panel')
-  await makeScene(panelOf(page, page), page)
+  await createAnimatedScene(panelOf(page, page), page)
   await page.locator('.ds-toolbar [aria-label="Motion"]').click()
   const size = page.getByRole('textbox', { name: 'Animation size', exact: true })
   await size.fill('4x')

@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Frame } from 'playwright-core'
 import { startApplication } from '../../e2e/application.ts'
-import { editorOf } from '../../e2e/editor.ts'
+import { waitForEditorOf } from '../../e2e/editor.ts'
 import type { OpeningStep } from '../../src/renderer/editor/route/marks.ts'
 import type { HomeBridge } from '../../src/shared/bridge.ts'
 import { LocalStore } from '../../src/store/root.ts'
@@ -88,7 +88,7 @@ async function open(fileKey: string, spare: boolean): Promise<Opening> {
     const clicked = await (await app.frame('files')).evaluate(
       () => performance.timeOrigin + performance.getEntriesByName('click')[0].startTime,
     )
-    const { page } = await editorOf(app, fileKey)
+    const { page } = await waitForEditorOf(app, fileKey)
     const { edit = 0, sharp = 0 } = (await page.evaluate(() => window.afterReady)) ?? {}
     if (spare) await sleep(RESTING_MS)
     const marks = await page.evaluate(() => window.__quorixOpen!)

@@ -5,7 +5,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { CloudProcess, startAs } from '../../e2e/people.ts'
+import { CloudProcess, startSignedUp } from '../../e2e/people.ts'
 import { buildAll } from '../build.mjs'
 import { root } from '../setup.mjs'
 
@@ -62,7 +62,7 @@ await buildAll()
 const data = mkdtempSync(join(tmpdir(), 'mirelo-orgs-'))
 const cloud = new CloudProcess({ MIRELO_CLOUD_DATA: data })
 await cloud.start()
-let app = await startAs('Ada', cloud.origin)
+let app = await startSignedUp('Ada', cloud.origin)
 try {
   let home = await app.frame('files')
   await home.locator('.home-space').click()

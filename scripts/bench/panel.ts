@@ -1,13 +1,13 @@
 // Measures the fields of the design panel with 1,000 selected layers. Goal: each step takes less than a frame of 16 ms.
 import { median } from './_hands.ts'
-import { panelSteps, type Steps } from './_ui-panel.ts'
+import { measurePanelSteps, type StepTimes } from './_ui-panel.ts'
 
 const FRAME = 16
 /** Number of runs. Each starts the application again, so that the first steps run code that isn't compiled yet. */
 const RUNS = 3
 
-const runs: Map<string, Steps>[] = []
-for (let run = 0; run < RUNS; run++) runs.push(await panelSteps())
+const runs: Map<string, StepTimes>[] = []
+for (let run = 0; run < RUNS; run++) runs.push(await measurePanelSteps())
 
 const print = (name: string, value: number, unit: string) =>
   console.log(`${name} ${value.toFixed(2)} ${unit}`)
@@ -18,7 +18,7 @@ const print = (name: string, value: number, unit: string) =>
  */
 const fields = [...runs[0]!].map(([name, ways]) => ({
   name,
-  ways: (Object.keys(ways) as (keyof Steps)[]).map((way) =>
+  ways: (Object.keys(ways) as (keyof StepTimes)[]).map((way) =>
     ways[way].map((_, step) => median(runs.map((run) => run.get(name)![way][step]!))),
   ),
 }))

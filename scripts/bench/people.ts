@@ -4,13 +4,13 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Frame } from 'playwright-core'
-import { pressClosing, until } from '../../e2e/application.ts'
+import { pressKeysThatClose, waitUntil } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
-import { generatedFiles } from '../../e2e/generated-files.ts'
+import { generateFiles } from '../../e2e/generated-files.ts'
 import { buildAll } from '../build.mjs'
-import { point, withColleagues } from './_colleagues.ts'
-import { clockOf, traceFrames } from './_frames.ts'
-import { median, shown } from './_hands.ts'
+import { runWithColleagues, sendPointer } from './_colleagues.ts'
+import { traceFrames, traceTime } from './_frames.ts'
+import { median, whenShown } from './_hands.ts'
 
 const PEOPLE = 50
 const THREADS = 1000
@@ -19,7 +19,7 @@ const MOVING_MS = 5000
 const SEND_MS = 50
 
 await buildAll()
-const { userData, files } = await generatedFiles(2, 2000)
+const { userData, files } = await generateFiles(2, 2000)
 // share another file than the one with the comments, because uploading a thousand comments would be measured too
 const [fileKey, crowdKey] = files as [string, string]
 const you = { id: 'local', name: 'You', email: null, picture: null }
@@ -45,7 +45,7 @@ writeFileSync(
   JSON.stringify({ v: 1, comments, reads: {} }),
 )
 
-await withColleagues(userData, async (app, invite) => {
+await runWithColleagues(userData, async (app, invite) => {
   const editor = await openEditor(app, 'File 1', fileKey)
   const { page } = editor
   await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
@@ -58,11 +58,11 @@ await withColleagues(userData, async (app, invite) => {
     return async (work: () => Promise<unknown>) => {
       let [from, to] = [0, 0]
       const times = await traceFrames(app.browser, page, async () => {
-        await shown(page)
-        from = await clockOf(cdp)
+        await whenShown(page)
+        from = await traceTime(cdp)
         await work()
-        await shown(page)
-        to = await clockOf(cdp)
+        await whenShown(page)
+        to = await traceTime(cdp)
       })
       // CPU time doesn't include waiting for a core on a busy machine
       return times(from, to).map(({ cpuMs }) => cpuMs)
@@ -88,8 +88,8 @@ await withColleagues(userData, async (app, invite) => {
   say('scroll.worst', Math.max(...scrolling))
   await app.window.keyboard.press('v')
 
-  pressClosing(app.window, 'Control+w')
-  await until('the closed tab', async () => (await app.state()).windows[0].state.tabs.length === 0)
+  pressKeysThatClose(app.window, 'Control+w')
+  await waitUntil('the closed tab', async () => (await app.state()).windows[0].state.tabs.length === 0)
   const shared = await openEditor(app, 'File 2', crowdKey)
   await shared.page.waitForFunction(() => window.__quorixOpen?.firstFrame)
   const sockets = await invite(shared, PEOPLE - 1)
@@ -98,7 +98,7 @@ await withColleagues(userData, async (app, invite) => {
     turn++
     sockets.forEach((socket, i) => {
       const angle = turn / 10 + i
-      point(socket, 600 + i * 8 + Math.cos(angle) * 200, 400 + Math.sin(angle) * 200)
+      sendPointer(socket, 600 + i * 8 + Math.cos(angle) * 200, 400 + Math.sin(angle) * 200)
     })
   }, SEND_MS)
   // wait until the others are visible, which requires that they have sent their positions

@@ -1,9 +1,9 @@
 // Measures plugins in a file with 50,000 layers: their start, reading properties, and searching.
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { startApplication, until } from '../../e2e/application.ts'
+import { startApplication, waitUntil } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
-import { generatedFiles } from '../../e2e/generated-files.ts'
+import { generateFiles } from '../../e2e/generated-files.ts'
 import { createDevelopmentId } from '../../src/shared/plugins/manifest.ts'
 import { buildAll } from '../build.mjs'
 import { median } from './_hands.ts'
@@ -36,7 +36,7 @@ vuzir.closePlugin()`,
 }
 
 await buildAll()
-const { userData, files } = await generatedFiles(1, 50_000)
+const { userData, files } = await generateFiles(1, 50_000)
 const made = Object.entries(PLUGINS).map(([name, code], addedAt) => {
   const folder = join(userData, 'made', name)
   mkdirSync(folder, { recursive: true })
@@ -72,7 +72,7 @@ try {
     )
     const before = figures.length
     await page.getByRole('option', { name, exact: true }).first().click()
-    await until('its figure', () => figures.length > before)
+    await waitUntil('its figure', () => figures.length > before)
     const clickedAt = await page.evaluate(() => (window as unknown as { clickedAt: number }).clickedAt)
     return figures.at(-1)! - (name === 'Start' ? clickedAt : 0)
   }

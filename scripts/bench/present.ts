@@ -2,22 +2,22 @@
 // goals.
 import { chromium } from 'playwright-core'
 import { encodeMessage } from '../../src/shared/schema/index.ts'
-import type { Frames } from './_present-page.ts'
+import type { FrameStats } from './_present-page.ts'
 import { linkedDocument, prototypeDocument } from './_prototype.ts'
-import { servePage } from './_served-page.ts'
+import { buildAndServePage } from './_served-page.ts'
 
 interface Costs {
   start: number
   handed: number
-  scroll: Frames
-  push: Frames
-  dissolve: Frames
-  smart: Frames
+  scroll: FrameStats
+  push: FrameStats
+  dissolve: FrameStats
+  smart: FrameStats
   state: number
   links: number
 }
 
-const server = await servePage('_present-page.ts', {
+const server = await buildAndServePage('_present-page.ts', {
   'prototype.bin': encodeMessage(prototypeDocument(50_000)),
   'links.bin': encodeMessage(linkedDocument(300)),
 })

@@ -6,8 +6,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { CLIP_DIM, type SearchEntry, TEXT_DIM } from '../../src/shared/store/index.ts'
 import { LocalStore } from '../../src/store/root.ts'
-import { openLarge } from './_hands.ts'
-import { watchPauses } from './_pauses.ts'
+import { openLargeDocument } from './_hands.ts'
+import { startMeasuringPauses } from './_pauses.ts'
 
 const FILES = 40
 const DESIGNS = 1250
@@ -76,10 +76,10 @@ const STRETCH_MS = 60_000
  */
 const OPENING_MS = 18_000
 
-const { userData: data, editor, stop } = await openLarge(50_000)
+const { userData: data, editor, stop } = await openLargeDocument(50_000)
 try {
   await new Promise((done) => setTimeout(done, OPENING_MS))
-  const longestPause = await watchPauses(editor.page)
+  const longestPause = await startMeasuringPauses(editor.page)
   const indexes = join(data, 'workspace', 'search')
   const isFound = () => existsSync(indexes) && readdirSync(indexes).some((name) => name.endsWith('.idx'))
   // indexing starts after half a minute without input

@@ -4,13 +4,13 @@
 
 import { chromium } from 'playwright-core'
 import { startApplication } from '../../e2e/application.ts'
-import { editorOf } from '../../e2e/editor.ts'
+import { waitForEditorOf } from '../../e2e/editor.ts'
 import type { HomeBridge } from '../../src/shared/bridge.ts'
 import { createGreyFill } from '../../src/shared/look/new-layers.ts'
 import { postRecord, setPostData } from '../../src/shared/social/index.ts'
-import { clockOf, traceFrames } from './_frames.ts'
-import { median, shown } from './_hands.ts'
-import { servePage } from './_served-page.ts'
+import { traceFrames, traceTime } from './_frames.ts'
+import { median, whenShown } from './_hands.ts'
+import { buildAndServePage } from './_served-page.ts'
 
 const POSTS = 200
 const MOVES = 40
@@ -21,7 +21,7 @@ const pluginData = setPostData([], postRecord('instagram.post'))
 
 // measure checking one post
 
-const server = await servePage('_social-page.ts', {})
+const server = await buildAndServePage('_social-page.ts', {})
 const browser = await chromium.launch({ executablePath: process.env.MIRELO_BROWSER })
 try {
   const page = await browser.newPage()
@@ -54,7 +54,7 @@ try {
         ).fileKey,
       kind,
     )
-    const { page } = await editorOf(app, fileKey)
+    const { page } = await waitForEditorOf(app, fileKey)
     await page.waitForSelector('.design-panel')
     const nodeChanges = Array.from({ length: POSTS }, (_, i) => ({
       guid: `7:${i + 1}`,
@@ -82,8 +82,8 @@ try {
     const stretches: [from: number, to: number][] = []
     const framesOf = await traceFrames(app.browser, page, async () => {
       for (let i = 0; i < MOVES; i++) {
-        await shown(page)
-        const from = await clockOf(cdp)
+        await whenShown(page)
+        const from = await traceTime(cdp)
         // move the post past its neighbour and back
         await page.evaluate(
           (m02) => {
@@ -92,8 +92,8 @@ try {
           },
           i % 2 ? 64 : 1300,
         )
-        await shown(page)
-        stretches.push([from, await clockOf(cdp)])
+        await whenShown(page)
+        stretches.push([from, await traceTime(cdp)])
       }
     })
     const costs = stretches.map((step) => framesOf(...step).reduce((sum, { cpuMs }) => sum + cpuMs, 0))
@@ -109,7 +109,7 @@ try {
     async () =>
       (await (window.quorix as HomeBridge).nav.newFile({ name: 'Many', editorType: 'buzz' })).fileKey,
   )
-  const { page } = await editorOf(app, fileKey)
+  const { page } = await waitForEditorOf(app, fileKey)
   const press = (name: string | RegExp) =>
     page.getByRole('button', { name, exact: typeof name === 'string' }).click()
   await press('Instagram post')

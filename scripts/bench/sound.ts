@@ -3,7 +3,7 @@
 import { startApplication } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
 import { layer, panelOf } from '../../e2e/panel.ts'
-import { scriptOf } from '../../e2e/sound.ts'
+import { bundleScript } from '../../e2e/sound.ts'
 
 const FRAME = 1000 / 60
 /** Returns the time that 95 % of the frames don't exceed. */
@@ -12,7 +12,7 @@ const slowFrameTime = (frames: readonly number[]) =>
 const print = (name: string, value: number, unit: string) =>
   console.log(`${name} ${value.toFixed(2)} ${unit}`)
 
-const code = await scriptOf('src/renderer/workers/sound.ts')
+const code = await bundleScript('src/renderer/workers/sound.ts')
 const app = await startApplication()
 try {
   const { page } = await openEditor(app, 'Music')

@@ -2,10 +2,10 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { smallDisk } from './_small-disk.ts'
-import { cutPower } from './_store-cut.ts'
-import { killRepeatedly } from './_store-kills.ts'
-import { measureMemory } from './_store-memory.ts'
+import { createSmallDisk } from './_small-disk.ts'
+import { simulatePowerCuts } from './_store-cut.ts'
+import { killStoreRepeatedly } from './_store-kills.ts'
+import { measureStoreMemory } from './_store-memory.ts'
 import { bundleStore, StoreHost } from './_store-process.ts'
 import { compareAppends, compareOpening } from './_store-speed.ts'
 
@@ -14,12 +14,12 @@ const print = (name: string, value: number, unit: string) => console.log(`${name
 
 async function measureKills() {
   const entry = await bundleStore('scripts/bench/_store-room.ts')
-  const reports = [await killRepeatedly((on) => new StoreHost(entry, join(folder, 'kills'), on), 50)]
-  const disk = smallDisk(24)
+  const reports = [await killStoreRepeatedly((on) => new StoreHost(entry, join(folder, 'kills'), on), 50)]
+  const disk = createSmallDisk(24)
   if (disk) {
     try {
       reports.push(
-        await killRepeatedly(
+        await killStoreRepeatedly(
           (on) => new StoreHost(entry, join(disk.path, 'workspace'), on),
           20,
           (round) => (round % 2 === 1 ? disk.fill(Math.random() * 60_000) : disk.free()),
@@ -39,7 +39,7 @@ async function measureKills() {
 }
 
 async function measurePowerCuts() {
-  const report = await cutPower(10)
+  const report = await simulatePowerCuts(10)
   if (!report) return console.error('Power cuts were left out: they take the right to mount a disk.')
   print('store.cuts', report.cuts, 'cuts')
   print('store.cuts.lost', report.lost, 'changes')
@@ -63,7 +63,7 @@ try {
   await measureKills()
   await measurePowerCuts()
   await measureSpeed()
-  const { store, worker } = await measureMemory(folder)
+  const { store, worker } = await measureStoreMemory(folder)
   print('store.memory', Number(store.toFixed(1)), 'documents')
   print('store.memory.worker', Number(worker.toFixed(1)), 'documents')
 } finally {

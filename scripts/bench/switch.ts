@@ -2,8 +2,8 @@
 import { rmSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { startApplication } from '../../e2e/application.ts'
-import { type EditorHands, openEditor } from '../../e2e/editor.ts'
-import { generatedFiles } from '../../e2e/generated-files.ts'
+import { type EditorControls, openEditor } from '../../e2e/editor.ts'
+import { generateFiles } from '../../e2e/generated-files.ts'
 import { buildAll } from '../build.mjs'
 
 const SWITCHES = 8
@@ -14,14 +14,14 @@ const REST_MS = 1000
 const RESTING_SCRIPT_MS = 5
 
 await buildAll()
-const { userData, files } = await generatedFiles(2, 50_000)
+const { userData, files } = await generateFiles(2, 50_000)
 const app = await startApplication({ userData })
 
 /**
  * Switches to a file. Returns the script time of its page until it is idle, in ms. This includes work that the page has
  * postponed.
  */
-async function measureSwitchTo({ page, fileKey }: EditorHands): Promise<number> {
+async function measureSwitchTo({ page, fileKey }: EditorControls): Promise<number> {
   const session = await app.window.context().newCDPSession(page)
   await session.send('Performance.enable')
   const spent = async () => {
@@ -39,7 +39,7 @@ async function measureSwitchTo({ page, fileKey }: EditorHands): Promise<number> 
 }
 
 try {
-  const editors: EditorHands[] = []
+  const editors: EditorControls[] = []
   for (const fileKey of files) {
     const editor = await openEditor(app, 'File', fileKey)
     // switch once without measuring, because the page paints all its layers the first time

@@ -8,8 +8,8 @@ import { build } from 'esbuild'
 import { type CDPSession, chromium, type Page } from 'playwright-core'
 import { serve } from '../serve.mjs'
 import { root } from '../setup.mjs'
-import { layersPanel } from './_layers.ts'
-import { placeChange } from './_ui-place.ts'
+import { measureLayersPanel } from './_layers.ts'
+import { measureNavigation } from './_ui-place.ts'
 
 const FRAME = 16
 const folder = mkdtempSync(join(tmpdir(), 'mirelo-ui-'))
@@ -120,13 +120,13 @@ print('ui.list.frame', layers, 'ms')
 print('ui.list.rows', rows, 'elements')
 print('ui.menu', (await measureOpening('Menu', '[data-ds="Menu"]')) / FRAME, 'x')
 print('ui.picker', (await measureOpening('Picker', '[data-ds="ColorPicker"]')) / FRAME, 'x')
-print('ui.place', await placeChange(), 'ms')
+print('ui.place', await measureNavigation(), 'ms')
 
 await browser.close()
 await server.stop()
 rmSync(folder, { recursive: true })
 
-const panel = await layersPanel()
+const panel = await measureLayersPanel()
 const kinds = [...panel].map(([name, costs]) => {
   const frames = costs.map(({ frame }) => frame)
   return {

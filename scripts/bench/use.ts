@@ -1,12 +1,12 @@
 // Measures designing with mouse and keyboard in a document with 50,000 layers, in the real application. A mobile screen
 // is drawn, copied, undone and redone. Measures the script time from each input until all panels show its result.
 // Goals: 16 ms in the median, and at most 50 ms.
-import { median, openLarge } from './_hands.ts'
-import { designBeside } from './_use.ts'
+import { median, openLargeDocument } from './_hands.ts'
+import { designNewScreen } from './_use.ts'
 
-const bench = await openLarge(50_000)
+const bench = await openLargeDocument(50_000)
 try {
-  const steps = await bench.measure(() => designBeside(bench))
+  const steps = await bench.measure(() => designNewScreen(bench))
   const times = steps.map(({ ms }) => ms)
   if (process.env.MIRELO_BENCH_STEPS) {
     for (const { name, ms } of [...steps].sort((a, b) => b.ms - a.ms).slice(0, 40))

@@ -1,7 +1,7 @@
 // Measures a table with 5,000 variables while it is scrolled, searched and edited. Goal: at most 16 ms for each frame.
 import { startApplication } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
-import { clockOf, traceFrames } from './_frames.ts'
+import { traceFrames, traceTime } from './_frames.ts'
 import { median } from './_hands.ts'
 
 const COUNT = 5000
@@ -32,10 +32,10 @@ try {
   const rest = () => new Promise((done) => setTimeout(done, 400))
   const stretch = async (name: string, work: () => Promise<unknown>) => {
     await rest()
-    const from = await clockOf(cdp)
+    const from = await traceTime(cdp)
     await work()
     await rest()
-    stretches.push([name, from, await clockOf(cdp)])
+    stretches.push([name, from, await traceTime(cdp)])
   }
   const search = page.locator('.variables-title input')
   const frames = await traceFrames(app.browser, page, async () => {

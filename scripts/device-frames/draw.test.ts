@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { findDeviceImage } from '../../src/shared/prototype/device-ui/art.ts'
 import { DEVICE_MODELS, DEVICE_PRESETS } from '../../src/shared/prototype/devices.ts'
-import { devicePictures, manifestOf, svgOf } from './draw.ts'
+import { createManifest, drawDeviceImages, toSvg } from './draw.ts'
 
-const pictures = devicePictures()
+const pictures = drawDeviceImages()
 
 test('draws images only for devices and colours that users can choose, with openings of the right size', () => {
-  const manifest = manifestOf(pictures)
+  const manifest = createManifest(pictures)
   const presets = new Map(
     DEVICE_PRESETS.flatMap(({ items }) => items.map(([id, , w, h]) => [id, { w, h }] as const)),
   )
@@ -24,5 +24,5 @@ test('draws images only for devices and colours that users can choose, with open
 
 test('draws relative to the top left corner of the screen', () => {
   const phone = pictures.find(({ device }) => device === 'IPHONE_16')!
-  expect(svgOf(phone)).toContain(`viewBox="${-phone.hole.x} ${-phone.hole.y} ${phone.w} ${phone.h}"`)
+  expect(toSvg(phone)).toContain(`viewBox="${-phone.hole.x} ${-phone.hole.y} ${phone.w} ${phone.h}"`)
 })

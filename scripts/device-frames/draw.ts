@@ -140,7 +140,7 @@ export interface DevicePicture extends DeviceImage {
   shapes: Shape[]
 }
 
-export const devicePictures = (): DevicePicture[] =>
+export const drawDeviceImages = (): DevicePicture[] =>
   FRAMED_DEVICES.flatMap((device) =>
     Object.entries(device.colors).map(([name, [color, strap = color]]) => {
       const { shapes, around } = DRAW[device.body](device, color, strap)
@@ -159,13 +159,13 @@ export const devicePictures = (): DevicePicture[] =>
     }),
   )
 
-export function svgOf({ w, h, hole, shapes }: DevicePicture): string {
+export function toSvg({ w, h, hole, shapes }: DevicePicture): string {
   const paths = shapes.map(({ path, fill }) => `<path fill="${fill}" d="${path}"/>`)
   const box = `${-hole.x} ${-hole.y} ${w} ${h}`
   return `<svg xmlns="http://www.w3.org/2000/svg" width="${w}" height="${h}" viewBox="${box}" fill-rule="evenodd">${paths.join('')}</svg>\n`
 }
 
-export function manifestOf(pictures: readonly DevicePicture[]): DeviceFrameManifest {
+export function createManifest(pictures: readonly DevicePicture[]): DeviceFrameManifest {
   const frames: DeviceFrameManifest['frames'] = {}
   for (const { device, model, shapes: _, ...art } of pictures) (frames[device] ??= {})[model] = art
   return { frames }

@@ -36,7 +36,7 @@ const idText = (id: unknown) => (typeof id === 'string' ? id : guidKey(id as GUI
  * Picks a random labelled command and random arguments that fit its schema: ids from the document, names, numbers,
  * colours.
  */
-export function commandByChance(d: Dice, { it }: Stage): Call {
+export function randomCommand(d: Dice, { it }: Stage): Call {
   const name = d.of(
     Object.keys(hooks.commands).filter((each) => hooks.commands[each as CommandName]!.label !== undefined),
   ) as CommandName

@@ -3,7 +3,7 @@ import { documentByChance } from '../../engine/paint/chance/actions.ts'
 import { type Dice, look, paint, type as typeByChance } from '../../engine/paint/chance/layers.ts'
 import { roundRotation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
-import { designOf } from './designs.ts'
+import { randomDesign } from './designs.ts'
 
 /**
  * One edit of one layer: fields to set or a command to run. `nth` is the layer's index among all layers of the page,
@@ -16,7 +16,7 @@ interface LayerEdit {
 }
 
 /** Random screens from `designOf` with random appearance, a component and its instances, variables and styles. */
-export interface Art {
+export interface StyledDesign {
   layers: readonly EngineNodeChange[]
   touches: readonly LayerEdit[]
 }
@@ -71,9 +71,9 @@ function randomStyledText(d: Dice, characters: string) {
 const idOf = ({ guid }: EngineNodeChange) => guid as unknown as string
 const parentOf = ({ parentIndex }: EngineNodeChange) => parentIndex!.guid as unknown as string
 
-export function artOf(d: Dice): Art {
+export function randomStyledDesign(d: Dice): StyledDesign {
   const shared = withImageHashes(documentByChance(d)).filter((each) => idOf(each).startsWith('5:'))
-  const dressed = designOf(d).layers.map((each): EngineNodeChange => {
+  const dressed = randomDesign(d).layers.map((each): EngineNodeChange => {
     const characters = each.textData?.characters
     return {
       ...each,
@@ -101,7 +101,7 @@ export function artOf(d: Dice): Art {
   return { layers: [...shared, ...dressed, ...instances], touches }
 }
 
-export function openArt({ layers, touches }: Art): TestEngine {
+export function openStyledDesign({ layers, touches }: StyledDesign): TestEngine {
   const known = new Set(['0:1', '0:2'])
   const placed = layers.filter((each) => known.has(parentOf(each)) && known.add(idOf(each)))
   const engine = testEngine(documentOf(...placed))
@@ -112,7 +112,7 @@ export function openArt({ layers, touches }: Art): TestEngine {
   engine.setProps(refs, { opacity: 0.9 })
   const texts = placed.filter(({ type }) => type === 'TEXT').map(idOf)
   engine.setProps(texts, { paragraphIndent: 0 })
-  touch(engine, touches)
+  applyLayerEdits(engine, touches)
   engine.it.settle()
   return engine
 }
@@ -120,7 +120,7 @@ export function openArt({ layers, touches }: Art): TestEngine {
 const layersOnPage = (engine: Pick<TestEngine, 'readNodes'>) =>
   engine.readNodes(['0:1'], { subtree: true, fields: [] }).slice(1)
 
-export function touch(
+export function applyLayerEdits(
   engine: Pick<TestEngine, 'readNodes' | 'setProps' | 'runCommand'>,
   touches: readonly LayerEdit[],
 ) {

@@ -7,13 +7,13 @@ import {
   guidKey,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import { Computer, calm, type Folder, Service } from './computers.ts'
-import { begin, ORGANISING, PLAIN, pageByChance } from './deeds.ts'
+import { type DeviceFolder, SimulatedDevice, SimulatedService, settlePromises } from './computers.ts'
+import { INDEPENDENT_EDITS, openPage, RESTRUCTURING_EDITS, randomPage } from './deeds.ts'
 import { Fault, type Law } from './law.ts'
-import { firstUnlike, recordsOf } from './records.ts'
+import { describeFirstDifference, recordsAsJson } from './records.ts'
 
 const PAGE = '0:1'
-const DEEDS = { ...PLAIN, ...ORGANISING }
+const DEEDS = { ...INDEPENDENT_EDITS, ...RESTRUCTURING_EDITS }
 
 /** Events that can happen to devices and to the service, apart from edits of the design. */
 const EVENTS = {
@@ -27,13 +27,13 @@ const EVENTS = {
     computer.isAway = true
   },
   async 'gets a new connection'({ computer }: Moment) {
-    await computer.connectAgain()
+    await computer.reconnect()
   },
   async 'has nobody do anything for a while'({ day }: Moment) {
-    for (const each of day.computers) await each.wait()
+    for (const each of day.computers) await each.waitWithoutMessages()
   },
   async 'notes how far it has the room'({ computer }: Moment) {
-    computer.writeRecord()
+    computer.saveLinkRecord()
   },
   async 'starts its program again'({ computer }: Moment) {
     computer.open(computer.folder)
@@ -47,14 +47,14 @@ const EVENTS = {
     if (!own.length || (day.isCalm && computer.isAway)) return
     if (!day.hasBackups) return computer.open(computer.folder)
     computer.open(own[which % own.length]!.folder, true)
-    day.noteRemoved(computer)
-    day.forgetLost()
+    day.markRemovals(computer)
+    day.forgetLostLayers()
   },
   async 'goes on beside its backup'({ day, which }: Moment) {
     // In calm runs, skip backups with unsent changes: the copy would send them to the room before the original device.
     const backup = day.backups.filter(({ isSent }) => isSent || !day.isCalm)[which % day.backups.length]
     if (backup && day.computers.length < MAX_DEVICES)
-      day.add(day.computers[backup.who]!.isOwners, day.hasBackups ? backup.folder : undefined)
+      day.addDevice(day.computers[backup.who]!.isOwners, day.hasBackups ? backup.folder : undefined)
   },
   async 'makes a backup of the service'({ day }: Moment) {
     day.serviceBackups.push([...day.service.frames])
@@ -62,9 +62,9 @@ const EVENTS = {
   async 'sets the service back'({ day, which }: Moment) {
     const frames = day.serviceBackups[which % day.serviceBackups.length]
     if (!frames || day.isCalm) return
-    day.service.setBack(frames)
-    for (const each of day.computers) if (!each.isAway) await each.connectAgain()
-    day.forgetLost()
+    day.service.restoreBackup(frames)
+    for (const each of day.computers) if (!each.isAway) await each.reconnect()
+    day.forgetLostLayers()
   },
   async undoes({ computer }: Moment) {
     computer.engine.undo()
@@ -97,7 +97,7 @@ interface Case {
 
 interface Moment extends Step {
   day: SyncSimulation
-  computer: Computer
+  computer: SimulatedDevice
 }
 
 /** Picks an item by hashing its id with `seed`. The pick stays the same when other items are missing. */
@@ -116,13 +116,13 @@ function pickByHash<T extends { guid: string }>(list: readonly T[], seed: number
 const MAX_SYNC_MESSAGES = 250
 
 class SyncSimulation {
-  readonly service = new Service()
-  readonly computers: Computer[] = []
+  readonly service = new SimulatedService()
+  readonly computers: SimulatedDevice[] = []
   /** Backups of device folders. `isSent`: whether the device was connected when the backup was made. */
-  readonly backups: { who: number; folder: Folder; isSent: boolean }[] = []
+  readonly backups: { who: number; folder: DeviceFolder; isSent: boolean }[] = []
   readonly serviceBackups: ChangeDown[][] = []
   /** For each layer that was created or removed: the devices that have removed it and not restored it since. */
-  readonly removers = new Map<string, Set<Computer>>()
+  readonly removers = new Map<string, Set<SimulatedDevice>>()
   #pages = 50
 
   constructor(
@@ -131,8 +131,8 @@ class SyncSimulation {
     readonly hasBackups = true,
   ) {}
 
-  add(isOwners: boolean, folder?: Folder) {
-    this.computers.push(new Computer(this.service, this.start, () => this.#pages++, isOwners, folder))
+  addDevice(isOwners: boolean, folder?: DeviceFolder) {
+    this.computers.push(new SimulatedDevice(this.service, this.start, () => this.#pages++, isOwners, folder))
   }
 
   async take(step: Step) {
@@ -141,8 +141,8 @@ class SyncSimulation {
     if (step.does in EVENTS)
       await EVENTS[step.does as keyof typeof EVENTS]({ ...step, who, day: this, computer })
     else this.#editLayer(computer.engine, step)
-    await calm()
-    await this.keepUp(computer)
+    await settlePromises()
+    await this.syncEditor(computer)
     if (this.isCalm) await this.#deliverAllMessages()
   }
 
@@ -169,8 +169,8 @@ class SyncSimulation {
     run(engine, [first.guid, ...(two ? [two.guid] : [])], value)
   }
 
-  async keepUp(computer: Computer) {
-    for (const { guid, phase } of await computer.keepUp()) {
+  async syncEditor(computer: SimulatedDevice) {
+    for (const { guid, phase } of await computer.syncEditorWithJournal()) {
       if (!phase) continue
       const key = guidKey(guid!)
       const by = this.removers.get(key) ?? new Set()
@@ -184,16 +184,16 @@ class SyncSimulation {
    * Marks every removal in the room and in this device's journal as one by this device. A removal that it undid after
    * making the backup may take effect again.
    */
-  noteRemoved(computer: Computer) {
+  markRemovals(computer: SimulatedDevice) {
     for (const { message } of [...this.service.frames, ...computer.disk.journal])
       for (const { guid, phase } of decodeMessage(message).nodeChanges ?? [])
         if (phase === 'REMOVED') this.removers.get(guidKey(guid!))?.add(computer)
   }
 
   /** Forgets layers that no device and no service has any more: restoring a backup is expected to lose later work. */
-  forgetLost() {
+  forgetLostLayers() {
     const tables = [
-      this.service.document(this.start),
+      this.service.documentTable(this.start),
       ...this.computers.flatMap(({ disk, kept }) => [disk.table, ...kept]),
     ]
     for (const [key, { size }] of this.removers)
@@ -201,10 +201,10 @@ class SyncSimulation {
   }
 
   async end() {
-    for (const computer of this.computers) if (computer.isAway) await computer.connectAgain()
+    for (const computer of this.computers) if (computer.isAway) await computer.reconnect()
     await this.#deliverAllMessages()
     for (let i = 0; i < 2; i++) {
-      for (const computer of this.computers) await computer.wait()
+      for (const computer of this.computers) await computer.waitWithoutMessages()
       await this.#deliverAllMessages()
     }
   }
@@ -216,13 +216,13 @@ class SyncSimulation {
       for (const computer of this.computers) {
         await computer.pass('up')
         await computer.pass('down')
-        await this.keepUp(computer)
+        await this.syncEditor(computer)
       }
     }
   }
 
-  judge() {
-    const table = this.service.document(this.start)
+  expectNothingLost() {
+    const table = this.service.documentTable(this.start)
     for (const [i, { disk }] of this.computers.entries()) {
       const [different] = diffTables(table, disk.table).nodeChanges!
       if (different)
@@ -248,8 +248,8 @@ class SyncSimulation {
 
 async function runSimulation(day: SyncSimulation, steps: readonly Step[]): Promise<Map<string, string>> {
   try {
-    for (const isOwners of [true, false]) day.add(isOwners)
-    await calm()
+    for (const isOwners of [true, false]) day.addDevice(isOwners)
+    await settlePromises()
     for (let i = 0; i < 4; i++)
       for (const each of day.computers) {
         await each.pass('up')
@@ -257,8 +257,8 @@ async function runSimulation(day: SyncSimulation, steps: readonly Step[]): Promi
       }
     for (const step of steps) await day.take(step)
     await day.end()
-    day.judge()
-    return recordsOf(day.service.document(day.start).toMessage())
+    day.expectNothingLost()
+    return recordsAsJson(day.service.documentTable(day.start).toMessage())
   } finally {
     for (const each of day.computers) each.close()
   }
@@ -274,7 +274,7 @@ export const backups: Law<Case> = {
     const add = (does: string) =>
       steps.push({ who: d.int(0, 2), does, which: d.int(1, 1e9), other: d.int(1, 1e9), value: 0 })
     for (let i = 0; i < 20; i++) {
-      add(d.of(Object.keys(d.is(0.5) ? PLAIN : ORGANISING)))
+      add(d.of(Object.keys(d.is(0.5) ? INDEPENDENT_EDITS : RESTRUCTURING_EDITS)))
       steps.at(-1)!.value = i
       if (d.is(0.1)) add(d.is(0.7) ? 'undoes' : 'redoes')
       if (d.is(0.12)) add(d.is(0.5) ? 'loses the connection' : 'gets a new connection')
@@ -293,13 +293,14 @@ export const backups: Law<Case> = {
         )
       for (let passing = d.int(0, 12); passing > 0; passing--) add(d.is(0.4) ? 'sends' : 'hears')
     }
-    return { layers: pageByChance(d), steps, isCalm: d.is(0.3) }
+    return { layers: randomPage(d), steps, isCalm: d.is(0.3) }
   },
   async play({ layers, steps, isCalm }) {
-    const start = begin(layers).encodeDocumentKiwi()!
+    const start = openPage(layers).encodeDocumentKiwi()!
     const after = await runSimulation(new SyncSimulation(start, isCalm), steps)
     const unlike =
-      isCalm && firstUnlike(await runSimulation(new SyncSimulation(start, true, false), steps), after)
+      isCalm &&
+      describeFirstDifference(await runSimulation(new SyncSimulation(start, true, false), steps), after)
     if (unlike) throw new Fault(`otherwise than without backups: ${unlike}`)
   },
 }

@@ -3,8 +3,8 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { kit } from '../../engine/look/kit.ts'
 import { writeAnimatedSvg } from '../../src/shared/export/animated/svg.ts'
 import { findBrowser } from '../setup.mjs'
-import { type Film, filmOf, HEIGHT, WIDTH } from './film-scenes.ts'
-import { addressOf, compare, filmed, imageInfo, lottieOf } from './films.ts'
+import { HEIGHT, type RandomAnimation, randomAnimation, WIDTH } from './film-scenes.ts'
+import { compareFrames, exportAnimation, imageInfo, lottieOf, pngDataUrl } from './films.ts'
 import type { Law } from './law.ts'
 
 interface Player {
@@ -13,7 +13,7 @@ interface Player {
 }
 type Window = typeof globalThis & { lottie: { loadAnimation(options: object): Player }; player?: Player }
 
-interface Case extends Film {
+interface Case extends RandomAnimation {
   format: 'SVG' | 'LOTTIE'
 }
 
@@ -32,14 +32,14 @@ async function openPage(): Promise<Page> {
 
 /** Exports a random animation as SVG or Lottie, plays it in a browser and compares frames with the canvas. */
 export const browserFilms: Law<Case> = {
-  caseOf: (d) => ({ ...filmOf(d), format: d.of(['SVG', 'LOTTIE']) }),
+  caseOf: (d) => ({ ...randomAnimation(d), format: d.of(['SVG', 'LOTTIE']) }),
   async play({ format, ...film }) {
-    const all = filmed(film, format)
+    const all = exportAnimation(film, format)
     if (!all) return
     const shown = await openPage()
     if (format === 'SVG') {
       const images = all.images.map(
-        ({ node, png, width, height }) => [node, { href: addressOf(png), width, height }] as const,
+        ({ node, png, width, height }) => [node, { href: pngDataUrl(png), width, height }] as const,
       )
       const text = writeAnimatedSvg(all.scene, 1, new Map(images))
       await shown.evaluate((svg) => {
@@ -57,7 +57,7 @@ export const browserFilms: Law<Case> = {
         },
         JSON.stringify(lottieOf(all)),
       )
-    await compare(all, async (frame) => {
+    await compareFrames(all, async (frame) => {
       // Seek 0.01 ms past the start of the frame, because rounding could otherwise show the frame before it.
       await shown.evaluate(
         async ([at, ms]) => {

@@ -20,7 +20,7 @@ import { MIXED } from '../../src/renderer/machine/codec.ts'
 import { effective, isAbsentValue } from '../../src/shared/document/absent.ts'
 import { hasCorners, isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { decodeMessage, guidKey } from '../../src/shared/schema/index.ts'
-import { type Art, artOf, openArt } from './art.ts'
+import { openStyledDesign, randomStyledDesign, type StyledDesign } from './art.ts'
 import { Fault, type Law } from './law.ts'
 
 type Fields = Record<string, unknown>
@@ -213,7 +213,7 @@ const writableDescriptions = (node: Fields): Fields[] => [
   ...((node.children ?? []) as Fields[]).flatMap(writableDescriptions),
 ]
 
-interface Case extends Art {
+interface Case extends StyledDesign {
   by: 'plugin' | 'agent'
   does: string
   nth: number
@@ -228,7 +228,7 @@ export const callers: Law<Case> = {
   caseOf(d) {
     const does = d.is(0.3) ? 'back' : d.of(Object.keys(randomEdits(d)))
     return {
-      ...artOf(d),
+      ...randomStyledDesign(d),
       by: d.of(['plugin', 'agent'] as const),
       does,
       nth: d.int(0, 60),
@@ -238,7 +238,7 @@ export const callers: Law<Case> = {
   async play({ by, does, nth, seed, ...art }) {
     const { ed, json } = await createTestAgent()
     const { engine } = ed
-    engine.loadKiwi(openArt(art).encodeDocumentKiwi()!)
+    engine.loadKiwi(openStyledDesign(art).encodeDocumentKiwi()!)
     const all = engine.readNodes(['0:1'], { subtree: true }).slice(1)
     if (!all.length) return
     const context = { ed, pluginId: 'tester', manifest: {}, editorType: 'vuzir', flags: {}, write() {} }

@@ -22,7 +22,7 @@ function openSavedDocument(play: Play): Stage {
  * Returns a random pause between two steps, from none to more than half a second. Users don't wait until the canvas has
  * repainted.
  */
-export const pause = (d: Dice): Call[] =>
+export const randomPause = (d: Dice): Call[] =>
   d.of<Call[]>([
     [],
     [['frames', 1]],
@@ -48,7 +48,7 @@ export const canvas: Law<Play> = {
     try {
       while (play.steps.length < count)
         for (const calls of stepsByChance(d, scout)) {
-          const step: Call[] = [['ids', 1000 + play.steps.length], ...calls, ...pause(d)]
+          const step: Call[] = [['ids', 1000 + play.steps.length], ...calls, ...randomPause(d)]
           act(scout, step)
           play.steps.push(step)
         }

@@ -11,7 +11,7 @@ import { hugsContent, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { findBrowser } from '../setup.mjs'
 import { Fault, type Law } from './law.ts'
-import { SCREEN, screenOf } from './screens.ts'
+import { randomPhoneScreen, SCREEN_SIZE } from './screens.ts'
 
 interface Case {
   layers: EngineNodeChange[]
@@ -27,7 +27,7 @@ let page: Page | null = null
 async function openPage(): Promise<Page> {
   browser ??= await chromium.launch({ executablePath: findBrowser() ?? undefined })
   if (!page) {
-    page = await browser.newPage({ viewport: { width: SCREEN.x + 40, height: SCREEN.y + 40 } })
+    page = await browser.newPage({ viewport: { width: SCREEN_SIZE.x + 40, height: SCREEN_SIZE.y + 40 } })
     const face = readFileSync(FACE).toString('base64')
     await page.setContent(`<!doctype html><style>
 @font-face { font-family: Inter; font-weight: 100 900; src: url(data:font/ttf;base64,${face}) }
@@ -41,7 +41,7 @@ body { margin: 0 }</style><style id="rules"></style><main></main>`)
  * on the canvas.
  */
 export const code: Law<Case> = {
-  caseOf: (d) => ({ layers: screenOf(d) }),
+  caseOf: (d) => ({ layers: randomPhoneScreen(d) }),
   async play({ layers }) {
     const known = new Set(['0:1'])
     const held = layers.filter(({ guid, parentIndex }) => {

@@ -21,7 +21,7 @@ import {
 import type { LinkRecord } from '../../src/store/cloud/link-record.ts'
 
 /** Lets all pending promise callbacks run, without waiting for timers. */
-export const calm = () => new Promise<void>((done) => setImmediate(done))
+export const settlePromises = () => new Promise<void>((done) => setImmediate(done))
 
 interface Connection extends QueuedConnection {
   isOwners: boolean
@@ -31,7 +31,7 @@ interface Connection extends QueuedConnection {
 const newRoom = () => new Room('', 0, 0, { next: 1, end: Number.POSITIVE_INFINITY })
 
 /** The service's live session of one file. It can be reset to an earlier state, as after restoring a backup. */
-export class Service {
+export class SimulatedService {
   frames: ChangeDown[] = []
   readonly #lines = new Set<Connection>()
   #room = newRoom()
@@ -42,11 +42,11 @@ export class Service {
     return { isOwners, events, up: [], down: [], sessionID: 0, session: { hello: {}, upTo: 0 } as Session }
   }
 
-  leave(line: Connection) {
+  disconnect(line: Connection) {
     this.#lines.delete(line)
   }
 
-  hear(line: Connection, data: string | Uint8Array) {
+  receive(line: Connection, data: string | Uint8Array) {
     if (typeof data === 'string') {
       if (data === HEARTBEAT_TEXT) line.down.push(HEARTBEAT_REPLY)
       else this.#welcome(line, JSON.parse(data).since)
@@ -83,14 +83,14 @@ export class Service {
   }
 
   /** Restores earlier changes and drops all connections, so that every device has to connect again. */
-  setBack(frames: readonly ChangeDown[]) {
+  restoreBackup(frames: readonly ChangeDown[]) {
     this.frames = [...frames]
     this.#room = newRoom()
     for (const line of this.#lines) line.up.length = line.down.length = 0
     this.#lines.clear()
   }
 
-  document(start: Uint8Array): NodeTable {
+  documentTable(start: Uint8Array): NodeTable {
     const table = NodeTable.fromMessage(decodeMessage(start))
     for (const { message } of this.frames) table.apply(decodeMessage(message))
     return table
@@ -101,7 +101,7 @@ export class Service {
  * The part of a device's data folder that belongs to the file: its journal of changes and the record of its link to the
  * service.
  */
-export interface Folder {
+export interface DeviceFolder {
   journal: Disk['journal']
   record: LinkRecord
 }
@@ -110,7 +110,7 @@ let copies = 0
 const newCopyId = () => String(++copies).padStart(24, '0')
 
 /** A simulated device with a local copy of the file and an editor that shows it. */
-export class Computer {
+export class SimulatedDevice {
   engine!: TestEngine
   disk!: Disk
   isAway = false
@@ -124,25 +124,25 @@ export class Computer {
   #isEnding = false
 
   constructor(
-    readonly service: Service,
+    readonly service: SimulatedService,
     readonly start: Uint8Array,
     /** Returns the session id for the next editor, which becomes part of the ids of layers created in it. */
     readonly nextPage: () => number,
     readonly isOwners: boolean,
-    folder?: Folder,
+    folder?: DeviceFolder,
   ) {
     this.open(folder ?? this.#downloadFile())
   }
 
   /** Returns the folder of a newly downloaded copy, which receives all later changes from the service. */
-  #downloadFile(): Folder {
+  #downloadFile(): DeviceFolder {
     const { journal, record } = newDisk('file-1234567890', newCopyId())
     journal.push({ seq: 1, isOwn: false, message: this.start, batchSeq: 0 })
     return { journal, record: { ...record, acked: 1 } }
   }
 
   /** The folder as last saved: the record may be older than the one in memory. */
-  get folder(): Folder {
+  get folder(): DeviceFolder {
     return { journal: [...this.disk.journal], record: structuredClone(this.#saved) }
   }
 
@@ -150,7 +150,7 @@ export class Computer {
    * Starts the application with a folder. `isMoved`: the folder was restored from a backup, so it gets the id of a new
    * copy.
    */
-  open({ journal, record }: Folder, isMoved = false) {
+  open({ journal, record }: DeviceFolder, isMoved = false) {
     this.#copy?.link.stop()
     this.#line = null
     const table = NodeTable.fromMessage(newDocumentMessage())
@@ -166,7 +166,7 @@ export class Computer {
       queueMicrotask(() => events.open())
       return {
         send: (data: string | Uint8Array) => void line.up.push(data),
-        close: () => this.service.leave(line),
+        close: () => this.service.disconnect(line),
       }
     }
     this.#time = new SlowTime()
@@ -175,7 +175,7 @@ export class Computer {
       address: () => 'ws://room',
       connect,
       save: async (isUrgent) => {
-        if (isUrgent && disk === this.disk) this.writeRecord()
+        if (isUrgent && disk === this.disk) this.saveLinkRecord()
       },
       onEnd: ({ why }) => {
         if (why !== 'parted' && why !== 'too-old') throw new Error(`the link ended: ${why}`)
@@ -189,20 +189,20 @@ export class Computer {
     this.#seen = journal.length
   }
 
-  writeRecord() {
+  saveLinkRecord() {
     this.#saved = structuredClone(this.disk.record)
   }
 
-  async connectAgain() {
+  async reconnect() {
     this.isAway = false
     this.#copy.link.reconnect()
-    await calm()
+    await settlePromises()
   }
 
   /** Advances the simulated clock by 12 seconds without delivering messages. */
-  async wait() {
+  async waitWithoutMessages() {
     await this.#time.pass(12_000)
-    await calm()
+    await settlePromises()
   }
 
   close() {
@@ -213,16 +213,16 @@ export class Computer {
   async pass(way: 'up' | 'down') {
     const line = this.#line
     const message = this.isAway ? undefined : line?.[way].shift()
-    if (message !== undefined && way === 'up') this.service.hear(line!, message)
+    if (message !== undefined && way === 'up') this.service.receive(line!, message)
     else if (message !== undefined) line!.events.message(message)
-    await calm()
+    await settlePromises()
   }
 
   /**
    * Writes the editor's changes to the journal and applies new changes from the journal to the editor. Returns the
    * editor's changes.
    */
-  async keepUp(): Promise<NodeChange[]> {
+  async syncEditorWithJournal(): Promise<NodeChange[]> {
     const changes: NodeChange[] = []
     for (;;) {
       const { engine, disk } = this
@@ -242,7 +242,7 @@ export class Computer {
     if (this.#isEnding) {
       this.kept.push(this.disk.table)
       this.open(this.#downloadFile())
-      await calm()
+      await settlePromises()
     }
     return changes
   }

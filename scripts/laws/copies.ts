@@ -1,7 +1,14 @@
 import { type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { MoveLayers } from '../../engine/input/gestures/move.ts'
 import type { PointerInput } from '../../engine/kernel.ts'
-import { type Design, designOf, expectSame, openDesign, type Seen, seenIn } from './designs.ts'
+import {
+  type Design,
+  expectSameBoxes,
+  type LayerBox,
+  layerBoxesIn,
+  openDesign,
+  randomDesign,
+} from './designs.ts'
 import { Fault, type Law } from './law.ts'
 
 const dragLayer = (engine: TestEngine, ref: string, alt: boolean) => {
@@ -16,17 +23,17 @@ const dragLayer = (engine: TestEngine, ref: string, alt: boolean) => {
 /** Ways to copy a layer, each with the expected result: `like` lists the name and box of every layer in the copy. */
 const COPY_METHODS: Record<
   string,
-  (engine: TestEngine, ref: string) => { copy: string | null | undefined; like: Seen[] }
+  (engine: TestEngine, ref: string) => { copy: string | null | undefined; like: LayerBox[] }
 > = {
   duplicate(engine, ref) {
-    const like = seenIn(engine, ref)
+    const like = layerBoxesIn(engine, ref)
     return { copy: engine.runCommand('DUPLICATE', { refs: [ref] }).created[0], like }
   },
   paste(engine, ref) {
     // Move the layer to the page first, where the copy will be pasted, and use its boxes there for the comparison.
     const isTop = engine.it.doc.node(ref)!.parent!.type === 'CANVAS'
     if (!isTop) engine.moveNodes([ref], '0:1', 0)
-    const like = seenIn(engine, ref)
+    const like = layerBoxesIn(engine, ref)
     if (!isTop) engine.undo()
     engine.setSelection([ref])
     const copied = engine.encodeSelectionKiwi()!
@@ -37,7 +44,7 @@ const COPY_METHODS: Record<
   drag(engine, ref) {
     engine.setSelection([ref])
     dragLayer(engine, ref, false)
-    const like = seenIn(engine, ref)
+    const like = layerBoxesIn(engine, ref)
     engine.undo()
     return { copy: dragLayer(engine, ref, true), like }
   },
@@ -53,7 +60,7 @@ interface Case extends Design {
  */
 export const copies: Law<Case> = {
   caseOf(d) {
-    const design = designOf(d)
+    const design = randomDesign(d)
     const way = d.of(Object.keys(COPY_METHODS))
     // Duplicate only layers directly on the page: in auto layout or a group, a duplicate moves or resizes other layers.
     const from = design.layers.filter(
@@ -64,15 +71,15 @@ export const copies: Law<Case> = {
   play({ way, ref, ...design }) {
     const { engine, refs } = openDesign(design)
     const tops = refs.filter((each) => engine.it.doc.node(each)!.parent!.type === 'CANVAS')
-    const seenOf = (each: TestEngine) => tops.flatMap((top) => seenIn(each, top))
+    const seenOf = (each: TestEngine) => tops.flatMap((top) => layerBoxesIn(each, top))
     const before = seenOf(engine)
     const reopened = testEngine()
     reopened.loadKiwi(engine.encodeDocumentKiwi()!)
-    expectSame('opened again', before, seenOf(reopened))
+    expectSameBoxes('opened again', before, seenOf(reopened))
     if (!refs.includes(ref)) return
     const { copy, like } = COPY_METHODS[way]!(engine, ref)
     if (!copy) throw new Fault(`${way} of ${ref}: no copy`)
-    expectSame(`${way} of ${ref}`, like, seenIn(engine, copy))
-    expectSame(`${way} of ${ref}, what was there`, before, seenOf(engine))
+    expectSameBoxes(`${way} of ${ref}`, like, layerBoxesIn(engine, copy))
+    expectSameBoxes(`${way} of ${ref}, what was there`, before, seenOf(engine))
   },
 }

@@ -51,7 +51,7 @@ const typeText = (write: (old: string, word: string) => string): LayerEdit['does
 }
 
 /** Edits whose result doesn't depend on what other users did before, for example setting a colour. */
-export const PLAIN: Record<string, LayerEdit> = {
+export const INDEPENDENT_EDITS: Record<string, LayerEdit> = {
   move: {
     // A group's position depends on its children, and so do the positions of the children in it.
     isFor: (engine, each) =>
@@ -94,7 +94,7 @@ export const PLAIN: Record<string, LayerEdit> = {
 }
 
 /** Edits that create layers from others, or change their parent or order. */
-export const ORGANISING: Record<string, LayerEdit> = {
+export const RESTRUCTURING_EDITS: Record<string, LayerEdit> = {
   'put into another': {
     second: 'around',
     does: (engine, [ref, around], value) => void engine.moveNodes([ref!], around!, value % 3),
@@ -133,7 +133,7 @@ const KINDS: Record<string, Fields> = {
  * Returns a random page of nested, unrotated layers. There are few, so that edits of two users often affect the same
  * layer.
  */
-export function pageByChance(d: Dice): EngineNodeChange[] {
+export function randomPage(d: Dice): EngineNodeChange[] {
   const layers: EngineNodeChange[] = []
   const add = (parent: string, nth: number, deep: number) => {
     const guid = `1:${layers.length + 1}`
@@ -160,7 +160,7 @@ export function pageByChance(d: Dice): EngineNodeChange[] {
  * Opens a page from `pageByChance`. Layers without their parent are left out; parents can be missing while a failing
  * case is being reduced.
  */
-export function begin(layers: readonly EngineNodeChange[]): TestEngine {
+export function openPage(layers: readonly EngineNodeChange[]): TestEngine {
   const placed = new Set<unknown>(['0:1'])
   const whole = layers.filter(({ guid, parentIndex }) => placed.has(parentIndex!.guid) && placed.add(guid))
   const engine = testEngine(documentOf(...whole))

@@ -68,7 +68,7 @@ export interface Design {
  * Returns two random screens with nested frames, groups, auto layout, texts and images, with constraints and sizing as
  * designers use them.
  */
-export function designOf(d: Dice): Design {
+export function randomDesign(d: Dice): Design {
   const layers: EngineNodeChange[] = []
   const add = (parent: string, around: Kind | null, nth: number, deep: number) => {
     const guid = `1:${layers.length + 1}`
@@ -151,16 +151,16 @@ function bindWidths(engine: TestEngine, frames: readonly EngineNodeChange[], val
   }
 }
 
-export interface Seen {
+export interface LayerBox {
   name: string
   isLeaf: boolean
   box: number[]
 }
 
 /** Returns a layer and its descendants in paint order, each with its position relative to the layer and its size. */
-export function seenIn({ it }: TestEngine, ref: string): Seen[] {
+export function layerBoxesIn({ it }: TestEngine, ref: string): LayerBox[] {
   it.settle()
-  const found: Seen[] = []
+  const found: LayerBox[] = []
   const visit = (layer: Layer, matrix: Matrix) => {
     const { x, y } = layer.laid.size
     const { m02, m12 } = matrix
@@ -174,16 +174,20 @@ export function seenIn({ it }: TestEngine, ref: string): Seen[] {
 }
 
 /** Throws if any layer has another position, size or paint order than before. */
-export function expectSame(what: string, before: readonly Seen[], after: readonly Seen[]) {
+export function expectSameBoxes(what: string, before: readonly LayerBox[], after: readonly LayerBox[]) {
   const moved = describeFirstMove(before, after)
   if (moved) throw new Fault(`${what}: ${moved}`)
 }
 
 /** Whether a layer has been squeezed to the minimum width or height of 0.01. */
-const isSqueezed = ({ box }: Seen) => Math.min(box[2]!, box[3]!) <= 0.011
+const isSqueezed = ({ box }: LayerBox) => Math.min(box[2]!, box[3]!) <= 0.011
 
 /** Describes the first layer whose position, size or paint order differs; null if there is none. */
-function describeFirstMove(before: readonly Seen[], after: readonly Seen[], tolerance = 0.05): string | null {
+function describeFirstMove(
+  before: readonly LayerBox[],
+  after: readonly LayerBox[],
+  tolerance = 0.05,
+): string | null {
   if (before.length !== after.length) return `${after.length} layers in place of ${before.length}`
   const round = (values: readonly number[]) => values.map((value) => Math.round(value * 100) / 100).join(' ')
   for (const [i, was] of before.entries()) {

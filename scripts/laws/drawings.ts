@@ -1,4 +1,4 @@
-import { inkDifference, type Picture } from '../../e2e/ink.ts'
+import { greatestDifference, type Picture } from '../../e2e/ink.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
 import { paintWithMasks } from '../../engine/look/masks.ts'
@@ -127,7 +127,7 @@ export const drawings: Law<Case> = {
     if (!message) throw new Fault('nothing comes back')
     const back = testEngine(undefined, 1, kit())
     back.paste(message, { inPlace: true })
-    const by = inkDifference(renderPage(engine), renderPage(back))
+    const by = greatestDifference(renderPage(engine), renderPage(back))
     if (by > SMOOTHING_TOLERANCE) throw new Fault(`it comes back with another look: ${by}\n${svg}`)
   },
 }

@@ -12,7 +12,7 @@ export const ROOT = '1:1'
 const SECOND = 1_000_000
 const COLORS = ['1f2938', '3b26d9', '0d8ce8', '14c46b', 'f5a623', 'ff4f7a', '7a2e0d']
 
-export interface Film {
+export interface RandomAnimation {
   layers: EngineNodeChange[]
   keys: { nodes: string[]; field: unknown; timeUs: number; value: unknown; easing: object }[]
   /** Further timeline commands that add animation presets. */
@@ -131,7 +131,7 @@ const ITEMS: [field: object, value: (d: Dice) => unknown][] = [
  * Returns a random animation: nested layers, sometimes an animated component with an instance, and keyframes for some
  * of them.
  */
-export function filmOf(d: Dice): Film {
+export function randomAnimation(d: Dice): RandomAnimation {
   const layers = [
     layer(ROOT, '0:1', '!', {
       type: 'FRAME',
@@ -210,7 +210,7 @@ export function filmOf(d: Dice): Film {
  * Opens an animation. Layers without their parent or main component are left out, because they can be missing while a
  * failing case is being reduced.
  */
-export function openFilm({ layers, keys, more, playback, durationUs }: Film): TestEngine {
+export function openAnimation({ layers, keys, more, playback, durationUs }: RandomAnimation): TestEngine {
   const known = new Set(['0:1'])
   const placed = layers.filter(({ guid, parentIndex, type, symbolData }) => {
     const isPlaced =

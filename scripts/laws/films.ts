@@ -11,7 +11,7 @@ import {
   toTimelineTimes,
 } from '../../src/shared/export/animated/scene.ts'
 import { type FramePlan, frameUs, planFrames } from '../../src/shared/export/animated/settings.ts'
-import { type Film, filmOf, HEIGHT, openFilm, ROOT, WIDTH } from './film-scenes.ts'
+import { HEIGHT, openAnimation, type RandomAnimation, ROOT, randomAnimation, WIDTH } from './film-scenes.ts'
 import { Fault, type Law } from './law.ts'
 
 const FPS = 30
@@ -19,7 +19,7 @@ const RUN = 1
 /** The frames to compare, as fractions of the duration. */
 const MOMENTS = [0, 0.13, 0.31, 0.5, 0.66, 0.9]
 
-export interface Filmed {
+export interface ExportedAnimation {
   engine: TestEngine
   plan: FramePlan
   scene: Scene
@@ -30,8 +30,8 @@ export interface Filmed {
  * Prepares an animation for export. Returns null if it has no timeline, or if the format reports that it can't
  * represent an effect.
  */
-export function filmed(film: Film, format: 'SVG' | 'LOTTIE'): Filmed | null {
-  const engine = openFilm(film)
+export function exportAnimation(film: RandomAnimation, format: 'SVG' | 'LOTTIE'): ExportedAnimation | null {
+  const engine = openAnimation(film)
   const model = engine.motionTimeline(ROOT)
   const plan = model && planFrames(model.durationUs, model.playback, FPS)
   const shapes = plan && engine.motionShapes(ROOT, RUN)
@@ -64,8 +64,8 @@ function pngOf(module: CanvasKit, { pixels, width, height }: EnginePixels) {
 }
 
 /** Compares a player's images with the canvas at a few frames. Throws at the first that differs. */
-export async function compare(
-  { engine, plan }: Pick<Filmed, 'engine' | 'plan'>,
+export async function compareFrames(
+  { engine, plan }: Pick<ExportedAnimation, 'engine' | 'plan'>,
   shown: (frame: number) => Uint8Array | Promise<Uint8Array>,
 ) {
   for (const share of MOMENTS) {
@@ -106,11 +106,11 @@ function describeDifference(a: ArrayLike<number>, b: ArrayLike<number>): string 
   return `${spots.length} pixels from ${spots[0]! % WIDTH}, ${Math.floor(spots[0]! / WIDTH)}`
 }
 
-export const addressOf = (png: Uint8Array) => `data:image/png;base64,${Buffer.from(png).toString('base64')}`
+export const pngDataUrl = (png: Uint8Array) => `data:image/png;base64,${Buffer.from(png).toString('base64')}`
 
-export function lottieOf({ scene, images }: Filmed) {
+export function lottieOf({ scene, images }: ExportedAnimation) {
   const assets = images.map(({ node, png, width, height }, i) => {
-    const image = { id: `image_${i}`, w: width, h: height, u: '', p: addressOf(png), e: 1 }
+    const image = { id: `image_${i}`, w: width, h: height, u: '', p: pngDataUrl(png), e: 1 }
     return [node, image] as const
   })
   return writeLottie(scene, 'Film', 1, new Map(assets))
@@ -120,17 +120,17 @@ export function lottieOf({ scene, images }: Filmed) {
  * Exports a random animation as Lottie and plays it with CanvasKit's player. It must show the same frames as the
  * canvas.
  */
-export const films: Law<Film> = {
-  caseOf: filmOf,
+export const films: Law<RandomAnimation> = {
+  caseOf: randomAnimation,
   async play(film) {
-    const all = filmed(film, 'LOTTIE')
+    const all = exportAnimation(film, 'LOTTIE')
     if (!all) return
     const module = kit()
     const player = module.MakeManagedAnimation(JSON.stringify(lottieOf(all)))
     const surface = module.MakeSurface(WIDTH, HEIGHT)!
     const canvas = surface.getCanvas()
     try {
-      await compare(all, (frame) => {
+      await compareFrames(all, (frame) => {
         player.seekFrame(frame)
         canvas.clear(module.WHITE)
         player.render(canvas, module.XYWHRect(0, 0, WIDTH, HEIGHT))

@@ -7,7 +7,7 @@ import { readPageForFind } from '../../src/renderer/editor/features/find/rows.ts
 import { findLayers } from '../../src/renderer/editor/features/find/search.ts'
 import { decodeMessage } from '../../src/shared/schema/index.ts'
 import { Fault, type Law } from './law.ts'
-import { firstUnlike, recordsOf } from './records.ts'
+import { describeFirstDifference, recordsAsJson } from './records.ts'
 
 /** A random text layer. */
 interface TextLayerCase {
@@ -303,7 +303,7 @@ export const find: Law<Case> = {
       const inText = found.filter(({ inText }) => inText)
       if (!inText.length) return
       const chosen = each.only === null ? inText : [inText[each.only % inText.length]!]
-      const records = () => recordsOf(decodeMessage(engine.encodeDocumentKiwi({ derived: false })))
+      const records = () => recordsAsJson(decodeMessage(engine.encodeDocumentKiwi({ derived: false })))
       const before = records()
       const from = engine.undoAt()
       const looks = new Map([...textLayersIn(ed)].map(([ref, node]) => [ref, characterSizes(node)]))
@@ -333,7 +333,7 @@ export const find: Law<Case> = {
       expectTexts(what, ed, after)
       if (engine.undoAt() === from) return
       engine.undo()
-      const unlike = firstUnlike(before, records())
+      const unlike = describeFirstDifference(before, records())
       if (unlike) throw new Fault(`undo of replacing { ${unlike}`)
     } finally {
       engine.destroy()

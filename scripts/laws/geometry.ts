@@ -19,9 +19,9 @@ import {
   unionBoxes,
 } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
-import { type Design, designOf, openDesign } from './designs.ts'
+import { type Design, openDesign, randomDesign } from './designs.ts'
 import { Fault, type Law } from './law.ts'
-import { recordsOf, unlikeIn } from './records.ts'
+import { describeDifferences, recordsAsJson } from './records.ts'
 
 interface Case extends Design {
   picked: string[]
@@ -57,7 +57,7 @@ const MIRROR = scaling(-1, 1)
  * section.
  */
 function randomPage(d: Dice): Design {
-  const { layers } = designOf(d)
+  const { layers } = randomDesign(d)
   const dressed = layers.map(({ minSize: _, ...each }) => ({
     ...each,
     // An auto-layout frame that fills its parent can't hug its content, so the panel sets its sizing to fixed.
@@ -504,7 +504,7 @@ export const geometry: Law<Case> = {
     const before: StateBefore = { engine, refs, corners: cornersIn(engine, all) }
     // Remember the ancestors of all layers: a drag may move a layer on top of the selected ones instead.
     const homes = new Map(it.layers(all).map(({ id, parent }) => [id, withAncestors(parent)]))
-    const records = recordsOf(it.encode())
+    const records = recordsAsJson(it.encode())
     const from = it.steps.history().length
     DEEDS[each.deed]!(before, each)
     it.settle()
@@ -517,10 +517,10 @@ export const geometry: Law<Case> = {
       expectCornersAt(`${each.deed}: what isn't selected moves`, before, id, before.corners.get(id)!)
     if (!steps) return
     engine.undo()
-    const after = recordsOf(it.encode())
+    const after = recordsAsJson(it.encode())
     for (const key of new Set([...records.keys(), ...after.keys()])) {
       const [was, is] = [records.get(key), after.get(key)]
-      const unlike = was !== is && unlikeIn(was, is)
+      const unlike = was !== is && describeDifferences(was, is)
       if (unlike) throw new Fault(`${each.deed}: undo leaves something\n${key}: ${unlike}`)
     }
   },

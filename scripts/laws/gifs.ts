@@ -2,8 +2,8 @@ import type { EnginePixels } from '../../engine/engine.ts'
 import { kit } from '../../engine/look/kit.ts'
 import { encodeGif, type GifFrames } from '../../src/shared/export/animated/gif.ts'
 import { frameUs, planFrames } from '../../src/shared/export/animated/settings.ts'
-import { type Film, filmOf, HEIGHT, openFilm, ROOT, WIDTH } from './film-scenes.ts'
-import { compare, imageInfo } from './films.ts'
+import { HEIGHT, openAnimation, type RandomAnimation, ROOT, randomAnimation, WIDTH } from './film-scenes.ts'
+import { compareFrames, imageInfo } from './films.ts'
 import { Fault, type Law } from './law.ts'
 
 /** Frames per second: enough to see each change, but few enough to encode quickly. */
@@ -11,10 +11,10 @@ const FPS = 10
 const RUN = 1
 
 /** Exports a random animation as GIF and decodes it with CanvasKit. It must show the same frames as the canvas. */
-export const gifs: Law<Film> = {
-  caseOf: filmOf,
+export const gifs: Law<RandomAnimation> = {
+  caseOf: randomAnimation,
   async play(film) {
-    const engine = openFilm(film)
+    const engine = openAnimation(film)
     const model = engine.motionTimeline(ROOT)
     const plan = model && planFrames(model.durationUs, model.playback, FPS)
     if (!plan) return
@@ -38,7 +38,7 @@ export const gifs: Law<Film> = {
       if (read.getFrameCount() !== plan.frames)
         throw new Fault(`The file has other frames {${read.getFrameCount()} for ${plan.frames}`)
       let at = 0
-      await compare({ engine, plan }, (frame) => {
+      await compareFrames({ engine, plan }, (frame) => {
         for (; at < frame; at++) read.decodeNextFrame()
         const image = read.makeImageAtCurrentFrame()!
         const pixels = image.readPixels(0, 0, imageInfo(kit(), WIDTH, HEIGHT)) as Uint8Array

@@ -1,5 +1,5 @@
 import type { CDPSession } from 'playwright-core'
-import { lettersOf } from './typing.ts'
+import { charactersOf } from './typing.ts'
 
 const MODIFIER_FLAGS: Record<string, number> = { Control: 2, Shift: 8 }
 const KEY_CODES: Record<string, number> = {
@@ -42,7 +42,7 @@ function keyEventFields(name: string) {
 export type Point = readonly [x: number, y: number]
 
 /** Sends keys and mouse events to a page, in order but without waiting for each. `rest()` waits for all of them. */
-export class Hands {
+export class BrowserInput {
   #sent: Promise<unknown>[] = []
   constructor(private readonly session: CDPSession) {}
 
@@ -66,12 +66,12 @@ export class Hands {
     )
   }
   write(text: string) {
-    for (const letter of lettersOf(text))
+    for (const letter of charactersOf(text))
       if (isTypeable(letter)) this.press(letter)
-      else this.insert(letter)
+      else this.insertComposedText(letter)
   }
   /** Inserts text like an input method, which first shows a preview of the composed text. */
-  insert(text: string) {
+  insertComposedText(text: string) {
     const selection = { selectionStart: text.length, selectionEnd: text.length }
     this.#sent.push(this.session.send('Input.imeSetComposition', { text, ...selection }))
     this.#sent.push(this.session.send('Input.insertText', { text }))
@@ -87,7 +87,7 @@ export class Hands {
     this.#sendMouseEvent('mouseMoved', to, 0)
     this.#sendMouseEvent('mouseReleased', to, 1)
   }
-  async rest() {
+  async waitUntilSent() {
     await Promise.all(this.#sent)
     this.#sent = []
   }

@@ -77,21 +77,21 @@ class ExpectedWorkspace {
   folders = new Map<string, Folder>()
 
   /** Whether a folder or one of its ancestors is in Trash. */
-  isGone(id: string | null): boolean {
+  isFolderInTrash(id: string | null): boolean {
     const folder = id === null ? null : this.folders.get(id)!
-    return !!folder && (folder.isTrashed || this.isGone(folder.parent))
+    return !!folder && (folder.isTrashed || this.isFolderInTrash(folder.parent))
   }
-  isIn(id: string | null, top: string): boolean {
-    return id !== null && (id === top || this.isIn(this.folders.get(id)!.parent, top))
+  isInsideFolder(id: string | null, top: string): boolean {
+    return id !== null && (id === top || this.isInsideFolder(this.folders.get(id)!.parent, top))
   }
-  readonly isShown = ({ folder, isTrashed }: File) => !isTrashed && !this.isGone(folder)
+  readonly isShown = ({ folder, isTrashed }: File) => !isTrashed && !this.isFolderInTrash(folder)
 
   /** Returns the expected rows of Home's lists as text, for example 'file KEY NAME in Trash'. */
-  rows(): string[] {
+  expectedRows(): string[] {
     const rows: string[] = []
     for (const [id, { name, parent, isTrashed }] of this.folders)
-      if (!this.isGone(id)) rows.push(`folder ${id} ${name} in ${parent}`)
-      else if (isTrashed && !this.isGone(parent)) rows.push(`folder ${id} ${name} in Trash`)
+      if (!this.isFolderInTrash(id)) rows.push(`folder ${id} ${name} in ${parent}`)
+      else if (isTrashed && !this.isFolderInTrash(parent)) rows.push(`folder ${id} ${name} in Trash`)
     for (const [key, file] of this.files) {
       if (file.isTrashed) rows.push(`file ${key} ${file.name} in Trash`)
       if (!this.isShown(file)) continue
@@ -154,13 +154,13 @@ class HomeTester {
     const all = [...list]
     return all[Math.floor(at * all.length)]
   }
-  readonly shown = () =>
+  readonly visibleFiles = () =>
     [...this.mind.files].filter(([, file]) => this.mind.isShown(file)).map(([key]) => key)
-  readonly openFolders = () => [...this.mind.folders.keys()].filter((id) => !this.mind.isGone(id))
+  readonly openFolders = () => [...this.mind.folders.keys()].filter((id) => !this.mind.isFolderInTrash(id))
   readonly trash = (): HomeTargets => ({
     files: [...this.mind.files].filter(([, { isTrashed }]) => isTrashed).map(([key]) => key),
     folders: [...this.mind.folders]
-      .filter(([, { isTrashed, parent }]) => isTrashed && !this.mind.isGone(parent))
+      .filter(([, { isTrashed, parent }]) => isTrashed && !this.mind.isFolderInTrash(parent))
       .map(([id]) => id),
   })
   /** Picks a folder, or null for the top level in 3 of 10 cases. */
@@ -176,13 +176,18 @@ class HomeTester {
     }
   }
   readonly named = (what: string) => `${what} ${++this.#made}`
-  readonly keep = (key: string, name: string, folder: string | null, layers: readonly string[] = []) => {
+  readonly expectNewFile = (
+    key: string,
+    name: string,
+    folder: string | null,
+    layers: readonly string[] = [],
+  ) => {
     const file = { name, folder, layers: [...layers], isTrashed: false, isStarred: false, versions: [] }
     this.mind.files.set(key, file)
     this.touched.push(key)
   }
 
-  async edit(key: string, change: (sessionID: number, frames: readonly NodeChange[]) => NodeChange[]) {
+  async editFile(key: string, change: (sessionID: number, frames: readonly NodeChange[]) => NodeChange[]) {
     const { sessionID, frames } = await readFrames(this.api, key)
     const nodeChanges = change(sessionID, frames)
     const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges })
@@ -195,7 +200,10 @@ class HomeTester {
    * Moves files as Home's lists do. With `isUndone`, clicks "Undo" in the message that follows. Returns whether the
    * files stay moved.
    */
-  async moved(isUndone: boolean, move: (context: Parameters<typeof moveToFolder>[0]) => Promise<boolean>) {
+  async moveAndMaybeUndo(
+    isUndone: boolean,
+    move: (context: Parameters<typeof moveToFolder>[0]) => Promise<boolean>,
+  ) {
     const { api, mind } = this
     const calls = new Set<Promise<unknown>>()
     const workspace = new Proxy(api.workspace, {
@@ -227,8 +235,8 @@ class HomeTester {
     return false
   }
 
-  async expectRight(act: string) {
-    const [rows, wanted] = [await readHomeRows(this.api), this.mind.rows()]
+  async expectCorrectLists(act: string) {
+    const [rows, wanted] = [await readHomeRows(this.api), this.mind.expectedRows()]
     const unlike = {
       shown: rows.filter((row) => !wanted.includes(row)),
       missing: wanted.filter((row) => !rows.includes(row)),
@@ -249,17 +257,17 @@ class HomeTester {
 }
 
 const trashItems = (isUndone: boolean) => async (home: HomeTester, which: number, where: number) => {
-  const targets = home.some({ files: home.shown(), folders: home.openFolders() }, which, where)
-  if (!(await home.moved(isUndone, (context) => moveToTrash(context, targets)))) return
+  const targets = home.some({ files: home.visibleFiles(), folders: home.openFolders() }, which, where)
+  if (!(await home.moveAndMaybeUndo(isUndone, (context) => moveToTrash(context, targets)))) return
   for (const key of targets.files) home.mind.files.get(key)!.isTrashed = true
   for (const id of targets.folders) home.mind.folders.get(id)!.isTrashed = true
 }
 
 const moveItems = (isUndone: boolean) => async (home: HomeTester, which: number, where: number) => {
   const to = home.folderAt(which)
-  const some = home.some({ files: home.shown(), folders: home.openFolders() }, where, which)
+  const some = home.some({ files: home.visibleFiles(), folders: home.openFolders() }, where, which)
   let targets = some
-  const isDone = await home.moved(isUndone, (context) => {
+  const isDone = await home.moveAndMaybeUndo(isUndone, (context) => {
     targets = filterDroppable(some, to, context.folders)
     return moveToFolder(context, targets, to)
   })
@@ -273,7 +281,7 @@ const deleteItems = (isAll: boolean) => async (home: HomeTester, which: number, 
   const targets = isAll ? home.trash() : home.some(home.trash(), which, where)
   if (!targets.files.length && !targets.folders.length) return
   await (isAll ? api.workspace.emptyTrash() : api.workspace.deleteForever(targets))
-  const isIn = (folder: string | null) => targets.folders.some((top) => mind.isIn(folder, top))
+  const isIn = (folder: string | null) => targets.folders.some((top) => mind.isInsideFolder(folder, top))
   for (const [key, { folder }] of [...mind.files])
     if (targets.files.includes(key) || isIn(folder)) mind.files.delete(key)
   for (const id of [...mind.folders.keys()].filter(isIn)) mind.folders.delete(id)
@@ -283,7 +291,7 @@ const deleteItems = (isAll: boolean) => async (home: HomeTester, which: number, 
 const withVisibleFile =
   (act: (home: HomeTester, key: string, file: File, where: number) => Promise<void>) =>
   async (home: HomeTester, which: number, where: number) => {
-    const key = home.pick(home.shown(), which)
+    const key = home.pick(home.visibleFiles(), which)
     if (key) await act(home, key, home.mind.files.get(key)!, where)
   }
 
@@ -291,7 +299,7 @@ const ACTIONS: Record<string, (home: HomeTester, which: number, where: number) =
   async make(home, _, where) {
     const [name, folderId] = [home.named('File'), home.folderAt(where)]
     const { fileKey } = await home.api.workspace.createFile({ name, folderId })
-    home.keep(fileKey, name, folderId)
+    home.expectNewFile(fileKey, name, folderId)
   },
   async makeFolder({ api, mind, named, folderAt }, _, where) {
     const [name, parent] = [named('Folder'), folderAt(where)]
@@ -311,7 +319,7 @@ const ACTIONS: Record<string, (home: HomeTester, which: number, where: number) =
   },
   duplicate: withVisibleFile(async (home, key, { name, folder, layers }) => {
     const { fileKey } = await home.api.workspace.duplicateFile(key)
-    home.keep(fileKey, `${name} (Copy)`, folder, layers)
+    home.expectNewFile(fileKey, `${name} (Copy)`, folder, layers)
   }),
   star: withVisibleFile(async ({ api }, key, file) => {
     file.isStarred = !file.isStarred
@@ -320,7 +328,7 @@ const ACTIONS: Record<string, (home: HomeTester, which: number, where: number) =
   draw: withVisibleFile(async (home, key, file) => {
     const name = home.named('Frame')
     file.layers.push(name)
-    await home.edit(key, (sessionID) => [
+    await home.editFile(key, (sessionID) => [
       {
         guid: { sessionID, localID: 1 },
         phase: 'CREATED',
@@ -334,7 +342,7 @@ const ACTIONS: Record<string, (home: HomeTester, which: number, where: number) =
     const name = home.pick(file.layers, where)
     if (!name) return
     file.layers = file.layers.filter((each) => each !== name)
-    await home.edit(key, (_, frames) =>
+    await home.editFile(key, (_, frames) =>
       frames.filter((frame) => frame.name === name).map(({ guid }) => ({ guid, phase: 'REMOVED' })),
     )
   }),
@@ -356,13 +364,13 @@ const ACTIONS: Record<string, (home: HomeTester, which: number, where: number) =
     const version = home.pick(versions, where)
     if (!version) return
     const { fileKey, name } = await home.api.files.duplicateVersion(key, version.id)
-    home.keep(fileKey, name, null, version.layers)
+    home.expectNewFile(fileKey, name, null, version.layers)
   }),
   saveAndOpen: withVisibleFile(async (home, key, { name, layers }, where) => {
     const folder = home.folderAt(where)
     const { bytes } = await home.api.files.exportFigBytes(key)
     const made = await home.api.files.importFigBytes(bytes, `${name}.fig`, folder)
-    home.keep(made.fileKey, made.name, folder, layers)
+    home.expectNewFile(made.fileKey, made.name, folder, layers)
   }),
   move: moveItems(false),
   moveAndUndo: moveItems(true),
@@ -377,7 +385,7 @@ const ACTIONS: Record<string, (home: HomeTester, which: number, where: number) =
       const file = mind.files.get(key)!
       file.isTrashed = false
       // Files whose folder is still in Trash are restored to Drafts.
-      if (mind.isGone(file.folder)) file.folder = null
+      if (mind.isFolderInTrash(file.folder)) file.folder = null
     }
   },
   delete: deleteItems(false),
@@ -418,9 +426,9 @@ export const home: Law<Case> = {
           await workspace.end()
           workspace = await place.open()
           played.api = workspace.api
-          played.touched.push(...played.shown())
+          played.touched.push(...played.visibleFiles())
         } else await ACTIONS[act]!(played, which, where)
-        await played.expectRight(act)
+        await played.expectCorrectLists(act)
       }
     } finally {
       await workspace.end()

@@ -6,7 +6,7 @@ import { Fault, type Law } from './law.ts'
 
 export interface Step {
   /** Name of the edit. */
-  does: keyof typeof DEEDS
+  does: keyof typeof INSTANCE_EDITS
   /** Path to the layer: the id of a top layer, then layer names, as in "4:1/Act/Label". */
   at: string
   /** Picks the text, icon or colour to set. */
@@ -47,7 +47,7 @@ export const [BUTTON, CARD] = ['2:1', '3:1']
 export const INSTANCES = ['4:1', '4:2', '4:3']
 
 /** Opens a page with a button component, a card component that contains a button, and instances of both. */
-export function scene(): TestEngine {
+export function openCardDocument(): TestEngine {
   const engine = testEngine(
     documentOf(
       ...ICONS.flatMap((name, n) => [
@@ -98,7 +98,7 @@ const descendantsOf = (layer: Layer): Layer[] =>
   layer.children.flatMap((each) => [each, ...descendantsOf(each)])
 
 /** Returns the layer at a step's path, or null if it no longer exists. */
-export function layerOf({ it }: TestEngine, { at }: { at: string }): Layer | null {
+export function layerAtPath({ it }: TestEngine, { at }: { at: string }): Layer | null {
   const [ref, ...names] = at.split('/')
   let found = it.doc.layer(ref!)
   for (const name of names)
@@ -107,7 +107,7 @@ export function layerOf({ it }: TestEngine, { at }: { at: string }): Layer | nul
 }
 
 /** Describes the visible leaf layers of a layer: name, text, colours and, with `withBoxes`, position and size. */
-export function look({ it }: TestEngine, ref: string, withBoxes: boolean): string[] {
+export function describeVisibleLayers({ it }: TestEngine, ref: string, withBoxes: boolean): string[] {
   it.settle()
   const lines: string[] = []
   const visit = (layer: Layer) => {
@@ -137,7 +137,7 @@ export function look({ it }: TestEngine, ref: string, withBoxes: boolean): strin
 const WORDS = ['Stop', 'Save changes', 'on', 'Go']
 
 /** Edits that users make before the tested one. Each returns whether it was possible. */
-export const DEEDS = {
+export const INSTANCE_EDITS = {
   write(engine: TestEngine, target: Layer, pick: number) {
     return (
       target.get('type') === 'TEXT' &&
@@ -202,7 +202,7 @@ export const DEEDS = {
 }
 
 /** Edits of a component that must not change how its instances look. */
-export const ORGANISING = {
+export const COMPONENT_EDITS = {
   component: (engine: TestEngine, { id }: Layer) =>
     runEngineCommand(engine, 'CREATE_COMPONENT', { refs: [id] }),
   detach: (engine: TestEngine, { id }: Layer) => runEngineCommand(engine, 'DETACH_INSTANCE', { refs: [id] }),
@@ -215,7 +215,7 @@ export const ORGANISING = {
       !!property && runEngineCommand(engine, 'DELETE_COMPONENT_PROPERTY', { refs: [main], prop: property.id })
     )
   },
-  addProperty: DEEDS.property,
+  addProperty: INSTANCE_EDITS.property,
   variant: (engine: TestEngine, { id }: Layer) =>
     runEngineCommand(engine, 'ADD_VARIANT', { refs: [id.startsWith('3') ? CARD : BUTTON] }),
 }
@@ -237,10 +237,10 @@ function runEngineCommand(engine: EngineCalls, name: CommandName, args: Record<s
 function expectSameLooks(engine: TestEngine, does: () => boolean, what: string, instances = INSTANCES) {
   // Compare no positions then: a new frame or component keeps its size in instances that hide its layer.
   const withPlaces = !/^(component|frame)/.test(what)
-  const before = instances.map((ref) => look(engine, ref, withPlaces))
+  const before = instances.map((ref) => describeVisibleLayers(engine, ref, withPlaces))
   if (!does()) return
   for (const [i, ref] of instances.entries()) {
-    const [was, is] = [before[i]!, look(engine, ref, withPlaces)]
+    const [was, is] = [before[i]!, describeVisibleLayers(engine, ref, withPlaces)]
     if (was.join('\n') === is.join('\n')) continue
     const lost = was.filter((line) => !is.includes(line))
     const come = is.filter((line) => !was.includes(line))
@@ -284,22 +284,31 @@ function checkSharedValue(engine: TestEngine, source: Layer, pick: number) {
 
 interface Case {
   steps: Step[]
-  last: { law: 'organise' | 'together' | 'push'; does: keyof typeof ORGANISING; at: string; pick: number }
+  last: {
+    law: 'organise' | 'together' | 'push'
+    does: keyof typeof COMPONENT_EDITS
+    at: string
+    pick: number
+  }
 }
 
 function play({ steps, last }: Case) {
-  const engine = scene()
+  const engine = openCardDocument()
   for (const step of steps) {
     // A detached instance can't keep layers of an instance that was swapped in, so skip such steps.
     if (last.does === 'detach' && (step.does === 'swap' || step.does === 'value')) continue
-    const target = layerOf(engine, step)
-    if (target) DEEDS[step.does](engine, target, step.pick)
+    const target = layerAtPath(engine, step)
+    if (target) INSTANCE_EDITS[step.does](engine, target, step.pick)
   }
   engine.it.settle()
-  const target = layerOf(engine, last)
+  const target = layerAtPath(engine, last)
   if (!target) return
   if (last.law === 'organise')
-    expectSameLooks(engine, () => ORGANISING[last.does](engine, target, last.pick), `${last.does} ${last.at}`)
+    expectSameLooks(
+      engine,
+      () => COMPONENT_EDITS[last.does](engine, target, last.pick),
+      `${last.does} ${last.at}`,
+    )
   else if (last.law === 'together') checkSharedValue(engine, target, last.pick)
   else
     expectSameLooks(
@@ -310,7 +319,7 @@ function play({ steps, last }: Case) {
     )
 }
 
-export const OWN = ['2:2', '2:3', '2:4', '2:5', '2:6', '2:7', '3:2', '3:3', '3:4', '3:5', '3:6']
+export const COMPONENT_LAYERS = ['2:2', '2:3', '2:4', '2:5', '2:6', '2:7', '3:2', '3:3', '3:4', '3:5', '3:6']
 const LAYER_PATHS = {
   text: [
     '4:1/Title',
@@ -328,26 +337,31 @@ const LAYER_PATHS = {
   instance: ['4:1', '4:2', '4:3', '3:4', '4:1/Act', '4:2/Act'],
 }
 const ANY = Object.values(LAYER_PATHS).flat()
-export const PLACES: Record<keyof typeof DEEDS, readonly string[]> = {
+export const PATHS_BY_EDIT: Record<keyof typeof INSTANCE_EDITS, readonly string[]> = {
   write: LAYER_PATHS.text,
   hide: ANY,
   color: ANY,
   colorWord: LAYER_PATHS.text,
   swap: LAYER_PATHS.icon,
   fill: LAYER_PATHS.frame,
-  property: OWN,
+  property: COMPONENT_LAYERS,
   value: LAYER_PATHS.instance,
 }
 
 function caseOf(d: Dice): Case {
   const steps = Array.from({ length: d.int(2, 11) }, (): Step => {
     // Add a component property in at least a third of the steps, because many other edits depend on one.
-    const does = d.int(0, 2) ? d.of(Object.keys(DEEDS) as (keyof typeof DEEDS)[]) : 'property'
-    return { does, at: d.of(PLACES[does]), pick: d.int(0, 59) }
+    const does = d.int(0, 2)
+      ? d.of(Object.keys(INSTANCE_EDITS) as (keyof typeof INSTANCE_EDITS)[])
+      : 'property'
+    return { does, at: d.of(PATHS_BY_EDIT[does]), pick: d.int(0, 59) }
   })
   const law = d.of(['organise', 'organise', 'together', 'push'] as const)
-  const does = d.of(Object.keys(ORGANISING) as (keyof typeof ORGANISING)[])
-  return { steps, last: { law, does, at: d.of(law === 'push' ? INSTANCES : OWN), pick: d.int(0, 59) } }
+  const does = d.of(Object.keys(COMPONENT_EDITS) as (keyof typeof COMPONENT_EDITS)[])
+  return {
+    steps,
+    last: { law, does, at: d.of(law === 'push' ? INSTANCES : COMPONENT_LAYERS), pick: d.int(0, 59) },
+  }
 }
 
 /**

@@ -16,7 +16,7 @@ export interface Part {
   y: number
   w: number
   h: number
-  scrolls?: Way
+  scrolls?: ScrollDirection
   /**
    * Stays in place while the screen scrolls, at a fixed distance from its upper left ("start") or lower right corner
    * ("end").
@@ -25,17 +25,17 @@ export interface Part {
   /** The property that is bound to a variable. */
   takes?: 'width' | 'visible' | 'color'
 }
-export type Way = 'VERTICAL' | 'HORIZONTAL' | 'BOTH'
+export type ScrollDirection = 'VERTICAL' | 'HORIZONTAL' | 'BOTH'
 
 export interface Screen {
   id: string
   w: number
   h: number
-  scrolls?: Way
+  scrolls?: ScrollDirection
   overlay?: { place: string; closes: boolean; dims: boolean }
 }
 
-export type Deed =
+export type LinkAction =
   | { does: 'go'; to: string; ms: number; preserves: boolean; resets: boolean; renews: boolean }
   | { does: 'open' | 'swap'; to: string; ms: number; x: number; y: number }
   | { does: 'back' | 'close'; ms: number }
@@ -45,12 +45,12 @@ export type Deed =
   | { does: 'visible'; value: boolean }
   | { does: 'color'; value: number }
   | { does: 'mode'; second: boolean }
-  | { does: 'if'; above: number; then: Deed; otherwise: Deed }
+  | { does: 'if'; above: number; then: LinkAction; otherwise: LinkAction }
 
 export interface Link {
   of: string
   on: 'click' | 'key' | 'time'
-  deeds: Deed[]
+  deeds: LinkAction[]
 }
 
 export interface Prototype {
@@ -62,11 +62,11 @@ export interface Prototype {
 }
 
 /** Values of the variable for the width, in the first and the second variable mode. */
-export const WIDTHS = [3, 40]
+export const WIDTH_BY_MODE = [3, 40]
 /** Values of the variable for visibility, by mode. */
-export const VISIBLE = [true, false]
+export const VISIBLE_BY_MODE = [true, false]
 /** Colour numbers of the colour variable, by mode. */
-export const TONES = [250, 251]
+export const TONE_BY_MODE = [250, 251]
 /** Delay after which links with the trigger "time" are followed. */
 export const DELAY_MS = 1300
 export const CANVAS = { w: 400, h: 360 }
@@ -81,7 +81,7 @@ const OVERLAY_POSITIONS: Record<string, readonly [x: number, y: number]> = {
   BOTTOM_CENTER: [0.5, 1],
   BOTTOM_RIGHT: [1, 1],
 }
-export const PLACES = Object.keys(OVERLAY_POSITIONS)
+export const OVERLAY_POSITION_NAMES = Object.keys(OVERLAY_POSITIONS)
 
 interface Open {
   id: string
@@ -118,7 +118,7 @@ const isIn = (at: Point, { x, y, w, h }: Point & { w: number; h: number }) =>
   at.x >= x && at.y >= y && at.x < x + w && at.y < y + h
 const isEqual = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
-export class Journey {
+export class PrototypeModel {
   scene!: Scene
   #history!: Scene[]
   #scrolls!: Map<string, Point>
@@ -162,18 +162,18 @@ export class Journey {
   #partsOf = (id: string) =>
     this.prototype.parts.filter((part) => part.in === id && (part.takes !== 'visible' || this.#visible))
   get #width() {
-    return this.#set.width ?? WIDTHS[this.#mode]!
+    return this.#set.width ?? WIDTH_BY_MODE[this.#mode]!
   }
   get #visible() {
-    return this.#set.visible ?? VISIBLE[this.#mode]!
+    return this.#set.visible ?? VISIBLE_BY_MODE[this.#mode]!
   }
   get #color() {
-    return this.#set.color ?? TONES[this.#mode]!
+    return this.#set.color ?? TONE_BY_MODE[this.#mode]!
   }
   #widthOf = (part: Part) => (part.takes === 'width' ? this.#width : part.w)
 
   /** Returns how far a screen or list can scroll: the distance by which its children extend beyond its edges. */
-  #maxScroll(id: string, { w, h, scrolls }: { w: number; h: number; scrolls?: Way }): Point {
+  #maxScroll(id: string, { w, h, scrolls }: { w: number; h: number; scrolls?: ScrollDirection }): Point {
     const moving = this.#partsOf(id).filter(({ fixed }) => !fixed)
     const over = (ends: number[], length: number) => Math.max(0, ...ends.map((end) => end - length))
     return {
@@ -430,7 +430,7 @@ export class Journey {
     this.#updateDelayedLinks()
   }
 
-  #runAction(deed: Deed, source: string): void {
+  #runAction(deed: LinkAction, source: string): void {
     switch (deed.does) {
       case 'go':
         if (!this.#screen(deed.to)) return
@@ -466,7 +466,7 @@ export class Journey {
         this.#set.visible = deed.value
         return
       case 'color':
-        this.#set.color = TONES[deed.value]!
+        this.#set.color = TONE_BY_MODE[deed.value]!
         return
       case 'mode':
         this.#mode = Number(deed.second)
@@ -498,7 +498,7 @@ export class Journey {
     this.#show(scene, ms)
   }
 
-  #open({ does, to, ms, x, y }: Extract<Deed, { to: string; x: number }>, source: string) {
+  #open({ does, to, ms, x, y }: Extract<LinkAction, { to: string; x: number }>, source: string) {
     if (!this.#screen(to)) return
     const top = this.#screenOf(source)
     const view = this.#views.find(({ screen }) => screen.id === top)

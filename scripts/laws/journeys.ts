@@ -6,21 +6,21 @@ import type { EngineNodeChange, PrototypeAction, PrototypeEvent } from '../../sr
 import {
   CANVAS,
   DELAY_MS,
-  type Deed,
-  Journey,
   type Link,
+  type LinkAction,
+  OVERLAY_POSITION_NAMES,
   type Part,
-  PLACES,
   type Prototype,
+  PrototypeModel,
   type Screen,
-  TONES,
+  type ScrollDirection,
+  TONE_BY_MODE,
   toneOf,
-  type Way,
 } from './journey-model.ts'
 import { Fault, type Law } from './law.ts'
 import { type Action, openPrototype, VARIABLES } from './prototype-designs.ts'
 
-type Key = Parameters<Journey['key']>[0]
+type Key = Parameters<PrototypeModel['key']>[0]
 type Step =
   | { does: 'click' | 'move'; x: number; y: number }
   | { does: 'wheel'; x: number; y: number; dx: number; dy: number }
@@ -38,7 +38,8 @@ const REST_MS = 1000
 // ---------------------------------------------------------------- random prototypes
 
 const CELL = 60
-const randomScrollDirection = (d: Dice) => d.of<Way>(['VERTICAL', 'VERTICAL', 'HORIZONTAL', 'BOTH'])
+const randomScrollDirection = (d: Dice) =>
+  d.of<ScrollDirection>(['VERTICAL', 'VERTICAL', 'HORIZONTAL', 'BOTH'])
 
 function randomPrototype(d: Dice): Prototype {
   const device = d.is(0.3) ? { w: 360, h: d.of([240, 300]) } : null
@@ -46,7 +47,7 @@ function randomPrototype(d: Dice): Prototype {
     const id = `${i + 1}:1`
     const scrolls = d.is(0.3) ? randomScrollDirection(d) : undefined
     if (i < 3) return { id, w: device ? 360 : d.of([360, 360, 720]), h: d.of([240, 300, 600, 900]), scrolls }
-    const place = d.is(0.3) ? 'MANUAL' : d.of(PLACES)
+    const place = d.is(0.3) ? 'MANUAL' : d.of(OVERLAY_POSITION_NAMES)
     const overlay = { place, closes: d.is(0.5), dims: d.is(0.3) }
     return { id, w: d.of([120, 180, 240]), h: d.of([60, 180, 240, 480]), scrolls, overlay }
   })
@@ -112,11 +113,11 @@ function randomParts(d: Dice, screen: Screen, session: number): Part[] {
 const maybeBoundProperty = (d: Dice, kind: Part['kind']): Partial<Part> =>
   kind === 'box' && d.is(0.3) ? { takes: d.of(['width', 'visible', 'color']) } : {}
 
-function randomAction(d: Dice, parts: readonly Part[]): Deed {
+function randomAction(d: Dice, parts: readonly Part[]): LinkAction {
   const ms = d.of([0, 0, MOVE_MS])
   const screen = `${d.int(1, 3)}:1`
   const overlay = `${d.int(4, 6)}:1`
-  const go = (): Deed => ({
+  const go = (): LinkAction => ({
     does: 'go',
     to: screen,
     ms,
@@ -124,14 +125,14 @@ function randomAction(d: Dice, parts: readonly Part[]): Deed {
     resets: d.is(0.15),
     renews: d.is(0.15),
   })
-  const open = (): Deed => ({
+  const open = (): LinkAction => ({
     does: d.of(['open', 'open', 'swap']),
     to: overlay,
     ms,
     x: d.int(-2, 4) * 30,
     y: d.int(-2, 4) * 30,
   })
-  return d.of<() => Deed>([
+  return d.of<() => LinkAction>([
     ...[go, go, go, open, open, open],
     () => ({ does: d.of(['back', 'back', 'close']), ms }),
     () => ({ does: 'scroll', to: d.of(parts)?.id ?? '' }),
@@ -152,7 +153,7 @@ function randomAction(d: Dice, parts: readonly Part[]): Deed {
 // ---------------------------------------------------------------- converting the model to a document
 
 const colorOf = (tone: number) =>
-  VARIABLES.Tone.values[TONES.indexOf(tone)] ?? {
+  VARIABLES.Tone.values[TONE_BY_MODE.indexOf(tone)] ?? {
     r: ((tone * 7) % 16) / 15,
     g: (Math.floor(tone / 16) % 16) / 15,
     b: ((tone * 3) % 5) / 8 + 0.25,
@@ -231,7 +232,7 @@ const switchLayers = () => [
 ]
 
 /** Converts an action of the model to the form that `openPrototype` takes. */
-function toDocumentAction(deed: Deed): Action {
+function toDocumentAction(deed: LinkAction): Action {
   const more = (ms: number): PrototypeAction =>
     ms
       ? { transitionType: 'DISSOLVE', transitionDuration: ms / 1000 }
@@ -269,7 +270,7 @@ function toDocumentAction(deed: Deed): Action {
     case 'visible':
       return { type: 'set', name: 'Open', value: deed.value }
     case 'color':
-      return { type: 'set', name: 'Tone', value: colorOf(TONES[deed.value]!) }
+      return { type: 'set', name: 'Tone', value: colorOf(TONE_BY_MODE[deed.value]!) }
     case 'mode':
       return { type: 'mode', second: deed.second }
     case 'if':
@@ -349,7 +350,7 @@ export const journeys: Law<Case> = {
   play({ steps, ...prototype }) {
     if (!prototype.screens.length) return
     const play = openInPlayer(prototype)
-    const model = new Journey(prototype)
+    const model = new PrototypeModel(prototype)
     try {
       play.player.start({ node: prototype.screens[0]!.id })
       compareWithModel('The start', play, model)
@@ -379,7 +380,7 @@ export const journeys: Law<Case> = {
   },
 }
 
-function compareWithModel(when: string, play: ReturnType<typeof startTestPlayer>, model: Journey) {
+function compareWithModel(when: string, play: ReturnType<typeof startTestPlayer>, model: PrototypeModel) {
   const { screen, overlays } = play.run.state
   const shown = [screen, ...overlays.map(({ id }) => id)].join(' ')
   const wanted = [model.scene.screen, ...model.scene.overlays.map(({ id }) => id)].join(' ')

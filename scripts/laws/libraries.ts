@@ -11,20 +11,20 @@ import { librariesOf } from '../../src/renderer/editor/libraries/library-index.t
 import { withoutRemovals } from '../../src/renderer/editor/libraries/updates.ts'
 import {
   CARD,
-  DEEDS,
+  COMPONENT_EDITS,
+  COMPONENT_LAYERS,
+  describeVisibleLayers,
+  INSTANCE_EDITS,
   INSTANCES,
-  layerOf,
-  look,
-  ORGANISING,
-  OWN,
-  PLACES,
+  layerAtPath,
+  openCardDocument,
+  PATHS_BY_EDIT,
   type Step,
-  scene,
 } from './instances.ts'
 import { Fault, type Law } from './law.ts'
 
 interface Change extends Omit<Step, 'does'> {
-  does: keyof typeof DEEDS | keyof typeof ORGANISING
+  does: keyof typeof INSTANCE_EDITS | keyof typeof COMPONENT_EDITS
 }
 
 type File = Awaited<ReturnType<Awaited<ReturnType<typeof createWorkspace>>>>
@@ -70,9 +70,15 @@ export const libraries: Law<Case> = {
     const steps = Array.from({ length: d.int(2, 10) }, (): Change => {
       const pick = d.int(0, 59)
       if (d.is(0.25))
-        return { does: d.of(Object.keys(ORGANISING) as (keyof typeof ORGANISING)[]), at: d.of(OWN), pick }
-      const does = d.is(0.3) ? 'property' : d.of(Object.keys(DEEDS) as (keyof typeof DEEDS)[])
-      return { does, at: d.of(d.is(0.3) ? OWN : PLACES[does]), pick }
+        return {
+          does: d.of(Object.keys(COMPONENT_EDITS) as (keyof typeof COMPONENT_EDITS)[]),
+          at: d.of(COMPONENT_LAYERS),
+          pick,
+        }
+      const does = d.is(0.3)
+        ? 'property'
+        : d.of(Object.keys(INSTANCE_EDITS) as (keyof typeof INSTANCE_EDITS)[])
+      return { does, at: d.of(d.is(0.3) ? COMPONENT_LAYERS : PATHS_BY_EDIT[does]), pick }
     })
     return { steps }
   },
@@ -83,7 +89,10 @@ export const libraries: Law<Case> = {
     const refs: Record<string, string> = {}
     const compare = (what: string, all = INSTANCES, used = file) => {
       for (const ref of all) {
-        const [own, there] = [look(library, ref, true), look(used, refs[ref]!, true)]
+        const [own, there] = [
+          describeVisibleLayers(library, ref, true),
+          describeVisibleLayers(used, refs[ref]!, true),
+        ]
         if (own.join('\n') === there.join('\n')) continue
         throw new Fault(
           [
@@ -95,7 +104,7 @@ export const libraries: Law<Case> = {
       }
     }
     try {
-      library.loadKiwi(scene().encodeDocumentKiwi()!)
+      library.loadKiwi(openCardDocument().encodeDocumentKiwi()!)
       const { assets } = await kit.publish()
       for (const { ed } of [screens, fresh]) await setLibraryEnabled(ed, kit.fileKey, true)
       // Copy all icons into the file, so that instances can be swapped for them.
@@ -122,16 +131,16 @@ export const libraries: Law<Case> = {
         const [root, ...names] = at.split('/')
         const isOwn = !INSTANCES.includes(root!)
         if (!isOwn) await update(last)
-        const target = layerOf(library, { at })
+        const target = layerAtPath(library, { at })
         if (!target) continue
-        const deed = { ...DEEDS, ...ORGANISING }[does]
+        const deed = { ...INSTANCE_EDITS, ...COMPONENT_EDITS }[does]
         const done = deed(library, target, pick)
         last = `${does} ${at}`
         if (isOwn) {
           isOld = true
           continue
         }
-        const same = layerOf(file, { at: [refs[root!], ...names].join('/') })
+        const same = layerAtPath(file, { at: [refs[root!], ...names].join('/') })
         if (!same || deed(file, same, pick) !== done)
           throw new Fault(`${does} of ${at} goes in one file only`)
         compare(`after ${does} of ${at}`)

@@ -2,15 +2,22 @@ import type { CommandName } from '../../engine/engine.ts'
 import type { TestEngine } from '../../engine/fixture.ts'
 import { testEngine } from '../../engine/fixture.ts'
 import { canContainDesigns, isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/kinds.ts'
-import { type Design, designOf, expectSame, openDesign, type Seen, seenIn } from './designs.ts'
+import {
+  type Design,
+  expectSameBoxes,
+  type LayerBox,
+  layerBoxesIn,
+  openDesign,
+  randomDesign,
+} from './designs.ts'
 import type { Law } from './law.ts'
 
 const HAVE_LAYERS: CommandName[] = ['UNGROUP', 'REMOVE_AUTO_LAYOUT', 'CREATE_COMPONENT']
 const FOR_ANY: CommandName[] = ['GROUP', 'FRAME_SELECTION', 'CREATE_COMPONENT']
 
 /** Returns the boxes of all layers without children, in paint order. Their parents may differ after an edit. */
-function leafBoxes(engine: TestEngine): Seen[] {
-  return seenIn(engine, '0:1').filter(({ isLeaf }) => isLeaf)
+function leafBoxes(engine: TestEngine): LayerBox[] {
+  return layerBoxesIn(engine, '0:1').filter(({ isLeaf }) => isLeaf)
 }
 
 interface Case extends Design {
@@ -26,7 +33,7 @@ interface Case extends Design {
  */
 export const organising: Law<Case> = {
   caseOf(d) {
-    const design = designOf(d)
+    const design = randomDesign(d)
     return {
       ...design,
       ref: d.of(design.layers).guid as unknown as string,
@@ -40,10 +47,10 @@ export const organising: Law<Case> = {
     if (!node) return
     if (size) {
       engine.setProps([ref], { size })
-      const before = seenIn(engine, '0:1')
+      const before = layerBoxesIn(engine, '0:1')
       const again = testEngine()
       again.loadKiwi(engine.encodeDocumentKiwi()!)
-      return expectSame(`${node.rec.name} resized, laid out again`, before, seenIn(again, '0:1'))
+      return expectSameBoxes(`${node.rec.name} resized, laid out again`, before, layerBoxesIn(again, '0:1'))
     }
     const before = leafBoxes(engine)
     const parent = node.parent!
@@ -60,6 +67,6 @@ export const organising: Law<Case> = {
     )
     if (isFreed && isAutoLayoutMode(node.get('stackMode')) && name !== 'CREATE_COMPONENT') return
     engine.runCommand(name, { refs: [ref] })
-    expectSame(`${name} of ${node.rec.name}`, before, leafBoxes(engine))
+    expectSameBoxes(`${name} of ${node.rec.name}`, before, leafBoxes(engine))
   },
 }

@@ -7,10 +7,10 @@ import { HEIGHT, type Stage, WIDTH } from '../../engine/paint/chance/stage.ts'
 import { isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { type Box, multiply, translateMatrix, translation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange, Vector } from '../../src/shared/schema/index.ts'
-import { commandByChance } from './any-command.ts'
-import { designOf } from './designs.ts'
+import { randomCommand } from './any-command.ts'
+import { randomDesign } from './designs.ts'
 import { Fault, type Law } from './law.ts'
-import { firstUnlike } from './records.ts'
+import { describeFirstDifference } from './records.ts'
 
 interface Case {
   layers: readonly EngineNodeChange[]
@@ -105,7 +105,7 @@ function randomGroupSteps(d: Dice, stage: Stage): Call[][] {
     () => randomDrag(d, stage, d.is(0.5) ? refs.slice(0, 1) : refs),
     () => [[['setSelection', refs], ['paste']]],
     () => {
-      const [name, command, args] = commandByChance(d, stage)
+      const [name, command, args] = randomCommand(d, stage)
       return [[[name, command, { ...(args as object), refs }]]]
     },
     () => [[['setSelection', refs]], ...stepsByChance(d, stage)],
@@ -123,7 +123,7 @@ const stateOf = (stage: Stage) => {
  */
 export const origins: Law<Case> = {
   caseOf(d) {
-    const { layers } = designOf(d)
+    const { layers } = randomDesign(d)
     const behind = layers
       .filter((each) => isSizedByContent(each))
       .map((each) => ({ guid: keyOf(each), by: { x: d.int(-40, 40), y: d.int(-40, 40) } }))
@@ -150,11 +150,11 @@ export const origins: Law<Case> = {
       open({ layers: withLayoutPositions(layers, each), steps: [] }),
     )
     try {
-      if (firstUnlike(stateOf(whole!), stateOf(other!))) return
+      if (describeFirstDifference(stateOf(whole!), stateOf(other!))) return
       for (const step of steps) {
         for (const stage of [whole!, other!]) runStep(stage, step)
         // Don't compare during a drag: the group is empty while its last layer is dragged out.
-        const unlike = !whole!.it.steps.open && firstUnlike(stateOf(whole!), stateOf(other!))
+        const unlike = !whole!.it.steps.open && describeFirstDifference(stateOf(whole!), stateOf(other!))
         const done = step.map(([name, what]) => (name === 'runCommand' ? what : name)).join(' ')
         if (unlike) throw new Fault(`${done}\n${unlike}`)
       }

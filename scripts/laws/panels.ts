@@ -5,7 +5,7 @@ import { resizeLayer } from '../../src/renderer/editor/panel/layout/resize.ts'
 import { positionOf, transformAfterMoveTo } from '../../src/renderer/editor/panel/position/place.ts'
 import { isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { hugsContent } from '../../src/shared/geometry/sizing.ts'
-import { type Design, designOf, openDesign } from './designs.ts'
+import { type Design, openDesign, randomDesign } from './designs.ts'
 import { Fault, type Law } from './law.ts'
 
 interface Case extends Design {
@@ -19,7 +19,7 @@ interface Case extends Design {
 /** Types a position or size into the panel. Panel and canvas must then show that value. */
 export const panels: Law<Case> = {
   caseOf(d) {
-    const design = designOf(d)
+    const design = randomDesign(d)
     return {
       ...design,
       ref: d.of(design.layers).guid as unknown as string,

@@ -36,7 +36,7 @@ export interface ReadPage {
 }
 
 /** Returns the text and words of each page of a PDF, read with `pdftotext`. */
-export async function readPdf(bytes: Uint8Array): Promise<ReadPage[]> {
+export async function readWithPdftotext(bytes: Uint8Array): Promise<ReadPage[]> {
   const { stdin, stdout } = startReader()
   writeFileSync(join(folder, 'in.pdf'), bytes)
   const done = new Promise((resolve) => stdout!.once('data', resolve))

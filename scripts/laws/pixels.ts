@@ -20,7 +20,7 @@ export type Mask = Uint8Array
  * Returns a view of the whole page with a margin, or null if the page is empty. `margin` is the margin as a fraction of
  * the page's size.
  */
-export function viewOf({ doc }: EngineInstance, margin = 0.05): View | null {
+export function viewOfWholePage({ doc }: EngineInstance, margin = 0.05): View | null {
   const layers = doc.pages[0]!.nodes.map((layer) => ({ layer, matrix: layer.laid.transform }))
   const box = exportBox(layers, false)
   const size = box && Math.max(box.width, box.height)
@@ -33,22 +33,22 @@ export function viewOf({ doc }: EngineInstance, margin = 0.05): View | null {
   return { x: box.x - edge, y: box.y - edge, w: width / scale, h: height / scale, width, height, scale }
 }
 
-export const picture = (engine: EngineInstance, view: View): Uint8ClampedArray =>
+export const renderView = (engine: EngineInstance, view: View): Uint8ClampedArray =>
   regionPixels(engine, view)!.pixels
 
 /** Returns the dark pixels of a page. `lightest` is the highest green value (0 to 255) that counts as dark. */
-export function inked(engine: EngineInstance, view: View, lightest = 122): Mask {
-  const pixels = picture(engine, view)
+export function darkPixels(engine: EngineInstance, view: View, lightest = 122): Mask {
+  const pixels = renderView(engine, view)
   return Uint8Array.from({ length: pixels.length / 4 }, (_, i) => Number(pixels[i * 4 + 1]! <= lightest))
 }
 
-export const combined = (a: Mask, b: Mask, both: (a: number, b: number) => number): Mask =>
+export const combineMasks = (a: Mask, b: Mask, both: (a: number, b: number) => number): Mask =>
   a.map((each, i) => both(each, b[i]!))
 
 const VISIBLE = 90
 
 /** Returns the pixels in which two images clearly differ. */
-export const unlike = (a: Uint8ClampedArray, b: Uint8ClampedArray): Mask =>
+export const differingPixels = (a: Uint8ClampedArray, b: Uint8ClampedArray): Mask =>
   Uint8Array.from({ length: a.length / 4 }, (_, i) =>
     Number([0, 1, 2].some((channel) => Math.abs(a[i * 4 + channel]! - b[i * 4 + channel]!) > VISIBLE)),
   )
@@ -68,7 +68,7 @@ function withoutRim(mask: Mask, { width, height }: View, rim: number): Mask {
 }
 
 /** Describes the first visible difference, or returns null. Ignores lines along edges, which come from smoothing. */
-export function seenAt(mask: Mask, view: View, rim = 1): string | null {
+export function describeVisiblePixels(mask: Mask, view: View, rim = 1): string | null {
   const left = withoutRim(mask, view, Math.max(rim, Math.round(0.08 * view.scale)))
   const first = left.indexOf(1)
   if (first < 0) return null
@@ -77,9 +77,9 @@ export function seenAt(mask: Mask, view: View, rim = 1): string | null {
   return `${left.reduce((sum, each) => sum + each, 0)} pixels from ${place} on`
 }
 
-export const differenceOf = (a: Mask, b: Mask, view: View, rim?: number) =>
-  seenAt(
-    combined(a, b, (one, other) => one ^ other),
+export const describeMaskDifference = (a: Mask, b: Mask, view: View, rim?: number) =>
+  describeVisiblePixels(
+    combineMasks(a, b, (one, other) => one ^ other),
     view,
     rim,
   )
@@ -88,7 +88,7 @@ export const differenceOf = (a: Mask, b: Mask, view: View, rim?: number) =>
  * Returns each pixel's distance to the nearest pixel of the set. Uses the lower envelope of parabolas, first along
  * columns and then along rows.
  */
-export function distances(mask: Mask, { width, height }: View): Float64Array {
+export function distancesToMask(mask: Mask, { width, height }: View): Float64Array {
   const squares = Float64Array.from(mask, (each) => (each ? 0 : 1e12))
   const longest = Math.max(width, height)
   const [from, tops, line] = [

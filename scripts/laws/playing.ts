@@ -1,5 +1,12 @@
 import { type TestEngine, testEngine } from '../../engine/fixture.ts'
-import { type Design, designOf, expectSame, openDesign, type Seen, seenIn } from './designs.ts'
+import {
+  type Design,
+  expectSameBoxes,
+  type LayerBox,
+  layerBoxesIn,
+  openDesign,
+  randomDesign,
+} from './designs.ts'
 import type { Law } from './law.ts'
 
 const SECOND = 1_000_000
@@ -29,7 +36,7 @@ interface Case extends Design {
  */
 export const playing: Law<Case> = {
   caseOf(d) {
-    const design = designOf(d)
+    const design = randomDesign(d)
     const refs = design.layers.map(({ guid }) => guid as unknown as string)
     const keys = Array.from({ length: d.int(1, 4) }, () => {
       const ref = d.of(refs)
@@ -47,22 +54,22 @@ export const playing: Law<Case> = {
   },
   play({ root, keys, times, ...design }) {
     const { engine } = openDesign(design)
-    const rest = seenIn(engine, '0:1')
+    const rest = layerBoxesIn(engine, '0:1')
     for (const { ref, ...key } of keys)
       engine.runMotionCommand('MOTION_ADD_KEYFRAME', { nodes: [ref], ...key })
-    expectSame('keyframes set', rest, seenIn(engine, '0:1'))
+    expectSameBoxes('keyframes set', rest, layerBoxesIn(engine, '0:1'))
     for (const timeUs of times) {
       const here = boxesAtTime(engine, root, timeUs)
       const fresh = testEngine()
       fresh.loadKiwi(engine.encodeDocumentKiwi()!)
-      expectSame(`at ${timeUs / SECOND} s`, boxesAtTime(fresh, root, timeUs), here)
+      expectSameBoxes(`at ${timeUs / SECOND} s`, boxesAtTime(fresh, root, timeUs), here)
     }
     engine.setMotion({ on: false })
-    expectSame('at rest again', rest, seenIn(engine, '0:1'))
+    expectSameBoxes('at rest again', rest, layerBoxesIn(engine, '0:1'))
   },
 }
 
-function boxesAtTime(engine: TestEngine, root: string, timeUs: number): Seen[] {
+function boxesAtTime(engine: TestEngine, root: string, timeUs: number): LayerBox[] {
   engine.setMotion({ on: true, root, timeUs })
-  return seenIn(engine, '0:1')
+  return layerBoxesIn(engine, '0:1')
 }

@@ -11,7 +11,7 @@ import type {
 } from '../../src/shared/schema/index.ts'
 import { guidKey, parseGuid } from '../../src/shared/schema/index.ts'
 import { type Literal, toVariableData } from '../../src/shared/variables/values.ts'
-import { designOf } from './designs.ts'
+import { randomDesign } from './designs.ts'
 
 export const SCREENS = ['1:1', '2:1', '3:1']
 export const OVERLAYS = ['4:1', '5:1', '6:1']
@@ -129,7 +129,7 @@ function randomLayerFields(d: Dice, { type, resizeToFit }: EngineNodeChange, cli
 /** Returns one screen or overlay. Its layers get the session part of `ref` in their ids. */
 function randomScreen(d: Dice, ref: string, index: number, clips: boolean): EngineNodeChange[] {
   const own = (guid: unknown) => `${guid}`.replace(/^1:/, `${ref.split(':')[0]}:`)
-  const { layers } = designOf(d)
+  const { layers } = randomDesign(d)
   const end = layers.findIndex(({ parentIndex }, i) => i > 0 && `${parentIndex!.guid}` === '0:1')
   // Try again if the screen has fewer than five layers.
   if (end < 5) return randomScreen(d, ref, index, clips)
@@ -156,7 +156,7 @@ function randomScreen(d: Dice, ref: string, index: number, clips: boolean): Engi
   })
 }
 
-export function prototypeOf(d: Dice): Prototype {
+export function randomPrototype(d: Dice): Prototype {
   // Use one setting for all frames: smart animation can't blend between a frame that clips its content and one that
   // doesn't.
   const clips = d.is(0.7)
@@ -166,7 +166,7 @@ export function prototypeOf(d: Dice): Prototype {
     const name = d.of(NAMES)
     return { ref: `${guid}`, name, target: d.of<string>(VARIABLES[name].targets) }
   })
-  const links = d.some(layers, 12).map(({ guid }) => ({ ref: `${guid}`, actions: [actionOf(d)] }))
+  const links = d.some(layers, 12).map(({ guid }) => ({ ref: `${guid}`, actions: [randomAction(d)] }))
   const size = { x: d.of([200, 360, 800]), y: d.of([300, 430, 600]) }
   return { layers, bound, links, device: d.is(0.6) ? null : { type: 'CUSTOM', size } }
 }
@@ -183,13 +183,13 @@ const TRANSITIONS: readonly TransitionType[] = [
   'MOVE_OUT_TO_TOP',
   'SLIDE_FROM_RIGHT',
 ]
-export const MOVE_MS = 200
+export const TRANSITION_MS = 200
 
-export function actionOf(d: Dice): Action {
+export function randomAction(d: Dice): Action {
   const move = (suiting = TRANSITIONS.length) => {
     const transitionType = d.of(TRANSITIONS.slice(0, suiting))
     const matches = transitionType.startsWith('PUSH') && d.is(0.5)
-    return { transitionType, transitionDuration: MOVE_MS / 1000, transitionShouldSmartAnimate: matches }
+    return { transitionType, transitionDuration: TRANSITION_MS / 1000, transitionShouldSmartAnimate: matches }
   }
   const lead = (kind: PrototypeAction['navigationType'], to: readonly string[], more: PrototypeAction) =>
     ({ type: 'lead', kind, to: d.of(to), more }) as const
@@ -216,11 +216,11 @@ export function actionOf(d: Dice): Action {
     () => ({ type: 'set', name, value: d.of<Literal>(VARIABLES[name].values) }),
     () => ({ type: 'add', value: d.of([5, 12, -7]) }),
     () => ({ type: 'mode', second: d.is(0.6) }),
-    () => ({ type: 'if', above: d.int(0, 50), then: actionOf(d), otherwise: actionOf(d) }),
+    () => ({ type: 'if', above: d.int(0, 50), then: randomAction(d), otherwise: randomAction(d) }),
   ])()
 }
 
-export interface Opened {
+export interface OpenedPrototype {
   bytes: Uint8Array
   variables: Record<Name, string>
   collection: string
@@ -231,7 +231,7 @@ const literal = (type: 'FLOAT' | 'STRING' | 'BOOLEAN' | 'COLOR', value: Literal)
   toVariableData(type, { kind: 'literal', value })
 
 /** Converts an action to the form stored in documents. */
-export function recordOf(action: Action, opened: Omit<Opened, 'bytes'>): PrototypeAction {
+export function toPrototypeAction(action: Action, opened: Omit<OpenedPrototype, 'bytes'>): PrototypeAction {
   const { variables, collection, modes } = opened
   const withCount = (
     expressionFunction: 'ADD' | 'GREATER',
@@ -278,8 +278,8 @@ export function recordOf(action: Action, opened: Omit<Opened, 'bytes'>): Prototy
       return {
         connectionType: 'CONDITIONAL',
         conditionalActions: [
-          { condition, actions: [recordOf(action.then, opened)] },
-          { actions: [recordOf(action.otherwise, opened)] },
+          { condition, actions: [toPrototypeAction(action.then, opened)] },
+          { actions: [toPrototypeAction(action.otherwise, opened)] },
         ],
       }
     }
@@ -290,7 +290,7 @@ export function recordOf(action: Action, opened: Omit<Opened, 'bytes'>): Prototy
 
 const ON_CLICK: PrototypeEvent = { interactionType: 'ON_CLICK' }
 
-export function openPrototype({ layers, bound, links, device }: Prototype): Opened {
+export function openPrototype({ layers, bound, links, device }: Prototype): OpenedPrototype {
   const refs = new Set<string>()
   const placed = layers.filter(({ guid, parentIndex }) => {
     const parent = `${parentIndex!.guid}`
@@ -310,7 +310,7 @@ export function openPrototype({ layers, bound, links, device }: Prototype): Open
         engine.runCommand('SET_VARIABLE_VALUE', { variable, mode, value: values[i] })
       return [name, variable]
     }),
-  ) as Opened['variables']
+  ) as OpenedPrototype['variables']
   for (const { ref, name, target } of bound)
     engine.runCommand('BIND_VARIABLE', { refs: [ref], target, variable: variables[name] })
   it.steps.run('', (write) => {
@@ -320,7 +320,7 @@ export function openPrototype({ layers, bound, links, device }: Prototype): Open
       const interaction = {
         id: { sessionID: 7, localID: i },
         event,
-        actions: actions.map((action) => recordOf(action, { variables, collection, modes })),
+        actions: actions.map((action) => toPrototypeAction(action, { variables, collection, modes })),
       }
       const others = node?.rec.prototypeInteractions ?? []
       if (node) write.set(node, { prototypeInteractions: [...others, interaction] })

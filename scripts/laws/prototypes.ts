@@ -9,15 +9,15 @@ import type { PresentOptions } from '../../engine/player/types.ts'
 import { Fault, type Law } from './law.ts'
 import {
   type Action,
-  actionOf,
-  MOVE_MS,
-  type Opened,
+  type OpenedPrototype,
   OVERLAYS,
   openPrototype,
   type Prototype,
-  prototypeOf,
-  recordOf,
+  randomAction,
+  randomPrototype,
   SCREENS,
+  TRANSITION_MS,
+  toPrototypeAction,
 } from './prototype-designs.ts'
 
 /** Width and height of the canvas in pixels. The viewport may be smaller. */
@@ -47,13 +47,13 @@ interface Case extends Prototype {
  */
 export const prototypes: Law<Case> = {
   caseOf(d) {
-    const prototype = prototypeOf(d)
+    const prototype = randomPrototype(d)
     const place = () => ({ x: d.int(0, 360), y: d.int(0, 300) })
-    const act = (): Step => ({ does: 'act', at: d.int(0, 99), action: actionOf(d) })
+    const act = (): Step => ({ does: 'act', at: d.int(0, 99), action: randomAction(d) })
     const steps = Array.from({ length: d.int(2, 16) }, () =>
       d.of<() => Step>([
         ...[act, act, act],
-        () => ({ does: 'hold', at: d.int(0, 99), action: actionOf(d) }),
+        () => ({ does: 'hold', at: d.int(0, 99), action: randomAction(d) }),
         () => ({ does: 'click', ...place() }),
         () => ({ does: 'wheel', ...place(), dx: d.of([0, 0, 60]), dy: d.of([-80, 30, 120, 900]) }),
         // Escape, Page down, End, Home, right, left and R.
@@ -105,7 +105,7 @@ function resize({ it }: Play, width: number, height: number) {
 
 const withDescendants = (layer: Layer): Layer[] => [layer, ...layer.children.flatMap(withDescendants)]
 
-function runStep(play: Play, step: Step, opened: Opened) {
+function runStep(play: Play, step: Step, opened: OpenedPrototype) {
   const { it, run } = play
   switch (step.does) {
     case 'act':
@@ -117,7 +117,7 @@ function runStep(play: Play, step: Step, opened: Opened) {
       const layers = lead?.kind === 'SWAP_STATE' && instances.length ? instances : all
       const source = layers[step.at % layers.length]!
       const does = (undo: (() => void)[] | null) =>
-        performActions(run, source, [recordOf(action, opened)], undo)
+        performActions(run, source, [toPrototypeAction(action, opened)], undo)
       const what = JSON.stringify(lead ? [lead.kind, lead.more.transitionType] : action.type).replace(
         /\W/g,
         ' ',
@@ -156,7 +156,7 @@ function checkTransition(play: Play, what: string, act: () => void): Uint8Array 
   act()
   if (!play.run.sceneTransition.isMoving) return before
   expectSameImage(`start of ${what}`, play.pixels(), before)
-  play.wait(MOVE_MS - 1, MOVE_MS)
+  play.wait(TRANSITION_MS - 1, TRANSITION_MS)
   const late = play.pixels()
   play.wait(100)
   expectSameImage(`end of ${what}`, late, play.pixels())
@@ -167,7 +167,7 @@ function checkTransition(play: Play, what: string, act: () => void): Uint8Array 
  * Opens the same screen in a document with the viewer's variables, modes and variants set by commands. Returns null if
  * a main component itself is shown.
  */
-function openEditedDocument({ it, player }: Play, { bytes, modes }: Opened): Play | null {
+function openEditedDocument({ it, player }: Play, { bytes, modes }: OpenedPrototype): Play | null {
   const kept = engineCallsOf(it).presentSave()!
   const state = JSON.parse(kept) as RunState
   const variants = Object.values(state.designs).flatMap(({ states }) => Object.entries(states))

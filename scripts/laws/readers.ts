@@ -11,11 +11,11 @@ import { fontSettingsOf } from '../../src/shared/dev/type-info.ts'
 import { hasCorners, isAutoLayoutMode, isText } from '../../src/shared/document/kinds.ts'
 import { boundsOf, IDENTITY_MATRIX, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
 import { withVisibleStyle } from '../../src/shared/text/seen.ts'
-import { type Art, artOf, openArt, touch } from './art.ts'
+import { applyLayerEdits, openStyledDesign, randomStyledDesign, type StyledDesign } from './art.ts'
 import { Fault, type Law } from './law.ts'
-import { documentOfKinds } from './selections.ts'
+import { documentWithAllKinds } from './selections.ts'
 
-interface Case extends Art {
+interface Case extends StyledDesign {
   /** Whether to use the document of `documentOfKinds`, with one layer of each kind, instead of random screens. */
   isOfKinds: boolean
 }
@@ -196,12 +196,12 @@ function expectNoContradiction(what: string, { guid, type, name }: NodeRecord, a
 
 /** Reads each layer as a plugin, as an agent and in Dev Mode. All must report the values that the canvas shows. */
 export const readers: Law<Case> = {
-  caseOf: (d) => ({ isOfKinds: d.is(0.3), ...artOf(d) }),
+  caseOf: (d) => ({ isOfKinds: d.is(0.3), ...randomStyledDesign(d) }),
   async play({ isOfKinds, ...art }) {
     const { ed, json } = await createTestAgent()
     const { engine } = ed
-    engine.loadKiwi(isOfKinds ? documentOfKinds().bytes : openArt(art).encodeDocumentKiwi()!)
-    if (isOfKinds) touch(engine, art.touches)
+    engine.loadKiwi(isOfKinds ? documentWithAllKinds().bytes : openStyledDesign(art).encodeDocumentKiwi()!)
+    if (isOfKinds) applyLayerEdits(engine, art.touches)
     const canvas = testEngine()
     canvas.loadKiwi(engine.encodeDocumentKiwi()!)
     canvas.it.settle()

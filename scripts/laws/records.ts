@@ -1,7 +1,7 @@
 import { guidKey, type Message } from '../../src/shared/schema/index.ts'
 
 /** Returns a document's records as JSON by id, without the information who edited them and when. */
-export const recordsOf = ({ nodeChanges = [] }: Message): Map<string, string> =>
+export const recordsAsJson = ({ nodeChanges = [] }: Message): Map<string, string> =>
   new Map(
     nodeChanges.map(({ editInfo, ...record }) => [
       guidKey(record.guid!),
@@ -17,17 +17,20 @@ const withSortedKeys = (_: string, value: unknown) => {
 }
 
 /** Describes the first record that differs, or returns null if none does. */
-export function firstUnlike(before: ReadonlyMap<string, string>, after: ReadonlyMap<string, string>) {
+export function describeFirstDifference(
+  before: ReadonlyMap<string, string>,
+  after: ReadonlyMap<string, string>,
+) {
   for (const key of new Set([...before.keys(), ...after.keys()])) {
     const [was, is] = [before.get(key), after.get(key)]
-    const unlike = was !== is && unlikeIn(was, is)
+    const unlike = was !== is && describeDifferences(was, is)
     if (unlike) return `${key}: ${unlike}`
   }
   return null
 }
 
 /** Lists the fields that differ between two records; empty if none does. */
-export function unlikeIn(before: string | undefined, after: string | undefined): string {
+export function describeDifferences(before: string | undefined, after: string | undefined): string {
   if (!before || !after) return before ? 'it is gone' : 'it is still there'
   const [a, b] = [JSON.parse(before), JSON.parse(after)]
   return Object.keys({ ...a, ...b })

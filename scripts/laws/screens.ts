@@ -139,7 +139,7 @@ type FrameKind = keyof typeof FRAMES
 const FRAME_KINDS = Object.keys(FRAMES) as FrameKind[]
 
 /** Returns the layers of a random phone screen: nested frames, groups, auto layout, grids, texts and shapes. */
-export function screenOf(d: Dice): EngineNodeChange[] {
+export function randomPhoneScreen(d: Dice): EngineNodeChange[] {
   const layers: EngineNodeChange[] = []
   const add = (parent: string, around: FrameKind | null, nth: number, deep: number) => {
     const guid = `1:${layers.length + 1}`
@@ -164,7 +164,7 @@ export function screenOf(d: Dice): EngineNodeChange[] {
       layer(guid, parent, String.fromCharCode(33 + nth), {
         name: `${frame ?? own.type ?? 'SHAPE'} ${guid}`,
         size: !around
-          ? SCREEN
+          ? SCREEN_SIZE
           : frame
             ? { x: d.int(100, 340), y: d.int(80, 300) }
             : { x: d.int(20, 90), y: d.int(16, 60) },
@@ -187,7 +187,7 @@ export function screenOf(d: Dice): EngineNodeChange[] {
 }
 
 /** Size of the screen in px. */
-export const SCREEN = { x: 400, y: 600 }
+export const SCREEN_SIZE = { x: 400, y: 600 }
 
 /**
  * Lets a layer fill its auto-layout parent on random axes. As in the panel, a parent that hugs its content becomes

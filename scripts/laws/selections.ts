@@ -7,7 +7,7 @@ import { testEditor } from '../../src/renderer/editor/controller/fixture.ts'
 import { isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
 import { decodeMessage, type EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { Fault, type Law } from './law.ts'
-import { firstUnlike, recordsOf } from './records.ts'
+import { describeFirstDifference, recordsAsJson } from './records.ts'
 
 type Fields = Partial<EngineNodeChange>
 
@@ -72,7 +72,7 @@ const KINDS: Record<string, [Fields, Record<string, Fields>?]> = {
 /** The document in which commands are run, with the ids of its layers. Created once. */
 let known: { bytes: Uint8Array; refs: string[] } | null = null
 
-export function documentOfKinds() {
+export function documentWithAllKinds() {
   if (known) return known
   let next = 1
   const layers: EngineNodeChange[] = []
@@ -201,7 +201,7 @@ function loadCommands() {
  */
 export const selections: Law<Case> = {
   caseOf(d) {
-    const { refs } = documentOfKinds()
+    const { refs } = documentWithAllKinds()
     const chosen = Array.from({ length: d.of([1, 1, 2, 3]) }, () => d.of(refs))
     return { nth: d.int(0, 1e6), refs: [...new Set(chosen)] }
   },
@@ -211,12 +211,12 @@ export const selections: Law<Case> = {
     const command = all[each.nth % all.length]!
     const ed = await testEditor(documentOf())
     const { engine } = ed
-    engine.loadKiwi(documentOfKinds().bytes)
+    engine.loadKiwi(documentWithAllKinds().bytes)
     engine.setSelection(each.refs)
     const chosen = engine.readNodes(each.refs, { fields: ['name'] })
     const named = `on ${chosen.map(({ guid, type, name }) => `${type} ${name} ${guid}`)}`
     if (!isEnabled(ed, command)) return
-    const records = () => recordsOf(decodeMessage(engine.encodeDocumentKiwi({ derived: false })))
+    const records = () => recordsAsJson(decodeMessage(engine.encodeDocumentKiwi({ derived: false })))
     const picture = () =>
       engine.renderRegionPixels({ x: -100, y: -100, w: 900, h: 1400, width: 450, height: 700 })!.pixels
     const keepsPicture =
@@ -239,7 +239,7 @@ export const selections: Law<Case> = {
     engine.undo()
     const after = records()
     engine.destroy()
-    const unlike = firstUnlike(before, after)
+    const unlike = describeFirstDifference(before, after)
     if (unlike) throw new Fault(`undo of ${command.id}\n${named}: ${unlike}`)
   },
 }

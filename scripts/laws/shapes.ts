@@ -30,7 +30,7 @@ export const COLORS = [
   solid(0.6, 0, 0.8),
 ] as const
 
-export const JOINING = {
+export const BOOLEAN_COMMANDS = {
   UNION: 'BOOLEAN_UNION',
   SUBTRACT: 'BOOLEAN_SUBTRACT',
   INTERSECT: 'BOOLEAN_INTERSECT',
@@ -85,7 +85,7 @@ export function openShapes(shapes: readonly Shape[]): EngineInstance {
   const make = (shape: Shape): string => {
     if (!isMade(shape)) return rest.shift()!
     const refs = shape.children!.map(make)
-    const joining = JOINING[shape.booleanOperation as keyof typeof JOINING]
+    const joining = BOOLEAN_COMMANDS[shape.booleanOperation as keyof typeof BOOLEAN_COMMANDS]
     // Shapes that don't touch can't be intersected, for example. Go on with the first one then.
     return runCommand(engine, joining ?? 'GROUP', { refs }).created[0] ?? refs[0]!
   }
@@ -119,9 +119,9 @@ function randomLengths(d: Dice, unit: number): Length {
 }
 
 /** Returns a scale for shapes. Most have normal size, a few are as small as an icon or as large as a poster. */
-export const unitOf = (d: Dice) => (d.is(0.8) ? 1 : d.of([0.1, 10, 100]))
+export const randomScale = (d: Dice) => (d.is(0.8) ? 1 : d.of([0.1, 10, 100]))
 
-export function shapeByChance(d: Dice, unit: number, hasTexts = false): Shape {
+export function randomShape(d: Dice, unit: number, hasTexts = false): Shape {
   const length = randomLengths(d, unit)
   const [x, y] = [length(0, 80), length(0, 80)]
   const [w, h] = [Math.max(length(10, 100), unit), Math.max(length(10, 100), unit)]
@@ -165,18 +165,18 @@ export function shapeByChance(d: Dice, unit: number, hasTexts = false): Shape {
 }
 
 /** Returns a random path with two ends. */
-export const openPath = (d: Dice, unit: number): Shape => ({
+export const randomOpenPath = (d: Dice, unit: number): Shape => ({
   isOpen: true,
   contours: [randomPoints(d, randomLengths(d, unit), d.int(2, 5))],
 })
 
 /** Returns random shapes. Some are copies of the one before, at the same position or with touching edges. */
-export function shapesByChance(d: Dice, count: number, unit: number, hasTexts = false): Shape[] {
+export function randomShapes(d: Dice, count: number, unit: number, hasTexts = false): Shape[] {
   const shapes: Shape[] = []
   while (shapes.length < count) {
     const last = shapes.at(-1)
     if (!last || d.is(0.85)) {
-      shapes.push(shapeByChance(d, unit, hasTexts))
+      shapes.push(randomShape(d, unit, hasTexts))
       continue
     }
     const by = d.of([0, 0, 10 * unit, 50 * unit, last.w!])

@@ -1,7 +1,7 @@
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { findBrowser } from '../setup.mjs'
 import { Fault, type Law } from './law.ts'
-import { editOf, lettersOf, openText, press } from './typing.ts'
+import { charactersOf, openTextForEditing, pressKeys, textEditOf } from './typing.ts'
 
 type Step = { write: string } | { press: string }
 
@@ -63,17 +63,17 @@ export const textField: Law<Case> = {
   async play({ words, steps }) {
     const text = words.join('')
     const field = await openField(text)
-    const engine = openText(text, 5000)
+    const engine = openTextForEditing(text, 5000)
     for (const step of steps) {
       if ('press' in step) {
-        press(engine, step.press)
+        pressKeys(engine, step.press)
         await field.keyboard.press(step.press)
       } else
-        for (const letter of lettersOf(step.write)) {
+        for (const letter of charactersOf(step.write)) {
           engine.textInput(letter)
           await field.keyboard.insertText(letter)
         }
-      const { text: own, from, to } = editOf(engine)
+      const { text: own, from, to } = textEditOf(engine)
       const wanted = await field.evaluate(() => {
         const { value, selectionStart, selectionEnd } = document.querySelector('textarea')!
         return [value, selectionStart, selectionEnd]

@@ -47,11 +47,11 @@ export const typing: Law<Case> = {
     steps: Array.from({ length: d.int(3, 18) }, () => randomStep(d)),
   }),
   play({ words, steps }) {
-    const engine = openText(words.join(''))
+    const engine = openTextForEditing(words.join(''))
     const states = [stateOf(engine)]
     for (const step of steps) {
       // Type one character at a time: a dash and a space start a list.
-      for (const each of 'write' in step ? lettersOf(step.write).map((write) => ({ write })) : [step]) {
+      for (const each of 'write' in step ? charactersOf(step.write).map((write) => ({ write })) : [step]) {
         const before = states.at(-1)!
         runStep(engine, each)
         const after = stateOf(engine)
@@ -65,7 +65,7 @@ export const typing: Law<Case> = {
 }
 
 /** Opens a text for editing, with the caret at its start. */
-export function openText(characters: string, width = 200): TestEngine {
+export function openTextForEditing(characters: string, width = 200): TestEngine {
   const text = {
     type: 'TEXT',
     fontSize: 16,
@@ -78,37 +78,46 @@ export function openText(characters: string, width = 200): TestEngine {
   return engine
 }
 
-export function editOf(engine: TestEngine): TextEdit {
+export function textEditOf(engine: TestEngine): TextEdit {
   const { mode } = engine.it
   if (!mode?.typing) throw new Fault('Typing ended')
   return mode as TextEdit
 }
 
-export const lettersOf = (text: string) =>
+export const charactersOf = (text: string) =>
   [...new Intl.Segmenter('en').segment(text)].map(({ segment }) => segment)
 
-export function press(engine: TestEngine, keys: string) {
+export function pressKeys(engine: TestEngine, keys: string) {
   const held = keys.split('+')
   const key = held.pop()!
   const primary = held.includes('Control')
   const shift = held.includes('Shift')
   const code = key.length === 1 ? `Key${key.toUpperCase()}` : key
-  editOf(engine).key({ phase: 'down', code, key, shift, alt: false, primary, ctrl: primary, repeat: false })
+  textEditOf(engine).key({
+    phase: 'down',
+    code,
+    key,
+    shift,
+    alt: false,
+    primary,
+    ctrl: primary,
+    repeat: false,
+  })
 }
 
 function runStep(engine: TestEngine, step: Step) {
   if ('write' in step) engine.textInput(step.write)
   else if ('paste' in step) engine.textInput(step.paste)
-  else if ('press' in step) press(engine, step.press)
+  else if ('press' in step) pressKeys(engine, step.press)
   else if ('look' in step) engine.setProps([REF], step.look)
   else {
-    const { text } = editOf(engine)
+    const { text } = textEditOf(engine)
     const stops = [
       0,
       ...[...new Intl.Segmenter('en').segment(text)].map((each) => each.index + each.segment.length),
     ]
     const [from, to] = step.select.map((share) => stops[Math.floor(share * stops.length)]!)
-    editOf(engine).selectRange(from!, to!)
+    textEditOf(engine).selectRange(from!, to!)
   }
   engine.it.settle()
 }
@@ -126,7 +135,7 @@ interface State {
 }
 
 function stateOf(engine: TestEngine): State {
-  const { text, from, to } = editOf(engine)
+  const { text, from, to } = textEditOf(engine)
   const lookOf = (start: number, end: number) => {
     const { fontName, fontSize, textDecoration, fillPaints } = engine.textRangeStyle(REF, {
       from: start,
@@ -201,13 +210,13 @@ function checkUndo(engine: TestEngine, states: readonly State[]) {
   let steps = 0
   let at = states.length - 1
   for (; engine.undoState().canUndo; steps++) {
-    press(engine, 'Control+z')
+    pressKeys(engine, 'Control+z')
     const now = stateOf(engine)
     const found = states.findLastIndex((each, index) => index <= at && isState(each, now))
     expectThat(found >= 0, 'Undo leads to what never was', now)
     at = found
   }
   expectThat(isState(stateOf(engine), states[0]!), 'Undo ends elsewhere', stateOf(engine), states[0])
-  for (; steps > 0; steps--) press(engine, 'Control+Shift+z')
+  for (; steps > 0; steps--) pressKeys(engine, 'Control+Shift+z')
   expectThat(isState(stateOf(engine), last), 'Redo ends elsewhere', stateOf(engine), last)
 }

@@ -2,12 +2,12 @@ import type { TestEngine } from '../../engine/fixture.ts'
 import { isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { Person, SimulatedRoom } from '../../src/store/cloud/people/fixture.ts'
-import { begin, ORGANISING, PLAIN, pageByChance } from './deeds.ts'
+import { INDEPENDENT_EDITS, openPage, RESTRUCTURING_EDITS, randomPage } from './deeds.ts'
 import { Fault, type Law } from './law.ts'
-import { unlikeIn } from './records.ts'
+import { describeDifferences } from './records.ts'
 
 const PAGE = '0:1'
-const DEEDS = { ...PLAIN, ...ORGANISING }
+const DEEDS = { ...INDEPENDENT_EDITS, ...RESTRUCTURING_EDITS }
 
 interface Step {
   /** Whether the step is by the user who undoes everything in the end ("me"), not by the colleague. */
@@ -51,14 +51,14 @@ class SharedSession {
   readonly byColleague = new Set<string>()
 
   constructor(layers: readonly EngineNodeChange[]) {
-    const begun = begin(layers).encodeDocumentKiwi()!
+    const begun = openPage(layers).encodeDocumentKiwi()!
     this.me = new Person(50, begun)
     this.colleague = new Person(51, begun)
     this.#meeting = new SimulatedRoom([this.me, this.colleague])
   }
 
   /** Runs the steps and returns those that couldn't be done. */
-  async spend(steps: readonly Step[]): Promise<Step[]> {
+  async runSteps(steps: readonly Step[]): Promise<Step[]> {
     const skipped: Step[] = []
     for (const step of steps) {
       const before = step.isMine ? null : layersSeenBy(this.colleague)
@@ -75,7 +75,7 @@ class SharedSession {
     await this.#meeting.show()
   }
 
-  async undoAll() {
+  async undoAllMySteps() {
     const { engine } = this.me
     while (engine.undoState().canUndo) engine.undo()
     await this.#syncUsers()
@@ -118,7 +118,7 @@ function layersSeenBy({ engine }: Person): Map<string, Seen> {
 /** Lists every value that differs, with its new value, and every removed layer. */
 function listChanges(before: ReadonlyMap<string, Seen>, after: ReadonlyMap<string, Seen>): string[] {
   return [...before].flatMap(([ref, { look }]) =>
-    unlikeIn(look, after.get(ref)?.look)
+    describeDifferences(look, after.get(ref)?.look)
       .split(', ')
       .map((each) => withoutOldValue(`${each}: ${ref}`)),
   )
@@ -149,7 +149,7 @@ function differencesWithoutMe(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap
     // Ignore a missing group if its children all exist. A group is removed with its last child, even if my undo
     // restores others of its children later.
     if (!now && isGroup && [...alone].every(([key, each]) => each.parent !== ref || day.has(key))) continue
-    const unlike = unlikeIn(look, now?.look)
+    const unlike = describeDifferences(look, now?.look)
     for (const each of unlike ? unlike.split(', ') : [])
       if (!movedOver.has(ref) || !BOX.includes(each.split(' ')[0]!)) found.add(`${each}: ${ref}`)
     // Ignore another parent if the expected one is gone: a group is removed with the last child that the colleague
@@ -173,11 +173,11 @@ function differencesWithoutMe(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap
  */
 export const undoBeside: Law<Case> = {
   caseOf(d) {
-    const each: Case = { layers: pageByChance(d), steps: [] }
-    const engine = begin(each.layers)
+    const each: Case = { layers: randomPage(d), steps: [] }
+    const engine = openPage(each.layers)
     for (let i = 0; i < 10; i++) {
       const byMe = d.is(0.5)
-      const deed = d.of(Object.keys(byMe && d.is(0.6) ? ORGANISING : PLAIN))
+      const deed = d.of(Object.keys(byMe && d.is(0.6) ? RESTRUCTURING_EDITS : INDEPENDENT_EDITS))
       const { isFor, second } = DEEDS[deed]!
       // The colleague doesn't edit layers that I created, because they don't exist in the run without me.
       const layers = engine
@@ -209,11 +209,11 @@ export const undoBeside: Law<Case> = {
   async play({ layers, steps }) {
     const [day, alone] = [new SharedSession(layers), new SharedSession(layers)]
     const theirs = steps.filter((step) => !step.isMine)
-    const skipped = [...(await day.spend(steps)), ...(await alone.spend(theirs))]
+    const skipped = [...(await day.runSteps(steps)), ...(await alone.runSteps(theirs))]
     // The colleague's steps must be possible in both runs to be comparable. Repeat without the skipped ones.
     if (skipped.some((step) => !step.isMine))
       return this.play({ layers, steps: steps.filter((step) => !skipped.includes(step)) })
-    await day.undoAll()
+    await day.undoAllMySteps()
     // Accept differences that the colleague's own steps caused in the presence of my changes, because the colleague saw
     // them.
     for (const unlike of differencesWithoutMe(layersSeenBy(alone.colleague), layersSeenBy(day.me)))

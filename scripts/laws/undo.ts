@@ -2,9 +2,9 @@ import { documentByChance, stepsByChance } from '../../engine/paint/chance/actio
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { act, type Call, open, type Play } from '../../engine/paint/chance/play.ts'
 import type { Stage } from '../../engine/paint/chance/stage.ts'
-import { commandByChance } from './any-command.ts'
+import { randomCommand } from './any-command.ts'
 import { Fault, type Law } from './law.ts'
-import { recordsOf, unlikeIn } from './records.ts'
+import { describeDifferences, recordsAsJson } from './records.ts'
 
 /** Calls that change the document. */
 const DOCUMENT_CALLS = new Set(['setProps', 'runCommand', 'moveNodes', 'applyChanges'])
@@ -19,7 +19,7 @@ function caseOf(d: Dice): Play {
   const stage = open(play)
   try {
     while (play.steps.length < 12)
-      for (const calls of d.is(0.4) ? [[commandByChance(d, stage)]] : stepsByChance(d, stage)) {
+      for (const calls of d.is(0.4) ? [[randomCommand(d, stage)]] : stepsByChance(d, stage)) {
         const own = calls.filter(
           ([name, , by]) => SINGLE_USER_CALLS.has(name) || (name === 'applyChanges' && by === 'user'),
         )
@@ -50,7 +50,7 @@ function stateOf(stage: Stage): State {
     return true
   }
   return {
-    records: recordsOf(it.encode()),
+    records: recordsAsJson(it.encode()),
     shown: stage.read(),
     view: `page ${it.pageKey}, selected ${it.selection.filter(isOuter).sort().join(' ')}`,
   }
@@ -60,7 +60,7 @@ function expectState(what: string, was: State, is: State, inAnyView: boolean) {
   for (const field of ['records', 'shown'] as const)
     for (const key of new Set([...was[field].keys(), ...is[field].keys()])) {
       const [before, after] = [was[field].get(key), is[field].get(key)]
-      const unlike = before !== after && unlikeIn(before, after)
+      const unlike = before !== after && describeDifferences(before, after)
       if (unlike) throw new Fault(`${what}: ${field} of ${key}: ${unlike}`)
     }
   if (!inAnyView && was.view !== is.view) throw new Fault(`${what}: ${was.view} became ${is.view}`)

@@ -6,28 +6,28 @@ import { networkOf, outline } from '../../engine/look/outline.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { Fault, type Law } from './law.ts'
 import {
-  combined,
-  differenceOf,
-  distances,
-  inked,
+  combineMasks,
+  darkPixels,
+  describeMaskDifference,
+  describeVisiblePixels,
+  differingPixels,
+  distancesToMask,
   type Mask,
-  picture,
-  seenAt,
-  unlike,
+  renderView,
   type View,
-  viewOf,
+  viewOfWholePage,
 } from './pixels.ts'
-import { recordsOf } from './records.ts'
+import { recordsAsJson } from './records.ts'
 import {
   BLACK,
+  BOOLEAN_COMMANDS,
   COLORS,
-  JOINING,
-  openPath,
   openShapes,
+  randomOpenPath,
+  randomScale,
+  randomShape,
+  randomShapes,
   type Shape,
-  shapeByChance,
-  shapesByChance,
-  unitOf,
 } from './shapes.ts'
 
 interface Case {
@@ -52,7 +52,7 @@ interface VectorOperation {
 export const vectors: Law<Case> = {
   caseOf(d) {
     const work = d.of(Object.keys(OPERATIONS))
-    return { work, ...OPERATIONS[work]!.caseOf(d, unitOf(d)) }
+    return { work, ...OPERATIONS[work]!.caseOf(d, randomScale(d)) }
   },
   play: (each) => OPERATIONS[each.work]!.play(each),
 }
@@ -60,7 +60,7 @@ export const vectors: Law<Case> = {
 // ---------------------------------------------------------------- shared helpers
 
 const allLayerIds = ({ doc }: EngineInstance) => doc.pages[0]!.nodes.map(({ key }) => key)
-const documentAsJson = (engine: EngineInstance) => JSON.stringify([...recordsOf(engine.encode())].sort())
+const documentAsJson = (engine: EngineInstance) => JSON.stringify([...recordsAsJson(engine.encode())].sort())
 
 /** Runs a command, lets `look` check the result, and checks that one undo restores the document. */
 function runAndUndo(
@@ -104,7 +104,7 @@ const randomStroke = (d: Dice, unit: number): Partial<Shape> => ({
   ...(d.is(0.3) && { miterLimit: d.of([1, 2, 4, 10, 28]) }),
 })
 const randomStrokedShape = (d: Dice, unit: number): Shape => ({
-  ...(d.is(0.4) ? openPath(d, unit) : shapeByChance(d, unit)),
+  ...(d.is(0.4) ? randomOpenPath(d, unit) : randomShape(d, unit)),
   ...randomStroke(d, unit),
   fillPaints: [],
 })
@@ -114,9 +114,9 @@ const withRandomColors = (d: Dice, layers: readonly Shape[]): Shape[] =>
 
 /** Returns shapes of several colours. Some have a stroke, or a group or frame with more shapes on top. */
 function randomColoredShapes(d: Dice, unit: number): Shape[] {
-  const layers = withRandomColors(d, shapesByChance(d, d.int(1, 3), unit, d.is(0.4)))
+  const layers = withRandomColors(d, randomShapes(d, d.int(1, 3), unit, d.is(0.4)))
   if (d.is(0.4)) {
-    const children = withRandomColors(d, shapesByChance(d, 2, unit))
+    const children = withRandomColors(d, randomShapes(d, 2, unit))
     const holder = d.is(0.5)
       ? { resizeToFit: true, frameMaskDisabled: true, fillPaints: [] }
       : { fillPaints: d.is(0.5) ? [] : [solid(0.9, 0.5, 0)], w: 100 * unit, h: 100 * unit }
@@ -130,7 +130,7 @@ function randomColoredShapes(d: Dice, unit: number): Shape[] {
 
 /** Returns the pixels along the edges of the shapes. */
 const edgePixels = (layers: readonly Shape[], view: View): Mask =>
-  inked(
+  darkPixels(
     openShapes(
       layers.map((layer) => ({
         ...layer,
@@ -143,7 +143,7 @@ const edgePixels = (layers: readonly Shape[], view: View): Mask =>
     view,
   )
 const filledPixels = (layers: readonly Shape[], view: View, lightest?: number): Mask =>
-  inked(
+  darkPixels(
     openShapes(layers.map((layer) => ({ ...layer, strokePaints: [], fillPaints: BLACK }))),
     view,
     lightest,
@@ -161,35 +161,38 @@ function expectedPixels(layer: Shape, view: View): Mask {
   if (!layer.children) return filledPixels([layer], view)
   return layer.children
     .map((child) => expectedPixels(child, view))
-    .reduce((a, b) => combined(a, b, PIXEL_OPERATIONS[layer.booleanOperation!]!))
+    .reduce((a, b) => combineMasks(a, b, PIXEL_OPERATIONS[layer.booleanOperation!]!))
 }
 
 // ---------------------------------------------------------------- operations
 
 const joined: VectorOperation = {
   caseOf(d, unit) {
-    const layers = shapesByChance(d, d.int(2, 4), unit, d.is(0.3))
+    const layers = randomShapes(d, d.int(2, 4), unit, d.is(0.3))
     const inner = { type: 'BOOLEAN_OPERATION', booleanOperation: d.of(BOOLEAN_OPERATIONS) } as Shape
-    if (d.is(0.25)) layers[0] = { ...inner, fillPaints: BLACK, children: shapesByChance(d, 2, unit) }
+    if (d.is(0.25)) layers[0] = { ...inner, fillPaints: BLACK, children: randomShapes(d, 2, unit) }
     return { layers, way: d.of(BOOLEAN_OPERATIONS), by: 0 }
   },
   play({ layers, way }) {
     const engine = openShapes(layers)
-    const view = viewOf(engine)
+    const view = viewOfWholePage(engine)
     if (layers.length < 2 || !view) return
     const masks = layers.map((layer) => expectedPixels(layer, view))
     // Skip shapes without visible area, for example an intersection of shapes that only touch.
-    if (masks.some((mask) => !seenAt(mask, view))) return
-    const wanted = masks.reduce((a, b) => combined(a, b, PIXEL_OPERATIONS[way]!))
+    if (masks.some((mask) => !describeVisiblePixels(mask, view))) return
+    const wanted = masks.reduce((a, b) => combineMasks(a, b, PIXEL_OPERATIONS[way]!))
     // Operations with an empty result are refused.
-    if (!seenAt(wanted, view)) return
-    runAndUndo(engine, JOINING[way as keyof typeof JOINING], {}, ({ created: [ref] }) => {
+    if (!describeVisiblePixels(wanted, view)) return
+    runAndUndo(engine, BOOLEAN_COMMANDS[way as keyof typeof BOOLEAN_COMMANDS], {}, ({ created: [ref] }) => {
       engine.settle()
-      expectNoDifference(`${way} is another shape`, differenceOf(wanted, inked(engine, view), view))
+      expectNoDifference(
+        `${way} is another shape`,
+        describeMaskDifference(wanted, darkPixels(engine, view), view),
+      )
       runAndUndo(engine, 'FLATTEN', { refs: [ref] }, (flat) => {
         expectNoDifference(
           `${way} flattened is another shape`,
-          differenceOf(wanted, inked(engine, view), view),
+          describeMaskDifference(wanted, darkPixels(engine, view), view),
         )
         expectFewPoints(engine, flat, layers)
       })
@@ -208,7 +211,7 @@ const lines: VectorOperation = {
   }),
   play({ layers }) {
     const engine = openShapes(layers)
-    const view = viewOf(engine)
+    const view = viewOfWholePage(engine)
     const [line] = layers
     if (!view || !line?.strokeWeight || line.strokeCap !== 'ROUND' || line.strokeJoin !== 'ROUND') return
     const width = line.strokeWeight * view.scale
@@ -218,10 +221,13 @@ const lines: VectorOperation = {
     if (width < 3 || (isFlat && side !== 'CENTER')) return
     const fill = side === 'CENTER' ? null : filledPixels(layers, view)
     const reach = fill ? width : width / 2
-    const wanted = Uint8Array.from(distances(edgePixels(layers, view), view), (far, i) =>
+    const wanted = Uint8Array.from(distancesToMask(edgePixels(layers, view), view), (far, i) =>
       Number(far <= reach && (!fill || (side === 'INSIDE') === !!fill[i])),
     )
-    expectNoDifference(`A line (${side}) lies elsewhere`, differenceOf(wanted, inked(engine, view), view, 2))
+    expectNoDifference(
+      `A line (${side}) lies elsewhere`,
+      describeMaskDifference(wanted, darkPixels(engine, view), view, 2),
+    )
   },
 }
 
@@ -236,11 +242,14 @@ const outlined: VectorOperation = {
   },
   play({ layers }) {
     const engine = openShapes(layers)
-    const view = viewOf(engine)
-    const wanted = view && inked(engine, view)
-    if (!wanted || !seenAt(wanted, view)) return
+    const view = viewOfWholePage(engine)
+    const wanted = view && darkPixels(engine, view)
+    if (!wanted || !describeVisiblePixels(wanted, view)) return
     runAndUndo(engine, 'OUTLINE_STROKE', {}, (done) => {
-      expectNoDifference('An outlined line is another shape', differenceOf(wanted, inked(engine, view), view))
+      expectNoDifference(
+        'An outlined line is another shape',
+        describeMaskDifference(wanted, darkPixels(engine, view), view),
+      )
       expectFewPoints(engine, done, layers)
     })
   },
@@ -250,11 +259,14 @@ const flattened: VectorOperation = {
   caseOf: (d, unit) => ({ layers: randomColoredShapes(d, unit), way: '', by: 0 }),
   play({ layers }) {
     const engine = openShapes(layers)
-    const view = viewOf(engine)
+    const view = viewOfWholePage(engine)
     if (!view) return
-    const before = picture(engine, view)
+    const before = renderView(engine, view)
     runAndUndo(engine, 'FLATTEN', {}, (done) => {
-      expectNoDifference('Flattened is another picture', seenAt(unlike(before, picture(engine, view)), view))
+      expectNoDifference(
+        'Flattened is another picture',
+        describeVisiblePixels(differingPixels(before, renderView(engine, view)), view),
+      )
       expectFewPoints(engine, done, layers)
     })
   },
@@ -265,25 +277,25 @@ const flattened: VectorOperation = {
  * inside.
  */
 const offset: VectorOperation = {
-  caseOf: (d, unit) => ({ layers: [shapeByChance(d, unit)], way: '', by: d.int(-30, 40) * unit }),
+  caseOf: (d, unit) => ({ layers: [randomShape(d, unit)], way: '', by: d.int(-30, 40) * unit }),
   play({ layers, by }) {
     const engine = openShapes(layers)
     const { x, y } = engine.doc.pages[0]!.nodes[0]!.laid.size
     // A shape can't shrink by more than half its width.
     const far = Math.min(Math.max(x, y), Math.max(-Math.min(x, y) / 2, by))
-    const view = viewOf(engine, 0.1 + Math.max(0, far) / Math.max(x, y))
+    const view = viewOfWholePage(engine, 0.1 + Math.max(0, far) / Math.max(x, y))
     if (!view || Math.abs(far) * view.scale < 2) return
     const source = filledPixels(layers, view)
     const within = (edge: Mask, reach: number) =>
-      Uint8Array.from(distances(edge, view), (away) => Number(away <= reach))
+      Uint8Array.from(distancesToMask(edge, view), (away) => Number(away <= reach))
     const reach = Math.abs(far) * view.scale
     const edge = edgePixels(layers, view)
     // A path that runs back along itself encloses no area, and pixels don't show whether a tip is that thin. So compute
     // a smallest and a largest valid result.
-    const seen = combined(edge, within(source, 2), (a, b) => a & b)
+    const seen = combineMasks(edge, within(source, 2), (a, b) => a & b)
     const [least, most] =
       far > 0
-        ? [seen, edge].map((from) => combined(source, within(from, reach), (a, b) => a | b))
+        ? [seen, edge].map((from) => combineMasks(source, within(from, reach), (a, b) => a | b))
         : // The tip of a hole may be too thin to be visible, but still removes its surroundings when the shape shrinks.
           [filledPixels(layers, view, 5), source].map((from) =>
             within(
@@ -291,13 +303,13 @@ const offset: VectorOperation = {
               reach,
             ).map((isNear) => 1 - isNear),
           )
-    if (!seenAt(least!, view, 2)) return
+    if (!describeVisiblePixels(least!, view, 2)) return
     runAndUndo(engine, 'VECTOR_OFFSET', { offset: by, join: 'ROUND' }, () => {
-      const result = inked(engine, view)
+      const result = darkPixels(engine, view)
       const wrong = result.map((isIn, i) => Number(isIn ? !most![i] : least![i]))
       expectNoDifference(
         far > 0 ? 'Grown is another shape' : 'Shrunk is another shape',
-        seenAt(wrong, view, 2),
+        describeVisiblePixels(wrong, view, 2),
       )
     })
   },
@@ -305,23 +317,23 @@ const offset: VectorOperation = {
 
 const simplified: VectorOperation = {
   caseOf: (d, unit) => ({
-    layers: [shapeByChance(d, unit)],
+    layers: [randomShape(d, unit)],
     way: '',
     by: d.of([-1, 0, 0, 0.5, 1, 2]),
   }),
   play({ layers, by }) {
     const engine = openShapes(layers)
-    const view = viewOf(engine)
+    const view = viewOfWholePage(engine)
     if (!view) return
-    const before = inked(engine, view)
+    const before = darkPixels(engine, view)
     const { x, y } = engine.doc.pages[0]!.nodes[0]!.laid.size
     const may = Math.max(x, y) * 10 ** (-by - 2) * view.scale
-    const edge = distances(edgePixels(layers, view), view)
+    const edge = distancesToMask(edgePixels(layers, view), view)
     runAndUndo(engine, 'VECTOR_SIMPLIFY', { threshold: by }, () => {
-      const moved = combined(before, inked(engine, view), (a, b) => a ^ b)
+      const moved = combineMasks(before, darkPixels(engine, view), (a, b) => a ^ b)
       expectNoDifference(
         'Simplified is another shape',
-        seenAt(
+        describeVisiblePixels(
           moved.map((each, i) => Number(each && edge[i]! > may * 2 + 1)),
           view,
         ),
@@ -341,20 +353,23 @@ const scaled: VectorOperation = {
   }),
   play({ layers, by }) {
     const engine = openShapes(layers)
-    const view = viewOf(engine)
+    const view = viewOfWholePage(engine)
     if (!view) return
     const [layer] = engine.doc.pages[0]!.nodes
     const from = layer!.laid.transform
     // Skip small text: its letters are wider and have more spacing, so it doesn't scale evenly.
     const sizes = layers.flatMap(textSizes).flatMap((size) => [size, size * by])
     if (sizes.some((size) => size < 32)) return
-    const before = picture(engine, view)
+    const before = renderView(engine, view)
     runAndUndo(engine, 'SCALE_LAYERS', { factor: by }, () => {
       engine.settle()
       const to = layer!.laid.transform
       const place = { x: to.m02 + (view.x - from.m02) * by, y: to.m12 + (view.y - from.m12) * by }
-      const now = picture(engine, { ...view, ...place, w: view.w * by, h: view.h * by })
-      expectNoDifference('Scaled is another picture', seenAt(unlike(before, now), view))
+      const now = renderView(engine, { ...view, ...place, w: view.w * by, h: view.h * by })
+      expectNoDifference(
+        'Scaled is another picture',
+        describeVisiblePixels(differingPixels(before, now), view),
+      )
     })
   },
 }
@@ -367,19 +382,19 @@ const flipped: VectorOperation = {
   }),
   play({ layers, way }) {
     const engine = openShapes(layers)
-    const view = viewOf(engine)
+    const view = viewOfWholePage(engine)
     if (!view) return
     const [layer] = engine.doc.pages[0]!.nodes
     const { m00, m01, m02, m10, m11, m12 } = layer!.laid.transform
     const { x: w, y: h } = layer!.laid.size
     const isAcross = way === 'FLIP_HORIZONTAL'
-    const before = picture(engine, view)
+    const before = renderView(engine, view)
     // Layers are mirrored at the centre of their box.
     const mirrored = isAcross
       ? { x: 2 * m02 + m00 * w + m01 * h - view.x - view.w }
       : { y: 2 * m12 + m10 * w + m11 * h - view.y - view.h }
     runAndUndo(engine, way as CommandName, {}, () => {
-      const now = picture(engine, { ...view, ...mirrored })
+      const now = renderView(engine, { ...view, ...mirrored })
       const { width, height } = view
       const back = new Uint8ClampedArray(now.length)
       for (let y = 0; y < height; y++)
@@ -387,7 +402,10 @@ const flipped: VectorOperation = {
           const from = isAcross ? y * width + width - 1 - x : (height - 1 - y) * width + x
           back.set(now.subarray(from * 4, from * 4 + 4), (y * width + x) * 4)
         }
-      expectNoDifference('Flipped is no mirror image', seenAt(unlike(before, back), view))
+      expectNoDifference(
+        'Flipped is no mirror image',
+        describeVisiblePixels(differingPixels(before, back), view),
+      )
     })
   },
 }
@@ -398,7 +416,7 @@ const flipped: VectorOperation = {
  */
 const cut: VectorOperation = {
   caseOf(d, unit) {
-    const shapes = shapesByChance(d, d.int(2, 4), unit, d.is(0.2))
+    const shapes = randomShapes(d, d.int(2, 4), unit, d.is(0.2))
     return {
       layers: shapes.map((shape, i) => ({ ...shape, fillPaints: [COLORS[i]!] })),
       way: d.of(['DIVIDE', 'TRIM', 'MERGE', 'CROP', 'MINUS_BACK']),
@@ -407,11 +425,11 @@ const cut: VectorOperation = {
   },
   play({ layers, way }) {
     const engine = openShapes(layers)
-    const view = viewOf(engine)
+    const view = viewOfWholePage(engine)
     if (layers.length < 2 || !view) return
     const masks = layers.map((layer) => filledPixels([layer], view))
     // Skip shapes without visible area, because there is nothing to cut.
-    if (masks.some((mask) => !seenAt(mask, view))) return
+    if (masks.some((mask) => !describeVisiblePixels(mask, view))) return
     const front = masks.pop()!
     const owners = Int8Array.from(front, (isFront, i) => {
       const below = masks.findLastIndex((mask) => mask[i])
@@ -420,7 +438,7 @@ const cut: VectorOperation = {
       return isFront ? masks.length : below
     })
     if (
-      !seenAt(
+      !describeVisiblePixels(
         Uint8Array.from(owners, (owner) => Number(owner >= 0)),
         view,
       )
@@ -433,7 +451,10 @@ const cut: VectorOperation = {
       wanted.set([r * 255, g * 255, b * 255, 255], i * 4)
     })
     runAndUndo(engine, `PATHFINDER_${way}` as CommandName, {}, () =>
-      expectNoDifference(`${way} gives another picture`, seenAt(unlike(wanted, picture(engine, view)), view)),
+      expectNoDifference(
+        `${way} gives another picture`,
+        describeVisiblePixels(differingPixels(wanted, renderView(engine, view)), view),
+      ),
     )
   },
 }

@@ -3,8 +3,8 @@ import { documentByChance, stepsByChance } from '../../engine/paint/chance/actio
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { act, type Call, difference, open, type Play } from '../../engine/paint/chance/play.ts'
 import { clock, HEIGHT, Stage, WIDTH } from '../../engine/paint/chance/stage.ts'
-import { commandByChance } from './any-command.ts'
-import { pause } from './canvas.ts'
+import { randomCommand } from './any-command.ts'
+import { randomPause } from './canvas.ts'
 import { Fault, type Law } from './law.ts'
 
 interface Case extends Play {
@@ -74,12 +74,12 @@ export const windows: Law<Case> = {
     const count = d.of([2, 4, 8])
     try {
       while (play.steps.length < count) {
-        const steps = d.is(0.3) ? [[commandByChance(d, scout)]] : stepsByChance(d, scout)
+        const steps = d.is(0.3) ? [[randomCommand(d, scout)]] : stepsByChance(d, scout)
         for (const calls of steps) {
           const step: Call[] = [['ids', 1000 + play.steps.length], ...calls]
           act(scout, step)
-          play.steps.push([...step, ...pause(d)])
-          play.glances.push([...(d.is(0.4) ? [randomCameraCall(d)] : []), ...pause(d)])
+          play.steps.push([...step, ...randomPause(d)])
+          play.glances.push([...(d.is(0.4) ? [randomCameraCall(d)] : []), ...randomPause(d)])
         }
       }
       play.places.push(...cameraAtRandomLayer(d, scout), ...cameraAtRandomLayer(d, scout))

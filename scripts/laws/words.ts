@@ -7,8 +7,8 @@ import { type Box, intersectBoxes, rotation } from '../../src/shared/geometry/ma
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { Fault, type Law } from './law.ts'
 import { readInBrowser, startBrowserReader } from './pdf-browser.ts'
-import { endReader, type ReadPage, readPdf, type Word } from './pdf-reader.ts'
-import { type ShownWord, shownIn } from './shown-words.ts'
+import { endReader, type ReadPage, readWithPdftotext, type Word } from './pdf-reader.ts'
+import { type ShownWord, wordsOnCanvas } from './shown-words.ts'
 
 type Fields = Partial<EngineNodeChange>
 
@@ -216,7 +216,7 @@ export function openPages(pages: readonly Page[]): { engine: TestEngine; refs: s
   return { engine, refs: pages.map((_, nth) => `${nth + 1}:1`) }
 }
 
-export function fileOf(engine: TestEngine, refs: readonly string[]): Uint8Array {
+export function exportPdf(engine: TestEngine, refs: readonly string[]): Uint8Array {
   const answer = engine.exportNodes([...refs], { imageType: 'PDF' })
   if (!('bytes' in answer)) throw new Fault('nothing is exported')
   return answer.bytes
@@ -320,9 +320,9 @@ export const words: Law<Case> = {
   },
   async play({ pages }) {
     const { engine, refs } = openPages(pages)
-    const shown = refs.map((ref) => shownIn(engine, ref))
-    const file = fileOf(engine, refs)
-    const read = await readPdf(file)
+    const shown = refs.map((ref) => wordsOnCanvas(engine, ref))
+    const file = exportPdf(engine, refs)
+    const read = await readWithPdftotext(file)
     const inBrowser = readInBrowser(file)
     for (const [i, page] of shown.entries()) {
       compareWithPdftotext(page, read[i]!)

@@ -2,13 +2,13 @@
  * The people who can be mentioned in comments. A plain text field has one rare character for each, which counts as a
  * word of its own like a mention.
  */
-export const PEOPLE = { 'Ann Lee': '龘', Bo: '靐', Çağla: '齾' }
-export type Person = keyof typeof PEOPLE
+export const MENTION_CHARACTERS = { 'Ann Lee': '龘', Bo: '靐', Çağla: '齾' }
+export type Person = keyof typeof MENTION_CHARACTERS
 
-const NAMED = Object.entries(PEOPLE)
+const NAMED = Object.entries(MENTION_CHARACTERS)
 
-export const asLetters = (text: string): string =>
+export const mentionsToCharacters = (text: string): string =>
   NAMED.reduce((now, [name, letter]) => now.replaceAll(`@${name}`, letter), text)
 
-export const asNames = (text: string): string =>
+export const charactersToMentions = (text: string): string =>
   NAMED.reduce((now, [name, letter]) => now.replaceAll(letter, `@${name}`), text)

@@ -15,9 +15,9 @@ import { RenameInput } from '../../src/renderer/editor/panel/components/RenameIn
 import { emojiName, FREQUENT } from '../../src/shared/comments/emoji.ts'
 import type { MessageSegment } from '../../src/shared/comments/records.ts'
 import '../../src/renderer/design/base.css'
-import { asLetters, asNames, PEOPLE } from './written-names.ts'
+import { charactersToMentions, MENTION_CHARACTERS, mentionsToCharacters } from './written-names.ts'
 
-const MENTIONABLE = Object.keys(PEOPLE).map((name) => ({ id: name, name, email: null }))
+const MENTIONABLE = Object.keys(MENTION_CHARACTERS).map((name) => ({ id: name, name, email: null }))
 const EDITOR = { source: { fileKey: 'laws', images: null } } as unknown as EditorController
 
 let root: Root | null = null
@@ -60,9 +60,9 @@ const commentField = (written: CommentContent) => (
 /** Replaces the characters that stand for people by their names when pasting. */
 function pasteNames(event: ClipboardEvent<HTMLTextAreaElement>) {
   const text = event.clipboardData.getData('text/plain')
-  if (asNames(text) === text) return
+  if (charactersToMentions(text) === text) return
   event.preventDefault()
-  document.execCommand('insertText', false, asNames(text))
+  document.execCommand('insertText', false, charactersToMentions(text))
 }
 
 /**
@@ -206,7 +206,7 @@ function readFormattedState(field: Element): State {
     }
     const element = node as Element
     if (element.hasAttribute('data-mention')) {
-      text += asLetters(element.textContent)
+      text += mentionsToCharacters(element.textContent)
       isBegun = true
       return
     }
@@ -298,8 +298,8 @@ const page = {
     renderField(commentField(now))
     return {
       message: now.message,
-      lines: asLetters(messageText(segmentsOf(now))),
-      again: asLetters(readState()[0]),
+      lines: mentionsToCharacters(messageText(segmentsOf(now))),
+      again: mentionsToCharacters(readState()[0]),
       called: now.mentions,
       calledAgain: messageFromSegments(readSegments(currentField()), true).mentions,
     }

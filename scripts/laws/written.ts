@@ -3,9 +3,14 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { FREQUENT } from '../../src/shared/comments/emoji.ts'
 import { findBrowser, root } from '../setup.mjs'
-import { Hands, type Point } from './hands.ts'
+import { BrowserInput, type Point } from './hands.ts'
 import { Fault, type Law } from './law.ts'
-import { asLetters, asNames, PEOPLE, type Person } from './written-names.ts'
+import {
+  charactersToMentions,
+  MENTION_CHARACTERS,
+  mentionsToCharacters,
+  type Person,
+} from './written-names.ts'
 import type { FieldKind, WrittenPage } from './written-page.tsx'
 
 type Step =
@@ -105,7 +110,7 @@ async function buildPage() {
 interface Player {
   browser: Browser
   page: Page
-  hands: Hands
+  hands: BrowserInput
 }
 
 let built: ReturnType<typeof buildPage> | null = null
@@ -127,7 +132,7 @@ async function openPlayer(): Promise<Player> {
   await page.addStyleTag({ content: style })
   await page.addStyleTag({ content: EQUAL_FIELD_STYLES })
   await page.addScriptTag({ content: script })
-  const player = { browser, page, hands: new Hands(await context.newCDPSession(page)) }
+  const player = { browser, page, hands: new BrowserInput(await context.newCDPSession(page)) }
   opened.push(player)
   return player
 }
@@ -179,29 +184,29 @@ async function playSteps({ page, hands }: Player, kind: FieldKind, each: Case): 
       if (isOwn) hands.press('Tab')
       else {
         for (const _ of typed) hands.press('Shift+ArrowLeft')
-        hands.insert(`${PEOPLE[step.mention]} `)
+        hands.insertComposedText(`${MENTION_CHARACTERS[step.mention]} `)
       }
     } else if ('emoji' in step) {
       if (isOwn) hands.press('F7')
-      else hands.insert(step.emoji)
+      else hands.insertComposedText(step.emoji)
     } else if ('leave' in step) {
-      await hands.rest()
+      await hands.waitUntilSent()
       // Skip Tab while the list of people is open: it would pick one.
       const isPicking = await page.evaluate(() => !!document.querySelector('.comment-people'))
       for (const keys of isPicking ? [] : ['Tab', 'Shift+Tab']) hands.press(keys)
     } else if ('click' in step) {
       hands.click(inField(step.click), step.times)
-      await hands.rest()
+      await hands.waitUntilSent()
     } else if ('drag' in step) {
       const [from, to] = step.drag.map(inField) as [Point, Point]
       // Clear the selection with a click first. Otherwise the drag would move the selected text.
       hands.click(from)
       hands.drag(from, to)
-      await hands.rest()
+      await hands.waitUntilSent()
     } else if ('move' in step) {
       const [from, to] = step.move.map(inField) as [Point, Point]
       hands.click(from, 2)
-      await hands.rest()
+      await hands.waitUntilSent()
       await page.mouse.move(...from)
       await page.mouse.down()
       await page.mouse.move(...to, { steps: 3 })
@@ -210,7 +215,7 @@ async function playSteps({ page, hands }: Player, kind: FieldKind, each: Case): 
     else if (isOwn || !isFormattingShortcut(step.press)) hands.press(step.press)
     hands.press('F9')
   }
-  await hands.rest()
+  await hands.waitUntilSent()
   return page.evaluate(async (isUndone) => {
     const { result, all } = (window as unknown as Window).written
     return { ...(await result()), ...(isUndone && { undone: all('undo'), redone: all('redo') }) }
@@ -246,7 +251,7 @@ function randomStep(d: Dice, { field, formatting }: Formatted): Step {
   if (field === 'comment' && formatting !== 'plain' && d.is(0.2))
     return d.is(0.5) || !hasLines
       ? {
-          mention: d.of(Object.keys(PEOPLE) as Person[]),
+          mention: d.of(Object.keys(MENTION_CHARACTERS) as Person[]),
           ...(formatting === 'looks' && d.is(0.3) && { isOnNewLine: true }),
         }
       : { write: formatting === 'lists' ? 'end\nso' : 'end\n' }
@@ -323,7 +328,7 @@ async function compareWithPlainField(player: Player, each: Case) {
     const what = 'press' in step ? step.press : Object.keys(step)[0]
     throw new Fault(`${field}, ${what} differ {${mine}, not ${theirs} ${seen.states[at]?.[3]}`)
   }
-  if (seen.copied !== asNames(wanted.copied))
+  if (seen.copied !== charactersToMentions(wanted.copied))
     throw new Fault(`${field}, copied differ {${JSON.stringify([seen.copied, wanted.copied])}`)
   const last = wanted.states.at(-1)?.[0] ?? initialText(each)
   // Skip cases in which a paste was already undone, because "redo all" would paste it again.
@@ -349,12 +354,12 @@ async function compareWithPlainField(player: Player, each: Case) {
 async function checkSentComment({ page, hands }: Player, { steps }: Case, wrote: string) {
   // The space closes the list of people, which may be open at the caret.
   for (const key of ['Control+End', ' ', 'Enter']) hands.press(key)
-  await hands.rest()
+  await hands.waitUntilSent()
   const sent = await page.evaluate(() => (window as unknown as Window).written.sent())
   const hasList = steps.some((step) => 'press' in step && LISTS.includes(step.press))
   // Ignore blank lines next to lists. A list has its own spacing.
   const linesOf = (text = '') => (hasList ? text.replace(/\s*\n\s*/g, '\n') : text).trim()
-  const text = linesOf(asLetters(wrote))
+  const text = linesOf(mentionsToCharacters(wrote))
   if (linesOf(sent?.lines) !== text || linesOf(sent?.again) !== text)
     throw new Fault(`comment, sent differ {${JSON.stringify([sent, text])}`)
   if (String(sent?.calledAgain) !== String(sent?.called))
@@ -368,7 +373,7 @@ async function checkLeavingField(
 ) {
   const { field, exit } = each
   hands.press(exit)
-  await hands.rest()
+  await hands.waitUntilSent()
   const given = await page.evaluate(() => (window as unknown as Window).written.given())
   const isName = ONE_LINE.has(field) && field !== 'typed'
   const isTakenBack = exit === 'Escape' && field !== 'typed'

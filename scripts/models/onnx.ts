@@ -30,7 +30,7 @@ function encodeField(field: number, ...inside: Inside[]): Buffer {
 const dataTypeOf = (data: TensorData) =>
   data instanceof Float32Array ? 1 : data instanceof BigInt64Array ? 7 : 10
 
-export const tensor = (name: string, dims: readonly number[], data: TensorData): Buffer =>
+export const encodeTensor = (name: string, dims: readonly number[], data: TensorData): Buffer =>
   encodeField(
     5,
     dims.map((dim) => encodeIntField(1, dim)),
@@ -39,10 +39,10 @@ export const tensor = (name: string, dims: readonly number[], data: TensorData):
     encodeField(9, Buffer.from(data.buffer, data.byteOffset, data.byteLength)),
   )
 
-export const floats = (name: string, ...values: number[]): Buffer =>
-  tensor(name, values.length > 1 ? [values.length] : [], new Float32Array(values))
+export const encodeFloats = (name: string, ...values: number[]): Buffer =>
+  encodeTensor(name, values.length > 1 ? [values.length] : [], new Float32Array(values))
 
-export const node = (
+export const encodeNode = (
   operator: string,
   inputs: readonly string[],
   outputs: readonly string[],
@@ -86,7 +86,7 @@ const encodeValueInfo = (field: number, [name, dims, kind = 1]: Value) =>
     ),
   )
 
-export const graph = (
+export const encodeModel = (
   inputs: readonly Value[],
   outputs: readonly Value[],
   nodes: readonly Buffer[],

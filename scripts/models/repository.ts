@@ -28,7 +28,7 @@ export interface Repository {
  * Starts a server for these files. Its catalogue lists them under the model ids of the application, with their sizes
  * and SHA-256 hashes.
  */
-export async function openRepository(files: ModelFiles, port = 0): Promise<Repository> {
+export async function startModelServer(files: ModelFiles, port = 0): Promise<Repository> {
   const models = AI_MODELS.filter(({ id }) => files[id]).map((model) => ({
     ...model,
     repo: `local/${model.id}`,

@@ -1,5 +1,5 @@
 /** Small replacements for the two models of visual search. Images match by their colours, texts by common words. */
-import { picturesGraph, wordsGraph } from './graphs.ts'
+import { imageSearchModel, textSearchModel } from './graphs.ts'
 import type { ModelFiles } from './repository.ts'
 
 const json = (value: unknown) => Buffer.from(JSON.stringify(value))
@@ -22,9 +22,9 @@ export function searchModelFiles(words: readonly string[] = []): ModelFiles {
     'clip-vit-b32': {
       ...tokenizer,
       'preprocessor_config.json': json({ image_mean: [0.48, 0.46, 0.41], image_std: [0.27, 0.26, 0.28] }),
-      'onnx/vision_model_quantized.onnx': picturesGraph(),
-      'onnx/text_model_quantized.onnx': wordsGraph(512),
+      'onnx/vision_model_quantized.onnx': imageSearchModel(),
+      'onnx/text_model_quantized.onnx': textSearchModel(512),
     },
-    'minilm-l6': { ...tokenizer, 'onnx/model_quantized.onnx': wordsGraph(384) },
+    'minilm-l6': { ...tokenizer, 'onnx/model_quantized.onnx': textSearchModel(384) },
   }
 }

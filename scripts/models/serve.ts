@@ -1,14 +1,14 @@
 /**
  * `npx tsx scripts/models/serve.ts`: serves models locally, to try the AI tools by hand without the public repository.
  */
-import { fillingGraph } from './graphs.ts'
-import { isnetGraph } from './isnet.ts'
-import { openRepository } from './repository.ts'
+import { holeFillingModel } from './graphs.ts'
+import { downloadIsnet } from './isnet.ts'
+import { startModelServer } from './repository.ts'
 import { searchModelFiles } from './search.ts'
 
-const isnet = await isnetGraph()
-const { catalogue } = await openRepository({
-  lama: { 'inpainting_lama_2025jan.onnx': fillingGraph() },
+const isnet = await downloadIsnet()
+const { catalogue } = await startModelServer({
+  lama: { 'inpainting_lama_2025jan.onnx': holeFillingModel() },
   ...searchModelFiles(),
   ...(isnet && { isnet: { 'onnx/model_fp16.onnx': isnet } }),
 })

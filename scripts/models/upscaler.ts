@@ -5,7 +5,7 @@
  */
 import { readFileSync, writeFileSync } from 'node:fs'
 import { toHalfPrecision } from '../../src/shared/half.ts'
-import { graph, node, tensor } from './onnx.ts'
+import { encodeModel, encodeNode, encodeTensor } from './onnx.ts'
 
 interface Layer {
   name: string
@@ -30,7 +30,7 @@ for (const { name, shape } of weights) {
   at = end
 }
 
-const tensors = [tensor('beta', [], new Float32Array([0.2]))]
+const tensors = [encodeTensor('beta', [], new Float32Array([0.2]))]
 
 function convolutionNodes(name: string, inputs: string[]): Buffer[] {
   const kernel = stored.get(`${name}/kernel`)!
@@ -43,12 +43,12 @@ function convolutionNodes(name: string, inputs: string[]): Buffer[] {
     turned[place] = toHalfPrecision(value)
   })
   tensors.push(
-    tensor(`${name}.half`, [o, i, h, w], turned),
-    tensor(`${name}.bias`, [o], stored.get(`${name}/bias`)!.data),
+    encodeTensor(`${name}.half`, [o, i, h, w], turned),
+    encodeTensor(`${name}.bias`, [o], stored.get(`${name}/bias`)!.data),
   )
   return [
-    node('Cast', [`${name}.half`], [`${name}.kernel`], { to: 1 }),
-    node('Conv', [...inputs, `${name}.kernel`, `${name}.bias`], [name], {
+    encodeNode('Cast', [`${name}.half`], [`${name}.kernel`], { to: 1 }),
+    encodeNode('Conv', [...inputs, `${name}.kernel`, `${name}.bias`], [name], {
       kernel_shape: [h, w],
       pads: [h >> 1, w >> 1, h >> 1, w >> 1],
     }),
@@ -59,17 +59,17 @@ function nodesOf({ name, class_name: kind, inbound_nodes: [from = []] }: Layer):
   const inputs = from.map(([input]) => input)
   switch (kind) {
     case 'InputLayer':
-      return [node('Identity', ['input'], [name])]
+      return [encodeNode('Identity', ['input'], [name])]
     case 'Activation':
-      return [node('Relu', inputs, [name])]
+      return [encodeNode('Relu', inputs, [name])]
     case 'Concatenate':
-      return [node('Concat', inputs, [name], { axis: 1 })]
+      return [encodeNode('Concat', inputs, [name], { axis: 1 })]
     case 'Add':
-      return [node('Sum', inputs, [name])]
+      return [encodeNode('Sum', inputs, [name])]
     case 'MultiplyBeta':
-      return [node('Mul', [...inputs, 'beta'], [name])]
+      return [encodeNode('Mul', [...inputs, 'beta'], [name])]
     case 'PixelShuffle4x':
-      return [node('DepthToSpace', inputs, [name], { blocksize: 4, mode: 'DCR' })]
+      return [encodeNode('DepthToSpace', inputs, [name], { blocksize: 4, mode: 'DCR' })]
     case 'Conv2D':
       return convolutionNodes(name, inputs)
     default:
@@ -79,5 +79,5 @@ function nodesOf({ name, class_name: kind, inbound_nodes: [from = []] }: Layer):
 
 const { layers, output_layers } = modelTopology.model_config.config
 const nodes = layers.flatMap(nodesOf)
-nodes.push(node('Identity', [output_layers[0][0]], ['output']))
-writeFileSync(to, graph([['input', [1, 3, 'h', 'w']]], [['output', [1, 3, 'H', 'W']]], nodes, tensors))
+nodes.push(encodeNode('Identity', [output_layers[0][0]], ['output']))
+writeFileSync(to, encodeModel([['input', [1, 3, 'h', 'w']]], [['output', [1, 3, 'H', 'W']]], nodes, tensors))

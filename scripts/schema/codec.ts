@@ -1,4 +1,4 @@
-import { listInLines } from './lines.ts'
+import { joinInLines } from './lines.ts'
 import type { SchemaDefinition, SchemaField } from './parse.ts'
 
 const READ: Record<string, string> = {
@@ -49,7 +49,7 @@ interface Context {
 }
 
 /** Returns the source code of the codec, with a reader and a writer for each record. */
-export function codecModule(definitions: SchemaDefinition[]): string {
+export function generateCodec(definitions: SchemaDefinition[]): string {
   const enums = definitions.filter((d) => d.kind === 'ENUM')
   const records = definitions.filter((d) => d.kind !== 'ENUM')
   const context: Context = {
@@ -84,7 +84,7 @@ const write${name} = (b: ByteBuffer, v: string) => b.writeUint(${name}_numbers.g
       : `const write${name} = (b: ByteBuffer, v: string) => b.writeUint(${fields
           .map((f) => `v === '${f.name}' ? ${f.value} : `)
           .join('')}invalidEnum('${name}', v))`
-  return `export const ${name} = { ${listInLines(pairs)} } as const
+  return `export const ${name} = { ${joinInLines(pairs)} } as const
 const ${name}_names = namesOf<T.${name}>(${name})
 ${toNumber}
 `
@@ -217,7 +217,7 @@ function generateWriter(definition: SchemaDefinition, context: Context): string 
   const [enter, leave] = context.recursive.has(name) ? ['  b.enter()\n', '  b.leave()\n'] : ['', '']
   if (kind === 'MESSAGE' && fields.length > FEW_FIELDS) {
     const cases = fields.map((f, i) => `    case ${i}: ${writeIdCode(f)}${writeFieldCode(f, 'v')}; break`)
-    return `const ${name}_places = new FieldPlaces([${listInLines(fields.map((f) => `'${f.name}'`))}])
+    return `const ${name}_places = new FieldPlaces([${joinInLines(fields.map((f) => `'${f.name}'`))}])
 function write${name}Field(b: ByteBuffer, place: number, v: any) {
   switch (place) {
 ${cases.join('\n')}

@@ -1,17 +1,17 @@
 import { readFileSync } from 'node:fs'
 import { expect, it } from 'vitest'
-import { codecModule } from './codec.ts'
+import { generateCodec } from './codec.ts'
 import { parseSchema } from './parse.ts'
-import { tablesModule } from './tables.ts'
-import { engineTypes, schemaTypes } from './types.ts'
+import { generateSchemaTables } from './tables.ts'
+import { generateEngineTypes, generateSchemaTypes } from './types.ts'
 
 it('finds the generated files as the schema says (else run `npx tsx scripts/generate-schema.ts`)', () => {
   const definitions = parseSchema(readFileSync('schema/document', 'utf8'))
   for (const [name, text] of [
-    ['types', schemaTypes(definitions)],
-    ['engine-types', engineTypes(definitions)],
-    ['codec', codecModule(definitions)],
-    ['tables', tablesModule(definitions)],
+    ['types', generateSchemaTypes(definitions)],
+    ['engine-types', generateEngineTypes(definitions)],
+    ['codec', generateCodec(definitions)],
+    ['tables', generateSchemaTables(definitions)],
   ]) {
     expect(readFileSync(`src/shared/schema/${name}.generated.ts`, 'utf8') === text, name).toBe(true)
   }

@@ -2,7 +2,7 @@
 const MAX_LINE_LENGTH = 110
 
 /** Joins the items of an array or object literal with commas and wraps long lines. */
-export function listInLines(items: string[]): string {
+export function joinInLines(items: string[]): string {
   const lines: string[] = []
   let line = ''
   for (const item of items) {
@@ -16,6 +16,6 @@ export function listInLines(items: string[]): string {
 }
 
 /** Wraps a long text without spaces. */
-export function textInLines(text: string): string {
+export function wrapText(text: string): string {
   return text.match(new RegExp(`.{1,${MAX_LINE_LENGTH}}`, 'g'))?.join('\n') ?? ''
 }

@@ -20,7 +20,7 @@ export interface SchemaDefinition {
 }
 
 /** The built-in types, in the order of their numbers in the binary schema. */
-export const NATIVE = ['bool', 'byte', 'int', 'uint', 'float', 'string', 'int64', 'uint64']
+export const BUILT_IN_TYPES = ['bool', 'byte', 'int', 'uint', 'float', 'string', 'int64', 'uint64']
 
 /**
  * Parses the schema language. Throws if a definition would lead to a broken codec, for example if two fields have the
@@ -105,8 +105,8 @@ function parseStatement(owner: SchemaDefinition, text: string): SchemaField[] | 
 }
 
 function checkDefinitions(definitions: SchemaDefinition[]) {
-  const known = new Set([...NATIVE, ...definitions.map((d) => d.name)])
-  if (known.size !== NATIVE.length + definitions.length) throw new Error('a definition occurs twice')
+  const known = new Set([...BUILT_IN_TYPES, ...definitions.map((d) => d.name)])
+  if (known.size !== BUILT_IN_TYPES.length + definitions.length) throw new Error('a definition occurs twice')
   for (const { name, kind, fields } of definitions) {
     if (new Set(fields.map((f) => f.value)).size !== fields.length)
       throw new Error(`${name}: a number occurs twice`)

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { ByteBuffer } from '../../src/shared/schema/buffer.ts'
-import { listInLines, textInLines } from './lines.ts'
-import { NATIVE, type SchemaDefinition } from './parse.ts'
+import { joinInLines, wrapText } from './lines.ts'
+import { BUILT_IN_TYPES, type SchemaDefinition } from './parse.ts'
 
 const KINDS = ['ENUM', 'STRUCT', 'MESSAGE']
 
@@ -9,7 +9,7 @@ const KINDS = ['ENUM', 'STRUCT', 'MESSAGE']
  * Returns the source code of the schema tables: the schema in binary form with its hash, and the retired ids and
  * flagged fields, which the binary form can't express.
  */
-export function tablesModule(definitions: SchemaDefinition[]): string {
+export function generateSchemaTables(definitions: SchemaDefinition[]): string {
   const binary = encodeBinarySchema(definitions)
   const flagged = (flag: string) =>
     definitions.flatMap((d) =>
@@ -17,7 +17,7 @@ export function tablesModule(definitions: SchemaDefinition[]): string {
     )
   const retired = definitions.flatMap((d) => {
     const ids = d.fields.filter((f) => f.retired).map((f) => f.value)
-    return ids.length > 0 ? [`  ${d.name}: [${listInLines(idRanges(ids))}],\n`] : []
+    return ids.length > 0 ? [`  ${d.name}: [${joinInLines(idRanges(ids))}],\n`] : []
   })
   const names = (list: string[]) => `[${list.map((name) => `\n  '${name}',`).join('')}\n]`
   return `// Written by scripts/generate-schema.ts from schema/document. Change that file instead.
@@ -27,7 +27,7 @@ export const SCHEMA_SHA1 = '${createHash('sha1').update(binary).digest('hex')}'
 
 /** The whole schema in the binary schema format. Base64 decoders skip the line breaks. */
 export const SCHEMA_BASE64 = \`
-${textInLines(Buffer.from(binary).toString('base64'))}
+${wrapText(Buffer.from(binary).toString('base64'))}
 \`
 
 /**
@@ -73,7 +73,7 @@ function encodeBinarySchema(definitions: SchemaDefinition[]): Uint8Array {
     buffer.writeUint(fields.length)
     for (const field of fields) {
       buffer.writeString(field.name)
-      buffer.writeInt(kind === 'ENUM' ? 0 : (index.get(field.type!) ?? ~NATIVE.indexOf(field.type!)))
+      buffer.writeInt(kind === 'ENUM' ? 0 : (index.get(field.type!) ?? ~BUILT_IN_TYPES.indexOf(field.type!)))
       buffer.writeByte(field.isArray ? 1 : 0)
       buffer.writeUint(field.value)
     }

@@ -15,7 +15,7 @@ const SCHEMA_FORM: Record<string, string> = {
 const ENGINE_FORM: Record<string, string> = { ...SCHEMA_FORM, int64: 'number', uint64: 'number' }
 
 /** Returns the TypeScript types of all records, as the codec reads and writes them. */
-export function schemaTypes(definitions: SchemaDefinition[]): string {
+export function generateSchemaTypes(definitions: SchemaDefinition[]): string {
   const parts = [HEADER]
   for (const definition of definitions) {
     if (definition.kind === 'ENUM') {
@@ -38,7 +38,7 @@ export function schemaTypes(definitions: SchemaDefinition[]): string {
  * Returns the TypeScript types of records that differ in the engine: there, GUIDs are strings, 64-bit integers are
  * numbers, and byte arrays are number arrays. All other records have one type for both.
  */
-export function engineTypes(definitions: SchemaDefinition[]): string {
+export function generateEngineTypes(definitions: SchemaDefinition[]): string {
   const inNodes = reachableRecords(definitions, 'NodeChange')
   const differs = recordsThatDiffer(definitions)
   for (const name of differs) if (name === 'GUID' || !inNodes.has(name)) differs.delete(name)

@@ -13,7 +13,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
-import { type ImageService, openImageService, plainPng } from '../../../../e2e/image-service.ts'
+import { type ImageService, singleColorPng, startImageService } from '../../../../e2e/image-service.ts'
 import { AiError, createCancelledError } from '../../../shared/ai/errors.ts'
 import { closestAspectRatio, type ImageEvent, type ImageRequest } from '../../../shared/ai/images.ts'
 import { DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
@@ -23,13 +23,13 @@ import { cleanImageRequest } from './request.ts'
 import { deleteInterruptedRuns, type ImageNeeds, runImage } from './run.ts'
 
 const AGENT = join(import.meta.dirname, '../../../../e2e/image-agent.mjs')
-const png = plainPng(30, 20, [1, 2, 3])
+const png = singleColorPng(30, 20, [1, 2, 3])
 const picture = png.toString('base64')
 
 let folder: string
 let service: ImageService
 beforeAll(async () => {
-  service = await openImageService()
+  service = await startImageService()
 })
 afterAll(() => service.close())
 beforeEach(() => {
