@@ -5,7 +5,7 @@ import { defineConfig, type Plugin } from 'vite'
 import { createManifest, drawDeviceImages, toSvg } from './scripts/device-frames/draw.ts'
 import { packagePatches } from './scripts/package-patches.ts'
 import { findDesignSystemUsage } from './scripts/usage-index.ts'
-import { DEVICE_IMAGES_FOLDER } from './src/shared/prototype/device-ui/art.ts'
+import { DEVICE_IMAGES_FOLDER } from './src/shared/prototype/device-ui/device-images.ts'
 
 const USAGE_INDEX = 'virtual:usage-index'
 
@@ -62,8 +62,8 @@ const SHARED = [
   'files.',
   'account.(use-|IdleWarning)',
   'boot.(download|pick-files)',
-  'brands.repo',
-  'home.organizations.dialogs.ask',
+  'brands.brands-repository',
+  'home.organizations.dialogs.FormDialog',
   'settings.state',
   'transfers.Transfers',
 ]
@@ -89,14 +89,14 @@ const COMMON = [
 /** What loads modules that the editor needs too, the lightest first. */
 const READERS = {
   light: ['home/index.tsx', 'tabs/index.tsx', 'welcome/index.tsx', 'admin/index.tsx'],
-  store: ['../store/page/dev-store.ts'],
+  store: ['../store/page/in-page-store.ts'],
   dialogs: [
     'settings/SettingsHost.tsx',
     'file-settings/FileSettingsDialog.tsx',
     'brands/BrandsView.tsx',
-    'account/way-past.tsx',
+    'account/access-rule-dialogs.tsx',
     'home/organizations/OrgSpace.tsx',
-    'home/organizations/Console.tsx',
+    'home/organizations/AdminConsole.tsx',
   ],
   cloud: ['../store/page/cloud.ts'],
   player: ['present/index.tsx'],

@@ -1,5 +1,5 @@
 import { getOrCreateSetupCode, setupCodeMessage } from './accounts/operators.ts'
-import { moveToServers } from './move.ts'
+import { moveToServers } from './move-to-servers.ts'
 import { isLoopback, readSettings, SettingError } from './settings.ts'
 import { startService } from './start.ts'
 

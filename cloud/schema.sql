@@ -2,7 +2,7 @@
 -- BIGINT for whole numbers, including times (in ms since 1970) and booleans (0 and 1); TEXT; BYTEA for bytes.
 -- Each change here also needs a migration in engines/steps.mjs, for databases that exist already.
 -- There are no foreign keys, because deleting runs in the background and can be interrupted. Add new tables to
--- jobs/sweep.ts if their rows belong to a file, or to accounts/deletion.ts if they belong to a user.
+-- jobs/clean-up.ts if their rows belong to a file, or to accounts/deletion.ts if they belong to a user.
 
 -- People -------------------------------------------------------------------------------------------------------
 
@@ -290,7 +290,7 @@ CREATE INDEX branch_bases_object ON branch_bases (object);
 
 -- Bytes --------------------------------------------------------------------------------------------------------
 
--- Data in the object store. Tables whose column "object" refers to it must be listed in UNPOINTED in jobs/sweep.ts.
+-- Data in the object store. Tables whose column "object" refers to it must be listed in UNPOINTED in jobs/clean-up.ts.
 -- Otherwise the data is deleted as unused.
 CREATE TABLE objects (
   id TEXT PRIMARY KEY,
@@ -435,7 +435,7 @@ CREATE TABLE orgs (
   idle_ms BIGINT,                   -- inactivity after which members are logged out
   gates TEXT,                       -- JSON: conditions for access to its files; null for none
   networks TEXT,                    -- JSON: IP ranges in which other accounts are blocked; null for none
-  place TEXT NOT NULL DEFAULT ''    -- beginning of its objects' IDs, see engines/placed.ts
+  place TEXT NOT NULL DEFAULT ''    -- beginning of its objects' IDs, see engines/regional-store.ts
 );
 CREATE INDEX orgs_maker ON orgs (created_by);
 

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
-import { imageRowMessage } from '../src/renderer/editor/controller/placing.ts'
+import { imageRowMessage } from '../src/renderer/editor/controller/place-layers.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 import { createLayers, solidPaint, translation } from './paints.ts'

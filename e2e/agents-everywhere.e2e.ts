@@ -3,12 +3,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
-import { createDevelopmentId } from '../src/shared/plugins/manifest.ts'
+import { createDevelopmentId } from '../src/shared/plugins/plugin-manifest.ts'
 import { connectOutsideAgent, type OutsideAgent } from './agent-client.ts'
 import { AgentPrograms, type Step } from './agent-programs.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor, publishLibraryFor, waitForEditorOf } from './editor.ts'
-import { currentScreenName } from './played.ts'
+import { currentScreenName } from './prototype-player.ts'
 
 // Agents can do what the application's menus and panels offer. Each test continues where the previous one ended.
 

@@ -2,8 +2,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { errorOf, openFileForChats, sendMessage, waitForAnswer } from './agent-chat.ts'
 import type { Application } from './application.ts'
+import { CloudProcess, startSignedUp } from './cloud-users.ts'
 import { type EditorControls, openEditor } from './editor.ts'
-import { CloudProcess, startSignedUp } from './people.ts'
 
 const cloud = new CloudProcess()
 let app: Application

@@ -9,7 +9,7 @@
  *   await app.stop()
  *
  * `restart()` starts the application again with the same user-data folder. To take a screenshot by hand:
- * `npx tsx e2e/look.ts [locale] [theme]`.
+ * `npx tsx e2e/take-screenshot.ts [locale] [theme]`.
  */
 import { type ChildProcess, fork } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'

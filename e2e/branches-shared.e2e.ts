@@ -2,8 +2,8 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication, waitUntil } from './application.ts'
+import { CloudProcess, createUserBrowser, shareByLink, signUpAndOpenLink } from './cloud-users.ts'
 import { type EditorControls, openEditor, switchToTab, waitForEditorOf } from './editor.ts'
-import { CloudProcess, createUserBrowser, shareByLink, signUpAndOpenLink } from './people.ts'
 
 const cloud = new CloudProcess()
 let ada: Application

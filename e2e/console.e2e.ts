@@ -1,6 +1,12 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Application } from './application.ts'
-import { CloudProcess, joinOrganizations, requestsAs, startSignedUp, startTestNameServer } from './people.ts'
+import {
+  CloudProcess,
+  joinOrganizations,
+  requestsAs,
+  startSignedUp,
+  startTestNameServer,
+} from './cloud-users.ts'
 
 let names: Awaited<ReturnType<typeof startTestNameServer>>
 let cloud: CloudProcess

@@ -20,7 +20,7 @@ export function renameFontFamily(
 /** The name of a font family with only slanted styles, which is installed on no machine. */
 export const RARE_FAMILY = 'Inser Variable'
 
-/** Installs the `RARE` font family for the user with this home folder, and returns the path of its file. */
+/** Installs the `RARE_FAMILY` font family for the user with this home folder, and returns the path of its file. */
 export async function installRareFont(home: string): Promise<string> {
   const folder = join(home, '.local/share/fonts')
   mkdirSync(folder, { recursive: true })

@@ -4,9 +4,9 @@ import { expect, test } from 'vitest'
 import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
 import { startApplication } from './application.ts'
+import { CloudProcess, createUserBrowser, shareByLink } from './cloud-users.ts'
 import { openEditor } from './editor.ts'
-import { CloudProcess, createUserBrowser, shareByLink } from './people.ts'
-import { currentScreenName, drawTwoScreens } from './played.ts'
+import { currentScreenName, drawTwoScreens } from './prototype-player.ts'
 
 test('a flow’s link from the application plays its screen in a client’s browser', async () => {
   const cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })

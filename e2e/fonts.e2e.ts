@@ -7,7 +7,7 @@ import { afterEach, expect, test } from 'vitest'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 import { installRareFont, RARE_FAMILY, renameFontFamily } from './faces.ts'
-import { captureCanvas, greatestDifference } from './ink.ts'
+import { captureCanvas, greatestDifference } from './image-difference.ts'
 
 let app: Application
 let home: string

@@ -4,14 +4,14 @@ import { build } from 'esbuild'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { EngineInstance } from '../engine/instance.ts'
+import { createExampleSheet, SHEET_PICTURE } from '../engine/look/example-sheet.ts'
 import { type Drawn, recordsOf, solid, startLookInNode } from '../engine/look/fixture.ts'
-import { addEncodedImage } from '../engine/look/pictures.ts'
-import { createExampleSheet, SHEET_PICTURE } from '../engine/look/sheet.ts'
+import { addEncodedImage } from '../engine/look/images.ts'
 import { pngOf } from '../engine/out/images.ts'
 import { hooks } from '../engine/parts.ts'
 import { needs } from '../scripts/needs.ts'
 import { PAINTS_DOCUMENT } from '../src/renderer/editor/samples/paints.ts'
-import type * as pipeline from '../src/shared/export/pipeline.ts'
+import type * as pipeline from '../src/shared/export/render-export.ts'
 import { prepareFigImport, writeLocalCopy } from '../src/shared/interchange/index.ts'
 import {
   decodeMessage,
@@ -24,7 +24,7 @@ import {
 } from '../src/shared/schema/index.ts'
 import { sha1Hex } from '../src/store/interchange.ts'
 import { waitUntil } from './application.ts'
-import { blockDifferences, type Picture } from './ink.ts'
+import { blockDifferences, type Picture } from './image-difference.ts'
 import { captureLayer, captureSvg, pictureOf } from './shots.ts'
 import { webBuild } from './web.ts'
 
@@ -298,7 +298,7 @@ it('exports the same files in a page, which provides the images and encodes the 
   const design = createSheet(sheet.layers.filter(({ fillPaints }) => fillPaints?.[0]?.type === 'IMAGE'))
   const headless = pictureOf('pictures png', exportDesign(design, 'PNG'))
   const page = await editorWith(design)
-  const entryPoints = ['src/shared/export/pipeline.ts']
+  const entryPoints = ['src/shared/export/render-export.ts']
   const { outputFiles } = await build({
     entryPoints,
     bundle: true,

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import type { HomeBridge } from '../src/shared/bridge.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
-import { writeWorkspace } from './workspace.ts'
+import { writeWorkspace } from './generated-workspace.ts'
 
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-looks-'))
 let app: Application

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication, waitUntil } from './application.ts'
-import { writeWorkspace } from './workspace.ts'
+import { writeWorkspace } from './generated-workspace.ts'
 
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-many-'))
 let app: Application

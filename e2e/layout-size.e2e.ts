@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { LIST_TEXTS, SCREEN, SCREENS } from './screens.ts'
-import { measureEdits } from './screens-edits.ts'
+import { measureEdits } from './edit-costs.ts'
+import { LIST_TEXTS, SCREEN, SCREENS } from './large-document.ts'
 import { webBuild } from './web.ts'
 
 const web = webBuild()

@@ -8,10 +8,10 @@ import { needs } from '../scripts/needs.ts'
 import { TEXT_DOCUMENT } from '../src/renderer/editor/samples/text.ts'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
-import { type Design, generateDesign, markupOf } from './designs.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 import { installRareFont, RARE_FAMILY, UPRIGHT } from './faces.ts'
-import { captureCanvas, decodePng, greatestDifference } from './ink.ts'
+import { captureCanvas, decodePng, greatestDifference } from './image-difference.ts'
+import { type Design, generateDesign, markupOf } from './random-designs.ts'
 import { openSample, webBuild } from './web.ts'
 
 // Compares random designs as layers and as HTML, with the same fonts. Every box and line must have the same position as

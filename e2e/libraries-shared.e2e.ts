@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorBridge } from '../src/shared/bridge.ts'
 import { type Application, waitForMouseIn, waitUntil } from './application.ts'
+import { CloudProcess, createStudio, requestsAs, startSignedUp } from './cloud-users.ts'
 import { type EditorControls, openEditor, switchToTab, waitForEditorOf } from './editor.ts'
-import { CloudProcess, createStudio, requestsAs, startSignedUp } from './people.ts'
 
 const cloud = new CloudProcess()
 let ada: Application

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { type Application, waitUntil } from './application.ts'
+import { CloudProcess, startSignedUp } from './cloud-users.ts'
 import { type EditorControls, openEditor } from './editor.ts'
-import { CloudProcess, startSignedUp } from './people.ts'
 
 const cloud = new CloudProcess()
 let app: Application

@@ -7,11 +7,11 @@ import { INSTANCES, POSTER } from '../src/renderer/editor/export/fixture.ts'
 import type { HomeBridge } from '../src/shared/bridge.ts'
 import { newDocumentMessage } from '../src/shared/document/index.ts'
 import { writeLocalCopy } from '../src/shared/interchange/index.ts'
-import { createDevelopmentId } from '../src/shared/plugins/manifest.ts'
+import { createDevelopmentId } from '../src/shared/plugins/plugin-manifest.ts'
 import { encodeMessage, type NodeChange } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
-import { greatestDifference, type Picture } from './ink.ts'
+import { greatestDifference, type Picture } from './image-difference.ts'
 import { captureLayer, pictureOf } from './shots.ts'
 
 // Features that other programs don't support must still look the same in the copies that are saved for them.

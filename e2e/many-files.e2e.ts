@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { processesUsing, startApplication, waitUntil } from './application.ts'
 import { openEditor } from './editor.ts'
 import { generateFiles } from './generated-files.ts'
-import { INSPECTOR_ENV, measureHeaps } from './heap.ts'
+import { INSPECTOR_ENV, measureHeaps } from './heap-size.ts'
 
 /** Waits until `count` hasn't changed for 8 s, and returns its value. */
 async function waitForStableCount(count: () => number): Promise<number> {

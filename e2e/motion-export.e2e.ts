@@ -6,9 +6,9 @@ import { chromium } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
 import { needs } from '../scripts/needs.ts'
 import { findBrowser } from '../scripts/setup.mjs'
+import { createAnimatedScene, createToneFile, SCENE } from './animated-scene.ts'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
-import { createAnimatedScene, createToneFile, SCENE } from './motion-scene.ts'
 import { panelOf } from './panel.ts'
 
 let app: Application

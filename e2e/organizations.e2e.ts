@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, waitUntil } from './application.ts'
+import { CloudProcess, startSignedUp } from './cloud-users.ts'
 import { openEditor } from './editor.ts'
-import { CloudProcess, startSignedUp } from './people.ts'
 
 const cloud = new CloudProcess()
 

@@ -5,8 +5,8 @@ import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication, waitUntil } from './application.ts'
+import { CloudProcess, createUserBrowser, shareByLink, signUpAndOpenLink } from './cloud-users.ts'
 import { type EditorControls, openEditor } from './editor.ts'
-import { CloudProcess, createUserBrowser, shareByLink, signUpAndOpenLink } from './people.ts'
 
 // Two users edit one file while connections and processes fail. Each test continues where the previous one ended, and
 // ends with the same document on both sides.

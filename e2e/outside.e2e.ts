@@ -6,8 +6,8 @@ import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
 import type { HomeBridge } from '../src/shared/bridge.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
+import { CloudProcess, createUserBrowser, shareByLink } from './cloud-users.ts'
 import { type EditorControls, openEditor } from './editor.ts'
-import { CloudProcess, createUserBrowser, shareByLink } from './people.ts'
 
 // Other programs request data of a shared file from the service. An open editor responds, or one that the owner's
 // application opens invisibly.

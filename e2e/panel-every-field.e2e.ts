@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { createDefaultEffect } from '../src/shared/look/effects.ts'
-import { createDefaultGuide } from '../src/shared/look/guides.ts'
+import { createDefaultGuide } from '../src/shared/look/layout-guides.ts'
 import { layer, panelOf } from './panel.ts'
 import { openSample, webBuild } from './web.ts'
 

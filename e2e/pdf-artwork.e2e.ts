@@ -9,10 +9,10 @@ import { needs } from '../scripts/needs.ts'
 import { findBrowser, missingTools } from '../scripts/setup.mjs'
 import { draw, pageOf, streamOf } from '../src/main/clipboard/pdf/testing.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
-import { SVG_SAMPLES } from './drawings.ts'
 import { type EditorControls, openEditor } from './editor.ts'
-import { greatestDifference } from './ink.ts'
+import { greatestDifference } from './image-difference.ts'
 import { captureSvg, pictureOf } from './shots.ts'
+import { SVG_SAMPLES } from './svg-samples.ts'
 
 const SIZE = { width: 200, height: 200 }
 const SQUARE = '/MediaBox [0 0 200 200]'

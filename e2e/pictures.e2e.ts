@@ -1,11 +1,11 @@
 import type { Frame, Page } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
-import { imageRowMessage } from '../src/renderer/editor/controller/placing.ts'
-import type { ImportedImage } from '../src/renderer/editor/images/import.ts'
+import { imageRowMessage } from '../src/renderer/editor/controller/place-layers.ts'
+import type { ImportedImage } from '../src/renderer/editor/images/import-media.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 
-import { createSlowPhotos, PHOTO } from './photos.ts'
+import { createSlowPhotos, PHOTO } from './slow-photos.ts'
 import { openSample, webBuild } from './web.ts'
 
 const web = webBuild()

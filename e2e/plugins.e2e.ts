@@ -7,11 +7,11 @@ import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorBridge } from '../src/shared/bridge.ts'
-import { createDevelopmentId } from '../src/shared/plugins/manifest.ts'
+import { createDevelopmentId } from '../src/shared/plugins/plugin-manifest.ts'
 import { parseGuid } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { changeAsColleague, type EditorControls, openEditor, waitForEditorOf } from './editor.ts'
-import { createTestPlugins } from './plugin-files.ts'
+import { createTestPlugins } from './test-plugins.ts'
 
 let app: Application
 let hands: EditorControls

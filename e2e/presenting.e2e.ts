@@ -4,8 +4,13 @@ import type { Engine } from '../engine/index.ts'
 import { PROTOTYPE_DOCUMENT } from '../src/renderer/editor/samples/prototype.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor, switchToTab } from './editor.ts'
-import { decodePng } from './ink.ts'
-import { currentScreenName, drawTwoScreens, percentDifferentFromExport, slowDownFrames } from './played.ts'
+import { decodePng } from './image-difference.ts'
+import {
+  currentScreenName,
+  drawTwoScreens,
+  percentDifferentFromExport,
+  slowDownFrames,
+} from './prototype-player.ts'
 
 // A designer plays prototypes over the editor and in a separate tab, and continues to edit meanwhile.
 

@@ -2,11 +2,11 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, test } from 'vitest'
-import { createDevelopmentId } from '../src/shared/plugins/manifest.ts'
+import { createDevelopmentId } from '../src/shared/plugins/plugin-manifest.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { type Application, waitForMouseIn } from './application.ts'
+import { CloudProcess, requestsAs, startSignedUp } from './cloud-users.ts'
 import { type EditorControls, openEditor, switchToTab } from './editor.ts'
-import { CloudProcess, requestsAs, startSignedUp } from './people.ts'
 
 const cloud = new CloudProcess()
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-private-plugins-'))

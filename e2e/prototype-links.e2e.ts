@@ -5,9 +5,14 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
 import { WAIT_TIMEOUT_MS } from './application.ts'
-import { decodePng } from './ink.ts'
-import { CloudProcess } from './people.ts'
-import { currentScreenName, drawTwoScreens, percentDifferentFromExport, slowDownFrames } from './played.ts'
+import { CloudProcess } from './cloud-users.ts'
+import { decodePng } from './image-difference.ts'
+import {
+  currentScreenName,
+  drawTwoScreens,
+  percentDifferentFromExport,
+  slowDownFrames,
+} from './prototype-player.ts'
 
 // A designer shares a prototype by link, and a client without an account opens it. Each test continues where the
 // previous one ended.

@@ -5,9 +5,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { generateRoomKey } from '../src/shared/cloud/keys.ts'
 import { type Application, waitForMouseIn } from './application.ts'
 import { oneTimeCode, readQrCode } from './authenticator.ts'
+import { CloudProcess, startSignedUp } from './cloud-users.ts'
 import { openEditor } from './editor.ts'
 import { renameFontFamily } from './faces.ts'
-import { CloudProcess, startSignedUp } from './people.ts'
 
 // A user's settings. Each test continues where the previous one ended.
 

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, waitUntil } from './application.ts'
+import { CloudProcess, createStudio, requestsAs, startSignedUp } from './cloud-users.ts'
 import { openEditor, waitForEditorOf } from './editor.ts'
 import { renameFontFamily } from './faces.ts'
-import { CloudProcess, createStudio, requestsAs, startSignedUp } from './people.ts'
 
 const cloud = new CloudProcess()
 const folder = mkdtempSync(join(tmpdir(), 'shared-fonts-'))

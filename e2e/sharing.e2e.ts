@@ -2,14 +2,14 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication, waitUntil } from './application.ts'
-import { type EditorControls, openEditor } from './editor.ts'
 import {
   CloudProcess,
   createUserBrowser,
   shareByLink,
   signUpAndOpenLink,
   waitForFileWindow,
-} from './people.ts'
+} from './cloud-users.ts'
+import { type EditorControls, openEditor } from './editor.ts'
 
 const cloud = new CloudProcess()
 const [adasBrowser, bensBrowser] = [createUserBrowser(), createUserBrowser()]

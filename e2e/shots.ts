@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Browser, Frame, Page } from 'playwright-core'
 import { kit } from '../engine/look/kit.ts'
-import type { Picture } from './ink.ts'
+import type { Picture } from './image-difference.ts'
 
 /**
  * Decodes a PNG file. The drawing module must be loaded. If `MIRELO_SHOTS` names a folder, the file is also saved

@@ -6,7 +6,13 @@ import { out } from '../scripts/build.mjs'
 import { needs } from '../scripts/needs.ts'
 import { findBrowser, missingTools, root } from '../scripts/setup.mjs'
 import { type Application, startApplication } from './application.ts'
-import { CloudProcess, createUserBrowser, requestsAs, signUpInWelcome, waitForFileWindow } from './people.ts'
+import {
+  CloudProcess,
+  createUserBrowser,
+  requestsAs,
+  signUpInWelcome,
+  waitForFileWindow,
+} from './cloud-users.ts'
 
 // imported dynamically, because the service has its own packages and types
 const { startIdentityProvider } = await import(join(root, 'cloud/testing/identity-provider.ts'))

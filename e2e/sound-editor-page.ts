@@ -1,6 +1,6 @@
 // Runs in an open editor. Adds sounds for its animations through the editor's own functions.
-import { addGeneratedSounds } from '../src/renderer/editor/timeline/audio/made.ts'
-import { suggestSounds } from '../src/renderer/editor/timeline/audio/score.ts'
+import { addGeneratedSounds } from '../src/renderer/editor/timeline/audio/generated-sounds.ts'
+import { suggestSounds } from '../src/renderer/editor/timeline/audio/score-timeline.ts'
 import {
   encodeWav,
   type Placement,

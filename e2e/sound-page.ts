@@ -1,5 +1,5 @@
 // Runs in the browser. Generates sounds in a worker, through the same function as the application's pages.
-import { generateSound } from '../src/renderer/sound/make.ts'
+import { generateSound } from '../src/renderer/sound/generate-sound.ts'
 import type { SoundRecipe } from '../src/shared/sound/index.ts'
 
 async function soundHash(recipe: SoundRecipe): Promise<string> {

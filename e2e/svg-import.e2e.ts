@@ -5,11 +5,11 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { startLookInNode } from '../engine/look/fixture.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
-import { SVG_SAMPLES } from './drawings.ts'
 import { type EditorControls, openEditor } from './editor.ts'
-import { greatestDifference } from './ink.ts'
+import { greatestDifference } from './image-difference.ts'
 import { solidPaint } from './paints.ts'
 import { captureLayer, captureSvg, pictureOf } from './shots.ts'
+import { SVG_SAMPLES } from './svg-samples.ts'
 import { openSample, webBuild } from './web.ts'
 
 /** Adds a shape with a blend mode, which the import can't convert, to the SVG. */

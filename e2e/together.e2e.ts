@@ -5,8 +5,6 @@ import type { HomeBridge } from '../src/shared/bridge.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { connectOutsideAgent } from './agent-client.ts'
 import { type Application, startApplication, waitForMouseIn, waitUntil } from './application.ts'
-import { type EditorControls, openEditor, switchToTab, waitForEditorOf } from './editor.ts'
-import { singleColorPng } from './image-service.ts'
 import {
   CloudProcess,
   createUserBrowser,
@@ -14,7 +12,9 @@ import {
   shareByLink,
   shareWithAnyone,
   signUpAndOpenLink,
-} from './people.ts'
+} from './cloud-users.ts'
+import { type EditorControls, openEditor, switchToTab, waitForEditorOf } from './editor.ts'
+import { singleColorPng } from './image-service.ts'
 
 // Two users work in one file. Each test continues where the previous one ended.
 

@@ -6,7 +6,7 @@ import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { WAIT_TIMEOUT_MS } from './application.ts'
-import { CloudProcess, requestsAs } from './people.ts'
+import { CloudProcess, requestsAs } from './cloud-users.ts'
 
 // Mirelo in browsers, served by the cloud service. Each test continues where the previous one ended.
 

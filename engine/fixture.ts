@@ -6,8 +6,8 @@ import {
   type EngineNodeChange,
   encodeMessage,
 } from '../src/shared/schema/index.ts'
-import { emptyResultOf } from './calls/names.ts'
-import { runCallSafely } from './calls/table.ts'
+import { emptyResultOf } from './calls/empty-results.ts'
+import { runCallSafely } from './calls/run-call.ts'
 import type { EngineCalls, EngineEvent } from './engine.ts'
 import { EngineInstance } from './instance.ts'
 import { hooks } from './parts.ts'

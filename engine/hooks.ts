@@ -1,16 +1,16 @@
 import type { Canvas, CanvasKit, Image } from 'canvaskit-wasm'
 import type { TObject } from 'typebox'
 import type { DetachedLayer } from '../src/shared/document/index.ts'
-import { EMPTY_PATH, type PathData } from '../src/shared/look/path.ts'
+import { EMPTY_PATH, type PathData } from '../src/shared/look/path-data.ts'
 import type { Message } from '../src/shared/schema/index.ts'
-import type { CommandName } from './commands/names.ts'
+import type { CommandName } from './commands/command-ids.ts'
+import type { ChromeLayer, InputMode } from './core-interfaces.ts'
 import type { Doc } from './doc/doc.ts'
-import type { NodesWithBits } from './doc/marks.ts'
-import type { PasteOrigin } from './doc/names.ts'
+import type { PasteOrigin } from './doc/file-keys.ts'
+import type { NodesWithBits } from './doc/marked-nodes.ts'
 import type { DocNode } from './doc/node.ts'
 import type { EngineCalls, Status, ViewOptions } from './engine.ts'
 import type { EngineInstance } from './instance.ts'
-import type { ChromeLayer, InputMode } from './kernel.ts'
 import type { Box, Fields, GUID, Layer, Matrix, NodeChange, Vector } from './layer.ts'
 import type { Write } from './steps/write.ts'
 
@@ -38,10 +38,14 @@ export interface Hooks {
   /**
    * Returns the box around everything that an instance shows, if some of it is outside the instance's own box;
    * otherwise null. `lines`: in outline mode, where nothing is clipped.
-   * If very many instances have changed, this returns the former box for some of them and adds them to `doc.unsure`.
+   * If very many instances have changed, this returns the former box for some of them and adds them to
+   * `doc.instancesToMeasure`.
    */
   contentOutsideBox(instance: DocNode, lines: boolean): Box | null
-  /** Measures an instance from `doc.unsure`. Returns true if `overhang` had returned a wrong box for it. */
+  /**
+   * Measures an instance from `doc.instancesToMeasure`. Returns true if `contentOutsideBox` had returned a wrong box
+   * for it.
+   */
   remeasureOverhang(instance: DocNode, lines: boolean): boolean
   /**
    * Returns how far around an instance its content can depend on what is painted behind it, as background blurs do. 0

@@ -1,14 +1,24 @@
 import type { CanvasKit } from 'canvaskit-wasm'
-import { isLayer } from '../src/shared/document/kinds.ts'
+import { isLayer } from '../src/shared/document/layer-kinds.ts'
 import { IDENTITY_MATRIX, invert, transformPoint } from '../src/shared/geometry/matrix.ts'
 import { guidKey, type Message, messageToEngine } from '../src/shared/schema/index.ts'
+import type {
+  CameraMove,
+  CanvasInputHandler,
+  CanvasView,
+  InputMode,
+  InteractionRef,
+  LinkRef,
+  PaintOrders,
+  PlayerView,
+} from './core-interfaces.ts'
 import { Doc } from './doc/doc.ts'
-import { LayerChangeLog } from './doc/layer-log.ts'
-import { hasLeftPage, pageOf, withAncestors } from './doc/layers.ts'
-import type { NodesWithBits } from './doc/marks.ts'
+import { LayerChangeLog } from './doc/layer-change-log.ts'
+import { hasLeftPage, pageOf, withAncestors } from './doc/layer-tree.ts'
+import type { NodesWithBits } from './doc/marked-nodes.ts'
 import { encodeChange, encodeNodes, nodesInStoredOrder } from './doc/message.ts'
 import type { DocNode } from './doc/node.ts'
-import { redrawSourceUsers } from './doc/sources.ts'
+import { redrawSourceUsers } from './doc/paint-sources.ts'
 import { Trace } from './doc/trace.ts'
 import type {
   BoardGrid,
@@ -23,20 +33,10 @@ import type {
   ViewOptions,
 } from './engine.ts'
 import { hooks, type VisibleArea } from './hooks.ts'
-import type {
-  CameraMove,
-  CanvasInputHandler,
-  CanvasView,
-  InputMode,
-  InteractionRef,
-  LinkRef,
-  PaintOrders,
-  PlayerView,
-} from './kernel.ts'
 import type { Box, GUID, Layer, Vector } from './layer.ts'
 import { DEV_FIELDS } from './steps/dev-fields.ts'
-import { PlainChange } from './steps/plain.ts'
-import { splitMessage } from './steps/split.ts'
+import { PlainChange } from './steps/plain-change.ts'
+import { splitMessage } from './steps/split-message.ts'
 import { type CommittedStep, Steps, type StepsHost } from './steps/steps.ts'
 import type { Write } from './steps/write.ts'
 
@@ -431,7 +431,10 @@ export class EngineInstance implements StepsHost {
     return this.doc.animation ? this.doc.animation.asShown(fn) : fn()
   }
 
-  /** Frees the shared layer trees of instances, with their cached pixels. `what` says which, as for `Hooks.release`. */
+  /**
+   * Frees the shared layer trees of instances, with their cached pixels. `what` says which, as for
+   * `Hooks.freeSharedLayers`.
+   */
   freeSharedLayers(what: 'idle' | 'unused' | 'all') {
     if (hooks.freeSharedLayers(this.doc, what)) this.canvas?.dropUnusedSharedLayers()
   }
@@ -550,8 +553,8 @@ export class EngineInstance implements StepsHost {
   }
 
   /**
-   * Resets all state after a whole document was loaded. `isSameDocument`: it is the same document as before, so text editing can
-   * continue.
+   * Resets all state after a whole document was loaded. `isSameDocument`: it is the same document as before, so text
+   * editing can continue.
    */
   resetAfterLoad(page: string | null, isSameDocument = false) {
     this.steps.forget()

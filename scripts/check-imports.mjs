@@ -2,7 +2,7 @@
 // import each other in a circle.
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, posix } from 'node:path'
-import { circlesIn } from './circles.mjs'
+import { circlesIn } from './import-cycles.mjs'
 import { root } from './setup.mjs'
 
 /**
@@ -19,14 +19,14 @@ const MAY_IMPORT = {
     'src/main/platform/types.ts',
     'src/main/platform/index.ts',
     'src/main/platform/launch.ts',
-    'src/main/platform/memory.ts',
+    'src/main/platform/memory-platform.ts',
   ],
   'src/store': ['src/shared'],
   // of the engine, pages may only import these files. `src/store/page` is the store that runs inside a page
   'src/renderer': [
     'src/shared',
     'engine/index.ts',
-    'engine/ahead.ts',
+    'engine/document-index.ts',
     // for workers that only need this part of the engine
     'engine/vector/trace.ts',
     'engine/out/painter.ts',
@@ -55,8 +55,16 @@ const TYPES_ONLY = /^src\/shared\/cloud\/(records|routes?|\w+-routes)\.ts$/
  * lowest level defines how the parts of the engine call each other, so it may import types from the whole core.
  */
 const ENGINE_CORE = [
-  ['hooks.ts', 'kernel.ts', 'layer.ts', 'engine.ts', 'counts.ts', 'commands/names.ts', 'player/types.ts'],
-  ['doc', 'ahead.ts'],
+  [
+    'hooks.ts',
+    'core-interfaces.ts',
+    'layer.ts',
+    'engine.ts',
+    'work-counts.ts',
+    'commands/command-ids.ts',
+    'player/types.ts',
+  ],
+  ['doc', 'document-index.ts'],
   ['steps'],
   ['instance.ts'],
 ].map((floor) => floor.map((path) => `engine/${path}`))

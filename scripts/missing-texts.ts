@@ -20,8 +20,8 @@ const TEXT_ARGUMENTS: Record<string, readonly number[]> = {
 }
 
 /**
- * Returns the strings among a call's arguments. `from` is the position of the call's opening parenthesis, and `argumentIndexes`
- * has the indexes of the arguments to read.
+ * Returns the strings among a call's arguments. `from` is the position of the call's opening parenthesis, and
+ * `argumentIndexes` has the indexes of the arguments to read.
  */
 function stringArguments(source: string, from: number, argumentIndexes: readonly number[]): string[] {
   const found: string[] = []

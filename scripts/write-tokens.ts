@@ -3,7 +3,7 @@
  */
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { renderSurfaceColors, renderTokensCss } from '../src/shared/design/writers.ts'
+import { renderSurfaceColors, renderTokensCss } from '../src/shared/design/render-tokens.ts'
 
 const pages = join(import.meta.dirname, '../src/renderer')
 const boot = join(pages, 'public/boot.js')

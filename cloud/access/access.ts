@@ -1,11 +1,11 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import type { FileAccess } from '../../src/shared/cloud/records.ts'
 import { type Db, firstRow } from '../engines/db.ts'
+import { requireAccessConditions } from '../orgs/access-conditions.ts'
 import { closedFolderReason, type FolderRole, folderRoleOf } from '../orgs/folders.ts'
-import { requireAccessConditions } from '../orgs/gates.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { limitByOrg, limitOutsideWork, orgLimitsOf, READ_ONLY, withLinkForUser } from './bounds.ts'
+import { limitByOrg, limitOutsideWork, orgLimitsOf, READ_ONLY, withLinkForUser } from './org-limits.ts'
 import { type AccessFacts, combineRights, toFileAccess } from './rights.ts'
 import { orgsForbiddingOutsideWork } from './seats.ts'
 
@@ -43,7 +43,7 @@ export interface Person {
 
 /**
  * What a user may do with a file at this moment. Don't keep this object, because rights can change at any time: see
- * revs.ts.
+ * rights-changes.ts.
  */
 export interface Access {
   file: FileRow
@@ -60,8 +60,8 @@ export interface Access {
 
 /**
  * Determines what a user may do with a file. All requests, WebSockets and pages check access with this function. Throws
- * `fileDeletedError`, `link_expired` or `not_found`; the last one also if the file exists but the user has no access, so that this
- * isn't revealed.
+ * `fileDeletedError`, `link_expired` or `not_found`; the last one also if the file exists but the user has no access,
+ * so that this isn't revealed.
  */
 export async function accessOf(
   service: Service,

@@ -2,8 +2,8 @@ import type { EditRequest, FileMember } from '../../src/shared/cloud/records.ts'
 import { mentionsOf } from '../comments/comments.ts'
 import { storeNotification } from '../comments/notifications.ts'
 import type { Db } from '../engines/db.ts'
-import { applyInvitations, invitationNotifications } from '../orgs/joining.ts'
-import { markRightsChanged } from './revs.ts'
+import { applyInvitations, invitationNotifications } from '../orgs/org-membership.ts'
+import { markRightsChanged } from './rights-changes.ts'
 
 /** Returns a file's owner, followed by its members and invited people. */
 export async function membersOf(db: Db, key: string): Promise<FileMember[]> {
@@ -76,7 +76,7 @@ interface Invitation {
 /**
  * Gives an account all invitations that were sent to its email address. Call this only after the address was confirmed:
  * otherwise, anyone could sign up with another user's address and get their files. If it returns true, call
- * `tellRights` for the user afterwards.
+ * `recheckRights` for the user afterwards.
  */
 export async function acceptInvitations(t: Db, userId: string, email: string, now: number): Promise<boolean> {
   const joined = await t.all<Invitation>(

@@ -1,10 +1,10 @@
 import { QUOTAS, type QuotaKind } from '../../src/shared/cloud/limits.ts'
-import { sendNotifications } from '../comments/ring.ts'
-import { incrementCounter } from '../counting.ts'
+import { sendNotifications } from '../comments/send-notifications.ts'
+import { incrementCounter } from '../counters.ts'
 import { type Db, firstRow } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { storageUseOf } from './server.ts'
+import { storageUseOf } from './server-settings.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 

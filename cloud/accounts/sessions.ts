@@ -1,7 +1,7 @@
 import { IDLE_DEFAULT_HOURS } from '../../src/shared/cloud/governance.ts'
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import type { User } from '../../src/shared/cloud/records.ts'
-import { markRightsChanged } from '../access/revs.ts'
+import { markRightsChanged } from '../access/rights-changes.ts'
 import { type Db, firstRow } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import { hashSecret, randomCharacters } from '../secrets.ts'
@@ -138,7 +138,7 @@ export async function createSession(
 
 /**
  * Deletes an account's sessions, or one of them. Call this in a transaction: changes from these sessions are no longer
- * stored afterwards. Then call `tellEnded`.
+ * stored afterwards. Then call `closeEndedSockets`.
  */
 export async function endSessions(t: Db, userId: string, id: string | null = null): Promise<string[]> {
   await markRightsChanged(t, `user:${userId}`)

@@ -1,6 +1,6 @@
 import { Secret, TOTP } from 'otpauth'
 import { COUNTS, TRIES } from '../../src/shared/cloud/limits.ts'
-import { countAttempt, resetAttempts } from '../counting.ts'
+import { countAttempt, resetAttempts } from '../counters.ts'
 import { firstRow } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import { hashPassword, hashSecret, verifyPassword } from '../secrets.ts'
@@ -30,8 +30,8 @@ export async function recoveryCodesLeft(service: Service, userId: string): Promi
 }
 
 /**
- * Creates a new key for the user's authenticator app. Two-factor login is off until `enable` has received a code from
- * it.
+ * Creates a new key for the user's authenticator app. Two-factor login is off until `turnOnTwoFactor` has received a
+ * code from it.
  */
 export async function startTwoFactorSetup(service: Service, user: { id: string; email: string }) {
   if (await encryptedStateOf(service, user.id)) throw alreadyOnError()
@@ -86,8 +86,8 @@ export async function turnOnTwoFactor(service: Service, userId: string, code: st
 }
 
 /**
- * Checks a code of the authenticator app or a recovery code, each of which can be used only once. `outcome` says whether
- * two-factor login stays on, is turned off, or gets new recovery codes.
+ * Checks a code of the authenticator app or a recovery code, each of which can be used only once. `outcome` says
+ * whether two-factor login stays on, is turned off, or gets new recovery codes.
  */
 export async function redeemTwoFactorCode(
   service: Service,
@@ -122,8 +122,8 @@ async function stateAfterCode(service: Service, state: TwoFactor, code: string):
 }
 
 /**
- * Returns the time step to which a code belongs, or null if it is wrong or not later than `lastStep`. The steps before and
- * after the current one are accepted as well, because clocks may differ by half a minute.
+ * Returns the time step to which a code belongs, or null if it is wrong or not later than `lastStep`. The steps before
+ * and after the current one are accepted as well, because clocks may differ by half a minute.
  */
 function timeStepOf(service: Service, secret: string, code: string, lastStep = 0): number | null {
   const token = code.replace(/\s/g, '')

@@ -1,7 +1,7 @@
 import type { User } from '../../src/shared/cloud/records.ts'
 import { acceptInvitations } from '../access/members.ts'
 import { type Db, firstRow } from '../engines/db.ts'
-import { joinOrgOfDomain } from '../orgs/capture.ts'
+import { joinOrgOfDomain } from '../orgs/domain-capture.ts'
 import { randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'
 

@@ -2,7 +2,7 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { DEFAULT_NOTIFICATION_PREFS } from '../../src/shared/notifications/records.ts'
+import { DEFAULT_NOTIFICATION_PREFS } from '../../src/shared/notifications/notification-types.ts'
 import type { Db } from '../engines/db.ts'
 import { openSqlite } from '../engines/sqlite.ts'
 import {
@@ -14,13 +14,13 @@ import {
   removeComment,
   setReaction,
 } from './comments.ts'
+import { notifiedPeople, wantsDesktopNotification, wantsEmail } from './notification-rules.ts'
 import {
   deleteNotificationsOfFile,
   listNotifications,
   markNotificationsRead,
   storeNotification,
 } from './notifications.ts'
-import { notifiedPeople, wantsDesktopNotification, wantsEmail } from './rules.ts'
 
 let folder: string
 let db: Db

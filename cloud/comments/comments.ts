@@ -1,17 +1,17 @@
 import {
-  cleanAnchor,
-  cleanEmoji,
-  cleanFormattedText,
-  cleanMentions,
-  cleanMessage,
-} from '../../src/shared/comments/clean.ts'
-import {
   COMMENT_ID,
   type CommentReaction,
   type CommentsState,
   type CommentUser,
 } from '../../src/shared/comments/records.ts'
 import { buildThreads } from '../../src/shared/comments/threads.ts'
+import {
+  cleanAnchor,
+  cleanEmoji,
+  cleanFormattedText,
+  cleanMentions,
+  cleanMessage,
+} from '../../src/shared/comments/validate.ts'
 import { isStoreError } from '../../src/shared/store/index.ts'
 import { type Db, firstRow, placeholders } from '../engines/db.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'

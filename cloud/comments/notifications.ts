@@ -1,5 +1,5 @@
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
-import type { NotificationItem, NotificationPage } from '../../src/shared/notifications/records.ts'
+import type { NotificationItem, NotificationPage } from '../../src/shared/notifications/notification-types.ts'
 import { type Db, firstRow, type Value } from '../engines/db.ts'
 import { randomCharacters } from '../secrets.ts'
 
@@ -97,7 +97,7 @@ export type NotificationRow = Record<string, string | null> & {
   updated_at: number
 }
 
-/** The columns that `itemOf` needs, with their tables. */
+/** The columns that `toNotificationItem` needs, with their tables. */
 export const NOTIFICATION_COLUMNS = `n.*, u.name AS actor_name, u.picture AS actor_picture, f.name AS file_name
   FROM notifications n LEFT JOIN users u ON u.id = n.actor_id LEFT JOIN files f ON f.key = n.file_key`
 

@@ -1,6 +1,6 @@
 import pg from 'pg'
 import { randomCharacters } from '../secrets.ts'
-import { createMemoryBus, type MessageBus, type Topic } from './bus.ts'
+import { createMemoryBus, type MessageBus, type Topic } from './message-bus.ts'
 
 const CHANNEL = 'mirelo'
 /**

@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream'
 import type { S3ServiceException } from '@aws-sdk/client-s3'
 import { isId } from '../../src/shared/cloud/keys.ts'
-import { type ByteStream, type ObjectStore, requireSize } from './objects.ts'
+import { type ByteStream, type ObjectStore, requireSize } from './object-store.ts'
 
 /** How long a store may send nothing before a request fails, in ms. */
 const IDLE_TIMEOUT_MS = 20_000

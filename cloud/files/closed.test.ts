@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { CLIP_DIM, TEXT_DIM } from '../../src/shared/store/index.ts'
-import { createTestDevice } from '../../src/store/cloud/computer.ts'
+import { createTestDevice } from '../../src/store/cloud/test-device.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { createTestOrganisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { createTestDevice } from '../../src/store/cloud/computer.ts'
+import { createTestDevice } from '../../src/store/cloud/test-device.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { createTestOrganisation, sayYes, type TestOrganisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'

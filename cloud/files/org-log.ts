@@ -1,6 +1,6 @@
 import type { FileRow } from '../access/access.ts'
 import { type Db, firstRow } from '../engines/db.ts'
-import { type Actor, addLogEvent } from '../orgs/log.ts'
+import { type Actor, addLogEvent } from '../orgs/activity-log.ts'
 import type { Service } from '../service.ts'
 
 type LoggedFile = Pick<FileRow, 'key' | 'name' | 'main_key' | 'org_id' | 'folder_id'>

@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import pg from 'pg'
 import { afterEach, expect, it, vi } from 'vitest'
-import { createTestDevice } from '../../src/store/cloud/computer.ts'
+import { createTestDevice } from '../../src/store/cloud/test-device.ts'
 import { type RunningService, startService } from '../start.ts'
 import { newcomer } from '../testing/newcomer.ts'
-import { findFreePort } from '../testing/process.ts'
 import { startTestCloud } from '../testing/service.ts'
+import { findFreePort } from '../testing/service-process.ts'
 
 // Tests a service that was restored from a backup. It doesn't know the changes that were made after the backup, and
 // uses their numbers again for new ones.

@@ -9,11 +9,11 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { addRoomVersions } from '../../src/store/cloud/calls/room-versions.ts'
-import { createTestDevice as newComputer } from '../../src/store/cloud/computer.ts'
-import { createClientDisk, SimulatedClient } from '../testing/copy.ts'
-import { waitUntilSynchronised } from '../testing/kills.ts'
+import { createTestDevice as newComputer } from '../../src/store/cloud/test-device.ts'
+import { waitUntilSynchronised } from '../testing/killed-service.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
+import { createClientDisk, SimulatedClient } from '../testing/simulated-client.ts'
 
 let cloud: TestCloud
 const ends: (() => Promise<unknown>)[] = []

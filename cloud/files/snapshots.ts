@@ -4,10 +4,10 @@ import { bytesLeftForChanges, limitOf, quotaErrorOfOwner, requireQuota } from '.
 import type { Caller } from '../accounts/sessions.ts'
 import { ENCRYPTION_BYTES } from '../engines/data-keys.ts'
 import { type Db, firstRow } from '../engines/db.ts'
-import type { BytesResponse } from '../http/serve.ts'
+import type { BytesResponse } from '../http/checked-routes.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { findStored, type ReceivedData, storePermanently } from './bytes.ts'
+import { findStored, type ReceivedData, storePermanently } from './stored-data.ts'
 import { addAutosave } from './versions.ts'
 
 interface Snapshot {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect } from 'vitest'
-import { createTestDevice } from '../../src/store/cloud/computer.ts'
+import { createTestDevice } from '../../src/store/cloud/test-device.ts'
 import type { newcomer } from '../testing/newcomer.ts'
 
 type Account = Awaited<ReturnType<typeof newcomer>>

@@ -4,17 +4,17 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { seeded } from '../../src/store/cloud/fixture.ts'
 import { startService } from '../start.ts'
-import { findFreePort } from '../testing/process.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
-import { FirstSignInTest } from './beginnings.ts'
-import { ACTIONS, expectedFilesOn, missingLayers, pickAt, shownFilesOn, TeamworkTest } from './day.ts'
+import { findFreePort } from '../testing/service-process.ts'
+import { FirstSignInTest } from './first-sign-in.ts'
+import { ACTIONS, expectedFilesOn, missingLayers, pickAt, shownFilesOn, TeamworkTest } from './teamwork.ts'
 
 // Random tests in which Ada works on two computers and Ben on one. Whatever they do with their files, and whenever
 // connections fail or programs end, each of them must find the expected files in the end.
 
 // Skip waiting for the disk and locking the workspace, which would take half of the time. These tests neither cut the
 // power nor start a second store.
-vi.mock('../../src/store/disk/lock.ts', () => ({
+vi.mock('../../src/store/disk/workspace-lock.ts', () => ({
   lockWorkspace: async () => ({ release: async () => {} }),
 }))
 vi.mock('node:fs', async (original) => ({

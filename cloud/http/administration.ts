@@ -1,34 +1,38 @@
-import type { OrgContext } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
+import type { OrgContext } from '../../src/shared/cloud/orgs/org-context.ts'
 import type { ActivityQuery, OrgPerson, PeopleQuery, TeamQuery } from '../../src/shared/cloud/orgs/records.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
-import { countBlockedAccounts } from '../access/networks.ts'
-import { markRightsOfMembersChanged, recheckRights } from '../access/revs.ts'
+import { countBlockedAccounts } from '../access/reserved-networks.ts'
+import { markRightsOfMembersChanged, recheckRights } from '../access/rights-changes.ts'
 import { countDailyAction } from '../accounts/quotas.ts'
-import { sendNotifications } from '../comments/ring.ts'
+import { sendNotifications } from '../comments/send-notifications.ts'
 import type { Db } from '../engines/db.ts'
-import { readStatePart } from '../orgs/desk.ts'
-import { findTakenDomain } from '../orgs/domains.ts'
-import { readLatestLogEvents } from '../orgs/log.ts'
-import { notifyOrg, notifyPeople, requireOrg } from '../orgs/orgs.ts'
-import { peopleOfOrg, runOrgRules } from '../orgs/rules.ts'
+import { readLatestLogEvents } from '../orgs/activity-log.ts'
 import {
   createOrgEncryptionKey,
   encryptStoredChanges,
   relocateNextFile,
   setLocationOfNewObjects,
   storedFilesOf,
-} from '../orgs/storage.ts'
-import { storeOrgToken } from '../orgs/tokens.ts'
-import { deleteUnassignedDrafts, moveUnassignedDrafts, unassignedDraftsOf } from '../orgs/unassigned.ts'
-import { readProgramRequests } from '../orgs/work-log.ts'
+} from '../orgs/data-location.ts'
+import { findTakenDomain } from '../orgs/domains.ts'
+import { readStatePart } from '../orgs/org-state.ts'
+import { storeOrgToken } from '../orgs/org-tokens.ts'
+import { notifyOrg, notifyPeople, requireOrg } from '../orgs/orgs.ts'
+import { readProgramRequests } from '../orgs/program-and-ai-logs.ts'
+import { peopleOfOrg, runOrgRules } from '../orgs/run-org-rules.ts'
+import {
+  deleteUnassignedDrafts,
+  moveUnassignedDrafts,
+  unassignedDraftsOf,
+} from '../orgs/unassigned-drafts.ts'
 import { Refusal } from '../refusal.ts'
-import { loadConnection, reloadConnection } from '../saml/metadata.ts'
-import { answerSeatRequest } from './asks.ts'
-import { answerGuestRequest } from './guests.ts'
-import { notifyInvitedMembers } from './invitations.ts'
+import { loadConnection, reloadConnection } from '../saml/provider-metadata.ts'
+import { answerSeatRequest } from './admin-requests.ts'
+import type { CheckedRequest, RouteGroup } from './checked-routes.ts'
+import { answerGuestRequest } from './guest-invitations.ts'
+import { notifyInvitedMembers } from './org-invitations.ts'
 import { sendOrgInvitationEmail } from './orgs.ts'
-import type { CheckedRequest, RouteGroup } from './serve.ts'
 
 /**
  * Registers the routes of an organisation's admin console. Most run the shared rules of `src/shared/cloud/orgs` on the

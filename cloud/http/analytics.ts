@@ -1,23 +1,23 @@
-import type { LibraryQuery } from '../../src/shared/cloud/orgs/shelf-records.ts'
+import type { LibraryQuery } from '../../src/shared/cloud/orgs/library-plugin-records.ts'
+import { DAY, formatUtcDay } from '../../src/shared/library-usage/calendar.ts'
 import { firstUsageDay, type UsageRow } from '../../src/shared/library-usage/usage.ts'
-import { DAY, formatUtcDay } from '../../src/shared/library-usage/weeks.ts'
 import { accessOf } from '../access/access.ts'
 import type { Db } from '../engines/db.ts'
 import { placeholders } from '../engines/db.ts'
+import { runReadOnlyLibraryRules } from '../libraries/file-libraries.ts'
+import { findLibrary } from '../libraries/library-access.ts'
+import { requirePublisher } from '../libraries/publish.ts'
 import {
   assetUsageOf,
   libraryActionsOf,
   libraryOverviewOf,
   statisticsAsCsv,
   variableModesOf,
-} from '../libraries/figures.ts'
-import { findLibrary } from '../libraries/library.ts'
-import { requirePublisher } from '../libraries/publish.ts'
-import { runReadOnlyLibraryRules } from '../libraries/settings.ts'
+} from '../libraries/usage-statistics.ts'
 import { requireOrg } from '../orgs/orgs.ts'
 import { canSeeTeam, findTeams } from '../orgs/teams.ts'
 import { notFound } from '../refusal.ts'
-import type { CheckedRequest, RouteGroup } from './serve.ts'
+import type { CheckedRequest, RouteGroup } from './checked-routes.ts'
 
 /**
  * Returns the organisation of each file or library. Files without an organisation, branches and deleted files are left

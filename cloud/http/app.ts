@@ -4,19 +4,31 @@ import { t } from '../../src/shared/i18n/index.ts'
 import { writeInLanguage } from '../language.ts'
 import { Refusal, toRefusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
+import { registerSecurity } from './account-security.ts'
 import { registerAdministration } from './administration.ts'
 import { registerAnalytics } from './analytics.ts'
 import { registerBlobs } from './blobs.ts'
 import { registerBranches } from './branches.ts'
+import {
+  createRouteRegistrar,
+  INTERNAL_ERROR_MESSAGE,
+  logInternalError,
+  type RouteGroup,
+  sendPage,
+} from './checked-routes.ts'
 import { registerComments } from './comments.ts'
 import { registerContent } from './content.ts'
 import { registerDev } from './dev.ts'
+import { registerEmailLinks } from './email-links.ts'
+import { registerProviderCallback } from './external-provider.ts'
+import { registerFileApi } from './file-api.ts'
+import { registerPeople } from './file-members.ts'
+import { registerReports } from './file-reports.ts'
 import { registerFiles } from './files.ts'
 import { registerFolders } from './folders.ts'
 import { registerFonts } from './fonts.ts'
 import { registerHandOff } from './hand-off.ts'
-import { limitJsonBodies } from './json.ts'
-import { registerEmailLinks } from './letter-links.ts'
+import { limitJsonBodies } from './json-limits.ts'
 import { registerLibraries } from './libraries.ts'
 import { registerLinks } from './links.ts'
 import { registerMe } from './me.ts'
@@ -24,30 +36,18 @@ import { registerNotifications } from './notifications.ts'
 import { registerOperator } from './operator.ts'
 import { registerOrgFiles } from './org-files.ts'
 import { registerOrgPeople } from './org-people.ts'
+import { registerOrganisationApi } from './organisation-api.ts'
 import { registerOrgs } from './orgs.ts'
-import { renderMessagePage } from './page.ts'
-import { registerPages } from './pages.ts'
-import { registerPeople } from './people.ts'
+import { renderMessagePage } from './page-template.ts'
 import { registerPlugins } from './plugins.ts'
 import { registerPreviews } from './previews.ts'
-import { registerOrganisationApi } from './programs.ts'
-import { registerProviderCallback } from './provider.ts'
-import { registerReports } from './reports.ts'
-import { registerFileApi } from './rest.ts'
+import { registerPages } from './public-pages.ts'
 import { registerSaml } from './saml.ts'
 import { registerScimRoutes } from './scim.ts'
-import { registerSecurity } from './security.ts'
-import {
-  createRouteRegistrar,
-  INTERNAL_ERROR_MESSAGE,
-  logInternalError,
-  type RouteGroup,
-  sendPage,
-} from './serve.ts'
 import { registerSignIn } from './sign-in.ts'
 import { registerTeams } from './teams.ts'
 import { registerVersions } from './versions.ts'
-import { serveWebBuild } from './web.ts'
+import { serveWebBuild } from './web-build.ts'
 
 /** Functions that register the service's routes, one for each file in this folder */
 const ROUTE_GROUPS: RouteGroup[] = [

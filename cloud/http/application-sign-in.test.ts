@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { Accounts } from '../../src/main/account/accounts.ts'
 import { AccountsFile } from '../../src/main/account/accounts-file.ts'
-import { DataFolder } from '../../src/main/files.ts'
+import { DataFolder } from '../../src/main/data-folder.ts'
 import { randomCharacters } from '../secrets.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 

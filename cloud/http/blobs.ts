@@ -1,7 +1,7 @@
 import type { Readable } from 'node:stream'
 import { LIFETIMES, SIZES } from '../../src/shared/cloud/limits.ts'
 import type { FileRow } from '../access/access.ts'
-import { notifyImageUploaded } from '../access/notices.ts'
+import { notifyImageUploaded } from '../access/room-notices.ts'
 import { countDailyAction, requireQuota } from '../accounts/quotas.ts'
 import { firstRow, placeholders } from '../engines/db.ts'
 import {
@@ -16,10 +16,10 @@ import {
   storePermanently,
   withHashes,
   wrongHashError,
-} from '../files/bytes.ts'
+} from '../files/stored-data.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import type { RouteGroup } from './serve.ts'
+import type { RouteGroup } from './checked-routes.ts'
 
 interface Upload {
   id: string

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { packEnvelope } from '../../src/shared/cloud/envelope.ts'
-import { sendDueEmails } from '../jobs/letters.ts'
+import { sendDueEmails } from '../jobs/notification-emails.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud

@@ -5,8 +5,8 @@ import { type Envelope, unpackEnvelope } from '../../src/shared/cloud/envelope.t
 import { Count, Sha1, Text } from '../../src/shared/cloud/records.ts'
 import type { BranchReview } from '../../src/shared/store/branches.ts'
 import { type Access, hasAccessBeyondLink } from '../access/access.ts'
-import { notifyReviewChanged } from '../access/notices.ts'
-import { markRightsChanged, recheckRights } from '../access/revs.ts'
+import { markRightsChanged, recheckRights } from '../access/rights-changes.ts'
+import { notifyReviewChanged } from '../access/room-notices.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import {
   type BranchRow,
@@ -16,14 +16,14 @@ import {
   reviewOf,
   toBranch,
 } from '../branches/branches.ts'
-import { mergeBranch, requireActive, updateBranch } from '../branches/carry.ts'
-import { sendNotifications } from '../comments/ring.ts'
+import { mergeBranch, requireActive, updateBranch } from '../branches/merge-branches.ts'
+import { sendNotifications } from '../comments/send-notifications.ts'
 import { firstRow, placeholders } from '../engines/db.ts'
-import { addHistoryEvent } from '../files/activity.ts'
-import { readBody, readStored, receiveForOwner, storePermanently } from '../files/bytes.ts'
+import { addHistoryEvent } from '../files/file-history.ts'
+import { readBody, readStored, receiveForOwner, storePermanently } from '../files/stored-data.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { randomCharacters } from '../secrets.ts'
-import type { CheckedRequest, RouteGroup } from './serve.ts'
+import type { CheckedRequest, RouteGroup } from './checked-routes.ts'
 
 const EnvelopeSchema = Compile(
   Type.Object({

@@ -1,5 +1,5 @@
 import type { Access, FileRow } from '../access/access.ts'
-import { notifyCommentsChanged } from '../access/notices.ts'
+import { notifyCommentsChanged } from '../access/room-notices.ts'
 import { mentionablePeople } from '../access/team-people.ts'
 import { limitOf } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
@@ -12,15 +12,15 @@ import {
   removeComment,
   setReaction,
 } from '../comments/comments.ts'
+import { sendNotificationCounts } from '../comments/inbox-messages.ts'
+import { notifiedPeople } from '../comments/notification-rules.ts'
 import { markThreadNotificationsRead } from '../comments/notifications.ts'
-import { sendNotifications } from '../comments/ring.ts'
-import { notifiedPeople } from '../comments/rules.ts'
-import { sendNotificationCounts } from '../comments/tell.ts'
-import { incrementCounter } from '../counting.ts'
+import { sendNotifications } from '../comments/send-notifications.ts'
+import { incrementCounter } from '../counters.ts'
 import { firstRow } from '../engines/db.ts'
 import { forbidden, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import type { RouteGroup } from './serve.ts'
+import type { RouteGroup } from './checked-routes.ts'
 
 const MINUTE_MS = 60_000
 
@@ -160,8 +160,8 @@ async function notifyOfComment(
     ),
   ])
   const known = new Set(members.map(({ userId }) => userId))
-  // Users who wrote here after opening the file by its link are also notified of replies. `ring` leaves them out when
-  // the link no longer works for them.
+  // Users who wrote here after opening the file by its link are also notified of replies. `sendNotifications` leaves
+  // them out when the link no longer works for them.
   const visitors = rows.filter((row) => !known.has(row.user_id))
   const hears = notifiedPeople({
     actor: user.id,

@@ -8,9 +8,9 @@ import type { RouteName } from '../../src/shared/cloud/routes.ts'
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
 import { FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
 import { snapshotSeqOf } from '../files/snapshots.ts'
-import { createClientDisk, SimulatedClient } from '../testing/copy.ts'
-import { waitUntilSynchronised } from '../testing/kills.ts'
+import { waitUntilSynchronised } from '../testing/killed-service.ts'
 import { startTestCloud, type TestCloud, type TestRequest } from '../testing/service.ts'
+import { createClientDisk, SimulatedClient } from '../testing/simulated-client.ts'
 
 let cloud: TestCloud
 beforeAll(async () => {

@@ -1,11 +1,11 @@
 import { createSession } from '../accounts/sessions.ts'
 import { createUser, toPublicUser, userByEmail } from '../accounts/users.ts'
 import { notFound } from '../refusal.ts'
-import type { RouteGroup } from './serve.ts'
+import type { RouteGroup } from './checked-routes.ts'
 
 /**
  * Registers routes that let tests and benchmarks log in without a password, simulate faults and change the clock. They
- * exist only in services started with `DEV=1`. `Faults` in service.ts explains the faults.
+ * exist only in services started with `DEV=1`. `TestSettings` in service.ts explains the faults.
  */
 export const registerDev: RouteGroup = (serve, service) => {
   serve('POST /dev/token', async ({ body, client, ip }) => {

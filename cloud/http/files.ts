@@ -5,19 +5,19 @@ import {
   type FileRow,
   requireAccessBeyondLink,
 } from '../access/access.ts'
-import { markRightsChanged, recheckRights } from '../access/revs.ts'
+import { markRightsChanged, recheckRights } from '../access/rights-changes.ts'
 import { canSeeEmails } from '../access/team-people.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { addHistoryEvent, recordVisit } from '../files/activity.ts'
+import { addHistoryEvent, recordVisit } from '../files/file-history.ts'
+import { fileInfoFor, toDraft } from '../files/file-records.ts'
 import { logFileEvent } from '../files/org-log.ts'
-import { fileInfoFor, toDraft } from '../files/records.ts'
 import { registerFile } from '../files/register.ts'
-import { findLibrary } from '../libraries/library.ts'
-import { notifyLibraryChanged } from '../libraries/tell.ts'
-import { notifyFileListed, notifyFileMoved } from '../orgs/files.ts'
-import { requireAccessConditions } from '../orgs/gates.ts'
+import { findLibrary } from '../libraries/library-access.ts'
+import { notifyLibraryChanged } from '../libraries/library-notices.ts'
+import { requireAccessConditions } from '../orgs/access-conditions.ts'
+import { notifyFileListed, notifyFileMoved } from '../orgs/org-files.ts'
 import { Refusal } from '../refusal.ts'
-import type { RouteGroup } from './serve.ts'
+import type { RouteGroup } from './checked-routes.ts'
 
 /**
  * Registers the routes to create, list, rename, trash and delete files. Their content has its own routes in content.ts.

@@ -1,7 +1,7 @@
 import type { FileRow } from '../access/access.ts'
-import { orgLimitsOf } from '../access/bounds.ts'
-import { closeForbiddenLinks } from '../access/forbidden.ts'
-import { markRightsChanged, recheckRights } from '../access/revs.ts'
+import { closeForbiddenLinks } from '../access/forbidden-links.ts'
+import { orgLimitsOf } from '../access/org-limits.ts'
+import { markRightsChanged, recheckRights } from '../access/rights-changes.ts'
 import { logFileEvent } from '../files/org-log.ts'
 import {
   type FolderContext,
@@ -14,15 +14,15 @@ import {
   toProject,
   visibleSubfolders,
 } from '../orgs/folders.ts'
-import { findGroupAccess, removeGroupAccess, setGroupAccess } from '../orgs/groups.ts'
-import { addInvitedPerson, emailOf, folderMembers, groupIdOf, setFolderMember } from '../orgs/members.ts'
 import { type LoggedInActor, notifyOrg, requireOrg } from '../orgs/orgs.ts'
+import { addInvitedPerson, emailOf, folderMembers, groupIdOf, setFolderMember } from '../orgs/team-members.ts'
 import { type Role, requireTeam, type Team } from '../orgs/teams.ts'
+import { findGroupAccess, removeGroupAccess, setGroupAccess } from '../orgs/user-groups.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { randomCharacters } from '../secrets.ts'
-import { notifyAfterInvitation } from './guests.ts'
-import { markPeopleWithoutEmail } from './letters.ts'
-import type { RouteGroup } from './serve.ts'
+import type { RouteGroup } from './checked-routes.ts'
+import { markPeopleWithoutEmail } from './emails.ts'
+import { notifyAfterInvitation } from './guest-invitations.ts'
 
 /** Registers the routes for folders of teams. Routes call these folders "projects". */
 export const registerFolders: RouteGroup = (serve, service) => {

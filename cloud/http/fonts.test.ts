@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { createFontFile, createPlainFont } from '../../src/shared/fonts/fixture.ts'
-import { deleteUnusedData } from '../jobs/sweep.ts'
+import { deleteUnusedData } from '../jobs/clean-up.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 

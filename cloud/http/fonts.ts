@@ -2,7 +2,8 @@ import type { GoogleFamily } from '../../src/shared/fonts/face.ts'
 import { GOOGLE_FONTS_URLS, parseCatalog } from '../../src/shared/fonts/google.ts'
 import { countDailyAction } from '../accounts/quotas.ts'
 import { firstRow } from '../engines/db.ts'
-import { readStored, receiveForOwner, storePermanently } from '../files/bytes.ts'
+import { readStored, receiveForOwner, storePermanently } from '../files/stored-data.ts'
+import { findUnmetCondition, requireAccessConditions } from '../orgs/access-conditions.ts'
 import {
   countFontStyles,
   deleteFonts,
@@ -14,11 +15,10 @@ import {
   requireFontOwner,
   storeFont,
   toSharedFontFaces,
-} from '../orgs/fonts.ts'
-import { findUnmetCondition, requireAccessConditions } from '../orgs/gates.ts'
+} from '../orgs/shared-fonts.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import { hashSecret, randomCharacters } from '../secrets.ts'
-import type { CheckedRequest, RouteGroup } from './serve.ts'
+import type { CheckedRequest, RouteGroup } from './checked-routes.ts'
 
 type FontLocation = { org: string; team?: string }
 type FontUpload = Pick<CheckedRequest<'PUT /orgs/:org/fonts'>, 'caller' | 'query' | 'bytes' | 'header'> & {

@@ -1,4 +1,3 @@
-import { validateNodeId, validateNodeIds } from '../../src/shared/dev/hand-off/clean.ts'
 import { removeMapping, setMapping, sortMappings } from '../../src/shared/dev/hand-off/mappings.ts'
 import { type StatusReport, validateStatusReport } from '../../src/shared/dev/hand-off/reports.ts'
 import {
@@ -7,23 +6,24 @@ import {
   listResources,
   removeResource,
 } from '../../src/shared/dev/hand-off/resources.ts'
+import { validateNodeId, validateNodeIds } from '../../src/shared/dev/hand-off/validate.ts'
 import { type FileRow, requireAccessBeyondLink } from '../access/access.ts'
 import { membersOf } from '../access/members.ts'
-import { notifyHandOffChanged } from '../access/notices.ts'
-import { markRightsChanged, recheckRights } from '../access/revs.ts'
+import { markRightsChanged, recheckRights } from '../access/rights-changes.ts'
+import { notifyHandOffChanged } from '../access/room-notices.ts'
 import { mentionablePeople } from '../access/team-people.ts'
 import { countDailyAction } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { userByEmail } from '../accounts/users.ts'
-import { sendNotifications } from '../comments/ring.ts'
+import { sendNotifications } from '../comments/send-notifications.ts'
 import { firstRow } from '../engines/db.ts'
 import { handOffRecordsOf, storeChangedRecords } from '../hand-off/records.ts'
-import { requireInvitable } from '../orgs/members.ts'
+import { requireInvitable } from '../orgs/team-members.ts'
 import { randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'
-import { sendInvitationEmail } from './letters.ts'
-import { fileInvitationEmail } from './people.ts'
-import type { RouteGroup } from './serve.ts'
+import type { RouteGroup } from './checked-routes.ts'
+import { sendInvitationEmail } from './emails.ts'
+import { fileInvitationEmail } from './file-members.ts'
 
 /**
  * Registers the routes for the hand-off to developers: links on layers, components' code, notifications about the

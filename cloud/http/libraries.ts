@@ -1,23 +1,16 @@
 import { Readable } from 'node:stream'
-import type { LibraryQuery } from '../../src/shared/cloud/orgs/shelf-records.ts'
+import type { LibraryQuery } from '../../src/shared/cloud/orgs/library-plugin-records.ts'
 import type { Query } from '../../src/shared/cloud/routes.ts'
 import { accessOf } from '../access/access.ts'
-import { findLibrary, requireLibrary, toLibraryRecord } from '../libraries/library.ts'
-import {
-  missingLibraryParts,
-  publishLibraryVersion,
-  receiveLibraryBundle,
-  receiveLibraryPart,
-  requirePublisher,
-} from '../libraries/publish.ts'
 import {
   enabledLibraryKeys,
   librariesForFile,
   runLibraryRules,
   runReadOnlyLibraryRules,
   setLibraryEnabled,
-} from '../libraries/settings.ts'
-import { notifyLibraryChanged, notifyLibraryEnabled } from '../libraries/tell.ts'
+} from '../libraries/file-libraries.ts'
+import { findLibrary, requireLibrary, toLibraryRecord } from '../libraries/library-access.ts'
+import { notifyLibraryChanged, notifyLibraryEnabled } from '../libraries/library-notices.ts'
 import {
   assetContentsOf,
   findLibraryPart,
@@ -25,14 +18,21 @@ import {
   readLibraryPart,
   requireLibraryVersion,
   withoutLostParts,
-} from '../libraries/versions.ts'
-import { readStatePart as settingsIn } from '../orgs/desk.ts'
+} from '../libraries/library-versions.ts'
+import {
+  missingLibraryParts,
+  publishLibraryVersion,
+  receiveLibraryBundle,
+  receiveLibraryPart,
+  requirePublisher,
+} from '../libraries/publish.ts'
+import { readStatePart as settingsIn } from '../orgs/org-state.ts'
 import type { LoggedInActor } from '../orgs/orgs.ts'
 import { notifyOrg, requireOrg } from '../orgs/orgs.ts'
 import { requireTeam } from '../orgs/teams.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
-import { notifyOrgAdmins } from './asks.ts'
-import type { RouteGroup } from './serve.ts'
+import { notifyOrgAdmins } from './admin-requests.ts'
+import type { RouteGroup } from './checked-routes.ts'
 
 /**
  * Registers the routes for an organisation's libraries. A library is a file whose components, styles and variables are

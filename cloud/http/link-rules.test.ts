@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Body } from '../../src/shared/cloud/routes.ts'
-import { PREVIEW_FORMAT } from '../../src/shared/preview/package.ts'
+import { PREVIEW_FORMAT } from '../../src/shared/preview/preview-package.ts'
 import { createTestOrganisation, type TestOrganisation } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 

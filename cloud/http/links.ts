@@ -1,16 +1,16 @@
 import { TRIES } from '../../src/shared/cloud/limits.ts'
 import { isGeneratedPassword, linkRuleViolation } from '../../src/shared/cloud/link-rules.ts'
 import { createLinkPass, type FileRow, isLinkPassValid, requireAccessBeyondLink } from '../access/access.ts'
-import { orgLimitsOf } from '../access/bounds.ts'
-import { markRightsChanged, recheckRights } from '../access/revs.ts'
+import { orgLimitsOf } from '../access/org-limits.ts'
+import { markRightsChanged, recheckRights } from '../access/rights-changes.ts'
 import { authenticate } from '../accounts/sessions.ts'
-import { countAttempt, resetAttempts } from '../counting.ts'
-import { addHistoryEvent, recordVisit } from '../files/activity.ts'
+import { countAttempt, resetAttempts } from '../counters.ts'
+import { addHistoryEvent, recordVisit } from '../files/file-history.ts'
+import { fileInfoFor } from '../files/file-records.ts'
 import { logLinkAccess } from '../files/org-log.ts'
-import { fileInfoFor } from '../files/records.ts'
 import { forbidden, Refusal } from '../refusal.ts'
 import { hashPassword, verifyPassword } from '../secrets.ts'
-import type { RouteGroup } from './serve.ts'
+import type { RouteGroup } from './checked-routes.ts'
 
 /** Registers the routes for a file's link: its settings, and the password that unlocks it. */
 export const registerLinks: RouteGroup = (serve, service) => {

@@ -6,11 +6,11 @@ import { closeEndedSockets, logOut } from '../accounts/sessions.ts'
 import { type UserRow, userById } from '../accounts/users.ts'
 import { placeholders } from '../engines/db.ts'
 import { notFound, Refusal } from '../refusal.ts'
-import type { RouteGroup } from './serve.ts'
+import type { RouteGroup } from './checked-routes.ts'
 
 /**
  * Registers the routes for the user's own account: profile, devices, sessions and used storage. Two-factor login and
- * access tokens have their routes in security.ts.
+ * access tokens have their routes in account-security.ts.
  */
 export const registerMe: RouteGroup = (serve, service) => {
   const { db } = service

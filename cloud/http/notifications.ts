@@ -1,16 +1,19 @@
-import { completeNotificationPrefs, type NotificationPage } from '../../src/shared/notifications/records.ts'
+import {
+  completeNotificationPrefs,
+  type NotificationPage,
+} from '../../src/shared/notifications/notification-types.ts'
 import { accessOf } from '../access/access.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { hideFileDetails, notificationAccessOfAll } from '../comments/hearing.ts'
+import { notificationPrefsOf, sendNotificationCounts } from '../comments/inbox-messages.ts'
+import { hideFileDetails, notificationAccessOfAll } from '../comments/notification-access.ts'
 import { listNotifications, markNotificationsRead, REQUEST_KINDS } from '../comments/notifications.ts'
-import { notificationPrefsOf, sendNotificationCounts } from '../comments/tell.ts'
 import { firstRow } from '../engines/db.ts'
 import { forbidden, notFound } from '../refusal.ts'
-import { answerSeatRequest, answerTeamJoinRequest } from './asks.ts'
-import { answerGuestRequest } from './guests.ts'
-import { answerOrgInvitation } from './invitations.ts'
-import { answerEditRequest } from './people.ts'
-import type { RouteGroup } from './serve.ts'
+import { answerSeatRequest, answerTeamJoinRequest } from './admin-requests.ts'
+import type { RouteGroup } from './checked-routes.ts'
+import { answerEditRequest } from './file-members.ts'
+import { answerGuestRequest } from './guest-invitations.ts'
+import { answerOrgInvitation } from './org-invitations.ts'
 
 /** Registers the routes for a user's notifications. */
 export const registerNotifications: RouteGroup = (serve, service) => {

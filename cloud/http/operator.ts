@@ -1,13 +1,18 @@
 import type { Account } from '../../src/shared/cloud/records.ts'
-import { searchKey } from '../../src/shared/store/browse.ts'
-import { markRightsChanged, markRightsToOwnFilesChanged, recheckRights } from '../access/revs.ts'
+import { normalizeForSearch } from '../../src/shared/store/browse.ts'
+import { markRightsChanged, markRightsToOwnFilesChanged, recheckRights } from '../access/rights-changes.ts'
 import { countOrgsCreatedBy, usageOf } from '../accounts/quotas.ts'
-import { changeServerSettings, readServerSettings, signupModeOf, storageUseOf } from '../accounts/server.ts'
+import {
+  changeServerSettings,
+  readServerSettings,
+  signupModeOf,
+  storageUseOf,
+} from '../accounts/server-settings.ts'
 import { closeEndedSockets, endSessions } from '../accounts/sessions.ts'
 import { type UserRow, userById } from '../accounts/users.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import type { RouteGroup } from './serve.ts'
+import type { RouteGroup } from './checked-routes.ts'
 
 const MAX_ALLOWED_EMAILS = 1000
 /** Maximum number of accounts per response. Calculating the used storage takes time for each of them. */
@@ -60,10 +65,10 @@ export const registerOperator: RouteGroup = (serve, service) => {
   serve('POST /operator/spend-guard/check', () => readStorageGuard(true))
 
   serve('GET /operator/accounts', async ({ query }) => {
-    const wanted = searchKey(query.text?.trim() ?? '')
+    const wanted = normalizeForSearch(query.text?.trim() ?? '')
     // Filter here and not in the database, because databases ignore upper and lower case only for English letters.
     const fits = ({ email, name }: UserRow) =>
-      searchKey(email).includes(wanted) || searchKey(name).includes(wanted)
+      normalizeForSearch(email).includes(wanted) || normalizeForSearch(name).includes(wanted)
     const most = wanted ? ACCOUNTS_PER_SEARCH : ACCOUNTS_PER_PAGE + 1
     const users: (UserRow & { place: string })[] = []
     for (let after = query.cursor ?? ''; ; ) {
@@ -101,7 +106,10 @@ export const registerOperator: RouteGroup = (serve, service) => {
   }))
 }
 
-/** Suspends an account: ends its sessions and blocks access to its files. If `suspendedAt` is null, restores the account. */
+/**
+ * Suspends an account: ends its sessions and blocks access to its files. If `suspendedAt` is null, restores the
+ * account.
+ */
 async function setSuspended(
   service: Service,
   userId: string,

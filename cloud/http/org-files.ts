@@ -1,10 +1,11 @@
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import type { OrgFile } from '../../src/shared/cloud/orgs/records.ts'
 import type { Body } from '../../src/shared/cloud/routes.ts'
-import { searchKey } from '../../src/shared/store/browse.ts'
+import { normalizeForSearch } from '../../src/shared/store/browse.ts'
 import { requireAccessBeyondLink } from '../access/access.ts'
 import { folderNameOf, logFileEvent } from '../files/org-log.ts'
 import { registerFile } from '../files/register.ts'
+import { foldersOf, foldersOfTeams, requireFolder, toProject, visibleSubfolders } from '../orgs/folders.ts'
 import {
   filesInFolder,
   findOrgFiles,
@@ -13,13 +14,12 @@ import {
   notifyFileMoved,
   requireWritableLocation,
   trashOfTeams,
-} from '../orgs/files.ts'
-import { foldersOf, foldersOfTeams, requireFolder, toProject, visibleSubfolders } from '../orgs/folders.ts'
-import { folderMembers } from '../orgs/members.ts'
+} from '../orgs/org-files.ts'
 import { type LoggedInActor, requireOrg } from '../orgs/orgs.ts'
+import { folderMembers } from '../orgs/team-members.ts'
 import { findTeams, requireTeam, toOrgTeam } from '../orgs/teams.ts'
 import { forbidden, notFound } from '../refusal.ts'
-import type { RouteGroup } from './serve.ts'
+import type { RouteGroup } from './checked-routes.ts'
 
 /** Registers the routes for an organisation's files, which are in folders of its teams or among a member's drafts. */
 export const registerOrgFiles: RouteGroup = (serve, service) => {
@@ -56,9 +56,9 @@ export const registerOrgFiles: RouteGroup = (serve, service) => {
 
   serve('GET /orgs/:org/search', async ({ caller, params, query }) => {
     const org = await requireOrg(db, caller, params.org)
-    const wanted = searchKey(query.text?.trim() ?? '')
+    const wanted = normalizeForSearch(query.text?.trim() ?? '')
     if (!wanted) return { teams: [], projects: [], files: [] }
-    const isWanted = (name: string) => searchKey(name).includes(wanted)
+    const isWanted = (name: string) => normalizeForSearch(name).includes(wanted)
     const found = await listVisibleContent(service, caller, org.id, { isWanted })
     const { teams, projects, files } = found
     const most = COUNTS.page

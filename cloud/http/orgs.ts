@@ -1,24 +1,24 @@
 import { NEW_SETTINGS } from '../../src/shared/cloud/orgs/settings.ts'
 import { t as text } from '../../src/shared/i18n/index.ts'
-import { searchKey } from '../../src/shared/store/browse.ts'
-import { markRightsToOrgFilesChanged, recheckRights } from '../access/revs.ts'
+import { normalizeForSearch } from '../../src/shared/store/browse.ts'
+import { markRightsToOrgFilesChanged, recheckRights } from '../access/rights-changes.ts'
 import { countOrgsCreatedBy, limitOf, quotaError } from '../accounts/quotas.ts'
-import { sendNotifications } from '../comments/ring.ts'
+import { sendNotifications } from '../comments/send-notifications.ts'
 import { firstRow } from '../engines/db.ts'
-import { readStatePart } from '../orgs/desk.ts'
-import { turnOrgFilesIntoDrafts } from '../orgs/files.ts'
-import { findUnmetCondition } from '../orgs/gates.ts'
-import { withCurrentMembers } from '../orgs/groups.ts'
-import { importSharedFiles } from '../orgs/import-shared.ts'
-import { addLogEvent } from '../orgs/log.ts'
+import { findUnmetCondition } from '../orgs/access-conditions.ts'
+import { addLogEvent } from '../orgs/activity-log.ts'
+import { importSharedFiles } from '../orgs/import-shared-files.ts'
+import { turnOrgFilesIntoDrafts } from '../orgs/org-files.ts'
+import { readStatePart } from '../orgs/org-state.ts'
 import { notifyOrg, notifyPeople, type Org, orgIconUrl, orgInfoFor, requireOrg } from '../orgs/orgs.ts'
-import { deletePlugins } from '../orgs/plugins.ts'
-import { peopleOfOrg, removePersonFromOrg } from '../orgs/rules.ts'
+import { deletePlugins } from '../orgs/published-plugins.ts'
+import { peopleOfOrg, removePersonFromOrg } from '../orgs/run-org-rules.ts'
+import { withCurrentMembers } from '../orgs/user-groups.ts'
 import { Refusal } from '../refusal.ts'
 import { randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'
-import { sendInvitationEmail } from './letters.ts'
-import type { RouteGroup } from './serve.ts'
+import type { RouteGroup } from './checked-routes.ts'
+import { sendInvitationEmail } from './emails.ts'
 
 /** Registers the routes to create, change, leave and delete organisations, and to list their people. */
 export const registerOrgs: RouteGroup = (serve, service) => {
@@ -146,14 +146,17 @@ export const registerOrgs: RouteGroup = (serve, service) => {
 
   serve('GET /orgs/:org/people', async ({ caller, params, query }) => {
     const org = await requireOrg(db, caller, params.org, 'member')
-    const wanted = searchKey(query.text?.trim() ?? '')
+    const wanted = normalizeForSearch(query.text?.trim() ?? '')
     const all = await peopleOfOrg(db, org.id)
     const people = all
       .filter(({ pending }) => !pending)
       .map(({ id, email, name, picture }) => ({ id, email, name: name ?? '', picture: picture ?? '' }))
-      .filter(({ email, name }) => searchKey(email).includes(wanted) || searchKey(name).includes(wanted))
+      .filter(
+        ({ email, name }) =>
+          normalizeForSearch(email).includes(wanted) || normalizeForSearch(name).includes(wanted),
+      )
     const groups = withCurrentMembers(await readStatePart(db, org.id, 'groups'), all).filter(({ name }) =>
-      searchKey(name).includes(wanted),
+      normalizeForSearch(name).includes(wanted),
     )
     const most = Number(query.limit ?? Number.MAX_SAFE_INTEGER)
     return { people: people.slice(0, most), groups: groups.slice(0, most) }

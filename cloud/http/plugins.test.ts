@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { deleteUnfinishedPluginVersions } from '../orgs/plugins.ts'
+import { deleteUnfinishedPluginVersions } from '../orgs/published-plugins.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud, type TestRequest } from '../testing/service.ts'
 

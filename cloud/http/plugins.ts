@@ -1,14 +1,14 @@
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
-import type { ExtensionKind, PluginRequest } from '../../src/shared/cloud/orgs/shelf-records.ts'
+import type { ExtensionKind, PluginRequest } from '../../src/shared/cloud/orgs/library-plugin-records.ts'
 import type { Answer } from '../../src/shared/cloud/routes.ts'
 import { requireQuota } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { sendNotifications } from '../comments/ring.ts'
-import { sendToInbox } from '../comments/tell.ts'
+import { sendToInbox } from '../comments/inbox-messages.ts'
+import { sendNotifications } from '../comments/send-notifications.ts'
 import { firstRow } from '../engines/db.ts'
-import { readStored, receiveForOwner, storePermanently, wrongHashError } from '../files/bytes.ts'
-import { readStatePart } from '../orgs/desk.ts'
-import { requireConditionsForRequest } from '../orgs/gates.ts'
+import { readStored, receiveForOwner, storePermanently, wrongHashError } from '../files/stored-data.ts'
+import { requireConditionsForRequest } from '../orgs/access-conditions.ts'
+import { readStatePart } from '../orgs/org-state.ts'
 import { type LoggedInActor, type Org, requireOrg } from '../orgs/orgs.ts'
 import {
   deletePlugins,
@@ -16,10 +16,10 @@ import {
   publishedPluginsOf,
   publishPluginVersion,
   startPluginVersion,
-} from '../orgs/plugins.ts'
-import { runOrgRules } from '../orgs/rules.ts'
+} from '../orgs/published-plugins.ts'
+import { runOrgRules } from '../orgs/run-org-rules.ts'
 import { forbidden, notFound } from '../refusal.ts'
-import type { RouteGroup } from './serve.ts'
+import type { RouteGroup } from './checked-routes.ts'
 
 interface PluginRequestContext {
   caller: Caller

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { PREVIEW_FORMAT } from '../../src/shared/preview/package.ts'
-import { deleteUnusedData } from '../jobs/sweep.ts'
+import { PREVIEW_FORMAT } from '../../src/shared/preview/preview-package.ts'
+import { deleteUnusedData } from '../jobs/clean-up.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud

@@ -1,7 +1,7 @@
 import type { SignInErrorCode } from '../../src/shared/cloud/errors.ts'
 import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import { t } from '../../src/shared/i18n/index.ts'
-import { readServerSettings } from '../accounts/server.ts'
+import { readServerSettings } from '../accounts/server-settings.ts'
 import { createUser, type UserRow, userByEmail } from '../accounts/users.ts'
 import { Refusal } from '../refusal.ts'
 import {
@@ -11,13 +11,13 @@ import {
   type SamlIdentity,
   serviceMetadataXml,
   verifySamlResponse,
-} from '../saml/assertion.ts'
-import { addMemberBySignIn, recordSuccessfulLogin } from '../saml/members.ts'
+} from '../saml/saml-requests.ts'
+import { addMemberBySignIn, recordSuccessfulLogin } from '../saml/sso-members.ts'
 import { findTenant, type Tenant } from '../saml/tenants.ts'
 import type { Service } from '../service.ts'
-import { continueSignIn, redirectBack, returnUrlOf, type SignInParameters } from './flow.ts'
-import { html, renderPage } from './page.ts'
-import type { PageResponse, RouteGroup } from './serve.ts'
+import type { PageResponse, RouteGroup } from './checked-routes.ts'
+import { html, renderPage } from './page-template.ts'
+import { continueSignIn, redirectBack, returnUrlOf, type SignInParameters } from './sign-in-flow.ts'
 
 /**
  * Why a user is sent to their identity provider. `flow` is the sign-in to continue, or null if an admin tests the

@@ -1,10 +1,11 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
-import { recheckRights } from '../access/revs.ts'
+import { recheckRights } from '../access/rights-changes.ts'
 import { closeEndedSockets } from '../accounts/sessions.ts'
+import { findOrgToken, type OrgToken } from '../orgs/org-tokens.ts'
 import { notifyOrg, notifyPeople, readOrgAsAdmin } from '../orgs/orgs.ts'
-import { findOrgToken, type OrgToken } from '../orgs/tokens.ts'
 import { notFound, toRefusal } from '../refusal.ts'
-import { deleteScimGroup, listScimGroups, readScimGroup, saveScimGroup } from '../scim/groups.ts'
+import type { ScimContext } from '../scim/scim-context.ts'
+import { deleteScimGroup, listScimGroups, readScimGroup, saveScimGroup } from '../scim/scim-groups.ts'
 import {
   applyPatch,
   createListResponse,
@@ -17,12 +18,11 @@ import {
   type ScimFields,
   SERVICE_PROVIDER_CONFIG,
   userNameOfFilter,
-} from '../scim/protocol.ts'
-import { deleteScimUser, listScimUsers, readScimUser, saveScimUser } from '../scim/users.ts'
-import type { ScimContext } from '../scim/work.ts'
+} from '../scim/scim-protocol.ts'
+import { deleteScimUser, listScimUsers, readScimUser, saveScimUser } from '../scim/scim-users.ts'
 import type { Service } from '../service.ts'
-import { createMinuteLimits } from './rates.ts'
-import { INTERNAL_ERROR_MESSAGE, logInternalError } from './serve.ts'
+import { INTERNAL_ERROR_MESSAGE, logInternalError } from './checked-routes.ts'
+import { createMinuteLimits } from './rate-limits.ts'
 
 const SCIM_CONTENT_TYPE = 'application/scim+json'
 

@@ -1,6 +1,6 @@
 import type { Query } from '../../src/shared/cloud/routes.ts'
 import { t } from '../../src/shared/i18n/index.ts'
-import { Html, html, renderPage } from './page.ts'
+import { Html, html, renderPage } from './page-template.ts'
 
 type Flow = Query<'GET /auth/login'>
 interface SignInPageValues {
@@ -137,8 +137,8 @@ const EMAIL_SENT_MESSAGES = {
 }
 
 /**
- * Returns the page that asks the user to check their email. If `hasNoMailServer` is true, there is no mail server, and only the
- * operator can read the email.
+ * Returns the page that asks the user to check their email. If `hasNoMailServer` is true, there is no mail server, and
+ * only the operator can read the email.
  */
 export const renderCheckYourEmailPage = (
   languages: string,

@@ -1,27 +1,27 @@
 import { createHash } from 'node:crypto'
 import { QUOTAS, TRIES } from '../../src/shared/cloud/limits.ts'
-import { redeemCode } from '../accounts/codes.ts'
+import { redeemCode } from '../accounts/one-time-codes.ts'
 import { getOrCreateSetupCode, makeOperator, redeemSetupCode, storeSetupCode } from '../accounts/operators.ts'
-import { maySignUp, readServerSettings } from '../accounts/server.ts'
+import { maySignUp, readServerSettings } from '../accounts/server-settings.ts'
 import { createSession, suspendedError } from '../accounts/sessions.ts'
 import { redeemTwoFactorCode } from '../accounts/two-factor.ts'
 import { createUser, toPublicUser, userByEmail, userById } from '../accounts/users.ts'
-import { countAttempt, resetAttempts } from '../counting.ts'
+import { countAttempt, resetAttempts } from '../counters.ts'
 import { DbError } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import { requiredTenantForEmail, tenantForEmail } from '../saml/tenants.ts'
 import { hashPassword, randomCharacters, verifyPassword } from '../secrets.ts'
+import type { RouteGroup } from './checked-routes.ts'
+import { emailConfirmationLink, emailPasswordLink } from './email-links.ts'
+import { redirectToProvider } from './external-provider.ts'
+import { redirectToSsoProvider } from './saml.ts'
 import {
   askForTwoFactorCode,
   completeSignIn,
   continueSignIn,
   returnUrlOf,
   type SignInCodeData,
-} from './flow.ts'
-import { emailConfirmationLink, emailPasswordLink } from './letter-links.ts'
-import { redirectToProvider } from './provider.ts'
-import { redirectToSsoProvider } from './saml.ts'
-import type { RouteGroup } from './serve.ts'
+} from './sign-in-flow.ts'
 import {
   renderCheckYourEmailPage,
   renderForgotPasswordPage,

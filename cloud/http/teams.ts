@@ -1,16 +1,16 @@
 import { type Db, firstRow } from '../engines/db.ts'
+import { addLogEvent } from '../orgs/activity-log.ts'
 import { foldersOf, visibleSubfolders } from '../orgs/folders.ts'
-import { findGroupAccess, groupsWithAccess, removeGroupAccess, setGroupAccess } from '../orgs/groups.ts'
-import { addLogEvent } from '../orgs/log.ts'
-import { addInvitedPerson, emailOf, groupIdOf, setTeamMember, teamMembers } from '../orgs/members.ts'
 import { canSeeWorkspace, type LoggedInActor, notifyOrg, orgSettingsOf, requireOrg } from '../orgs/orgs.ts'
+import { addInvitedPerson, emailOf, groupIdOf, setTeamMember, teamMembers } from '../orgs/team-members.ts'
 import { findTeams, isTeamManager, requireTeam, roleInTeam, type Team, toOrgTeam } from '../orgs/teams.ts'
+import { findGroupAccess, groupsWithAccess, removeGroupAccess, setGroupAccess } from '../orgs/user-groups.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { randomCharacters } from '../secrets.ts'
-import { answerTeamJoinRequest, notifyTeamJoinRequest } from './asks.ts'
-import { notifyAfterInvitation } from './guests.ts'
-import { markPeopleWithoutEmail } from './letters.ts'
-import type { CheckedRequest, RouteGroup } from './serve.ts'
+import { answerTeamJoinRequest, notifyTeamJoinRequest } from './admin-requests.ts'
+import type { CheckedRequest, RouteGroup } from './checked-routes.ts'
+import { markPeopleWithoutEmail } from './emails.ts'
+import { notifyAfterInvitation } from './guest-invitations.ts'
 
 /** Registers the routes for an organisation's teams, their members, and requests to join them. */
 export const registerTeams: RouteGroup = (serve, service) => {

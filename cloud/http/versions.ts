@@ -1,11 +1,11 @@
 import { ROOM_TIMES } from '../../src/shared/cloud/room.ts'
 import { firstRow } from '../engines/db.ts'
-import { addHistoryEvent } from '../files/activity.ts'
-import { findStored, receiveForOwner, storePermanently } from '../files/bytes.ts'
+import { addHistoryEvent } from '../files/file-history.ts'
 import { readSnapshot } from '../files/snapshots.ts'
+import { findStored, receiveForOwner, storePermanently } from '../files/stored-data.ts'
 import { addAutosave, addVersion, lastSeqOf, toVersion, type VersionRow } from '../files/versions.ts'
 import { notFound, Refusal } from '../refusal.ts'
-import type { RouteGroup } from './serve.ts'
+import type { RouteGroup } from './checked-routes.ts'
 
 /** Registers the routes for a file's versions. Each version is the state of the file after a certain change. */
 export const registerVersions: RouteGroup = (serve, service) => {

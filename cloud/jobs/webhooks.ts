@@ -1,5 +1,5 @@
 import { createHmac } from 'node:crypto'
-import type { WebhookEvent } from '../../src/shared/cloud/program-routes.ts'
+import type { WebhookEvent } from '../../src/shared/cloud/external-program-routes.ts'
 import type { Db, Value } from '../engines/db.ts'
 import { randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'

@@ -17,11 +17,11 @@ import { type Access, accessOf, type FileRow } from '../access/access.ts'
 import { requireQuota } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { type Db, firstRow } from '../engines/db.ts'
-import { type ReceivedData, receiveForOwner, storePermanently, wrongHashError } from '../files/bytes.ts'
+import { type ReceivedData, receiveForOwner, storePermanently, wrongHashError } from '../files/stored-data.ts'
 import { forbidden, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { assetsMovedFrom, findLibrary, type Library, toLibraryRecord } from './library.ts'
-import { partsOfAssets, readManifest } from './versions.ts'
+import { assetsMovedFrom, findLibrary, type Library, toLibraryRecord } from './library-access.ts'
+import { partsOfAssets, readManifest } from './library-versions.ts'
 
 /** Throws if the user can't publish this file as a library. The error says why. */
 export async function requirePublisher(service: Service, { file, rights }: Access, caller: Caller) {

@@ -1,6 +1,6 @@
 import { normalizeDomain } from '../../src/shared/cloud/governance.ts'
-import type { OrgState } from '../../src/shared/cloud/orgs/desk.ts'
 import { identityProvidersOf } from '../../src/shared/cloud/orgs/idp.ts'
+import type { OrgState } from '../../src/shared/cloud/orgs/org-context.ts'
 import type { Db } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 

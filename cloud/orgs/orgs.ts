@@ -1,13 +1,13 @@
 import type { OrgInfo, OrgRole, OrgSettings, Seat } from '../../src/shared/cloud/orgs/records.ts'
 import { NEW_SETTINGS } from '../../src/shared/cloud/orgs/settings.ts'
-import { markRightsToOrgFilesChanged, recheckRights } from '../access/revs.ts'
+import { markRightsToOrgFilesChanged, recheckRights } from '../access/rights-changes.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { sendToInbox } from '../comments/tell.ts'
+import { sendToInbox } from '../comments/inbox-messages.ts'
 import { type Db, firstRow } from '../engines/db.ts'
 import { forbidden, notFound } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { readStatePart } from './desk.ts'
-import type { Actor } from './log.ts'
+import type { Actor } from './activity-log.ts'
+import { readStatePart } from './org-state.ts'
 
 /** An organisation together with the role of one person in it */
 export interface Org {
@@ -32,8 +32,8 @@ export interface LoggedInActor extends Actor {
 }
 
 /**
- * Returns an organisation if the user belongs to it, otherwise throws `not_found`. With `requiredRole`, also throws if the user
- * is only a guest ("member") or isn't an admin ("admin").
+ * Returns an organisation if the user belongs to it, otherwise throws `not_found`. With `requiredRole`, also throws if
+ * the user is only a guest ("member") or isn't an admin ("admin").
  */
 export async function requireOrg(
   db: Db,

@@ -70,8 +70,8 @@ const TEAM_QUERY = `SELECT t.*, o.name AS owner_name, p.user_id, p.email, p.role
   LEFT JOIN users o ON o.id = t.owner_id`
 
 /**
- * Returns teams with the role of one user. `condition` is an SQL condition that may use the parameters `$2` and following,
- * with the values in `args`.
+ * Returns teams with the role of one user. `condition` is an SQL condition that may use the parameters `$2` and
+ * following, with the values in `args`.
  */
 export async function findTeams(db: Db, userId: string, condition: string, args: Value[]): Promise<Team[]> {
   const teams = await db.all<Team>(`${TEAM_QUERY} WHERE ${condition} ORDER BY lower(t.name), t.id`, [

@@ -8,8 +8,8 @@ import { type Disk, newDisk, openSharedFile } from '../../src/store/cloud/fixtur
 import type { Socket, SocketEvents } from '../../src/store/cloud/link-host.ts'
 import { Schemas } from '../../src/store/cloud/schemas.ts'
 import { randomCharacters } from '../secrets.ts'
-import { RandomEditor } from '../testing/edits.ts'
-import { sleep } from '../testing/kills.ts'
+import { sleep } from '../testing/killed-service.ts'
+import { RandomEditor } from '../testing/random-edits.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud

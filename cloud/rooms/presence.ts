@@ -1,7 +1,7 @@
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import { CLOSE } from '../../src/shared/cloud/room.ts'
 import type { Room } from './room.ts'
-import type { Session } from './session.ts'
+import type { Session } from './room-session.ts'
 
 /** Returns the time between two messages about what users are doing, in ms. It is longer if there are many users. */
 const presenceIntervalFor = (userCount: number) => (userCount <= 20 ? 50 : userCount <= 60 ? 100 : 250)

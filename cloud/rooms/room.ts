@@ -1,8 +1,8 @@
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import { CLOSE, type FromRoom, frameFingerprint } from '../../src/shared/cloud/room.ts'
-import { encodeStoredFrame, type Frame } from './frames.ts'
 import { Presence } from './presence.ts'
-import type { Session } from './session.ts'
+import type { Session } from './room-session.ts'
+import { encodeStoredFrame, type Frame } from './stored-changes.ts'
 
 /** A received change that isn't stored yet */
 export interface PendingChange {

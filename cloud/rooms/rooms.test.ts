@@ -11,12 +11,12 @@ import {
 } from '../../src/shared/cloud/room.ts'
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
 import { encodeMessage, FIRST_PAGE_GUID, type Message } from '../../src/shared/schema/index.ts'
-import { markRightsChanged, recheckRights } from '../access/revs.ts'
+import { markRightsChanged, recheckRights } from '../access/rights-changes.ts'
 import { startService } from '../start.ts'
-import { createClientDisk, SimulatedClient } from '../testing/copy.ts'
-import { findDifferences, sleep, waitUntilSynchronised } from '../testing/kills.ts'
+import { findDifferences, sleep, waitUntilSynchronised } from '../testing/killed-service.ts'
 import { createTestOrganisation } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
+import { createClientDisk, SimulatedClient } from '../testing/simulated-client.ts'
 
 let cloud: TestCloud
 const links: SimulatedClient[] = []

@@ -3,26 +3,26 @@ import { isDeepStrictEqual } from 'node:util'
 import type { WebSocket } from 'ws'
 import { CLOSE, decodeChangeUp, ROOM_TIMES, type ToRoom } from '../../src/shared/cloud/room.ts'
 import { mainFileKeyOf } from '../access/access.ts'
-import { onRoomNotice } from '../access/notices.ts'
+import { onRoomNotice } from '../access/room-notices.ts'
 import { authenticate } from '../accounts/sessions.ts'
 import { DbError, firstRow } from '../engines/db.ts'
-import { clientIpOf } from '../http/caller-address.ts'
-import { createMinuteLimits } from '../http/rates.ts'
+import { clientIpOf } from '../http/client-ip.ts'
+import { createMinuteLimits } from '../http/rate-limits.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { ChangeCommitter } from './commit.ts'
+import { admitClient } from './admit-client.ts'
+import { ChangeCommitter } from './change-storage.ts'
 import {
   acceptFileSockets,
   disconnectInvalidClient,
   type PendingConnection,
   PROTOCOL_ERROR_CODE,
-} from './door.ts'
-import { ROOM_KEY_NAME_SQL, readStoredFrames } from './frames.ts'
-import { admitClient } from './join.ts'
-import { type RoomUser, readRoomRights, rightsScopesOf } from './judge.ts'
-import { MissedChangesSender } from './replay.ts'
+} from './file-sockets.ts'
+import { MissedChangesSender } from './missed-changes.ts'
 import { Room } from './room.ts'
-import { Session } from './session.ts'
+import { type RoomUser, readRoomRights, rightsScopesOf } from './room-rights.ts'
+import { Session } from './room-session.ts'
+import { ROOM_KEY_NAME_SQL, readStoredFrames } from './stored-changes.ts'
 
 const MB = 1024 * 1024
 /**
@@ -60,7 +60,7 @@ export function startRooms(service: Service, server: Server): { stop(): Promise<
   const replay = new MissedChangesSender(service)
   let closing = false
 
-  const committer = new ChangeCommitter(service, { recheckRights: recheckRights, lost: closeLostRoom })
+  const committer = new ChangeCommitter(service, { recheckRights, lost: closeLostRoom })
   const { passing, settings } = service
   const door = acceptFileSockets(
     server,

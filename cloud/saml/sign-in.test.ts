@@ -5,7 +5,7 @@ import { needs } from '../../scripts/needs.ts'
 import { missingTools } from '../../scripts/setup.mjs'
 import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
 import { hashPassword } from '../secrets.ts'
-import { EXAMPLE_IDP } from '../testing/identity.ts'
+import { EXAMPLE_IDP } from '../testing/example-provider.ts'
 import {
   type IdentityProvider,
   type PostedForm,

@@ -1,8 +1,8 @@
 // Benchmarks of the cloud service, run by `npm run bench cloud`. Prints one measured value per line.
-import { editWhileServiceIsKilled } from './kills.ts'
+import { editWhileServiceIsKilled } from './killed-service.ts'
 import { editDuringOutages } from './outages.ts'
 import { areServersInstalled, startServers } from './servers.ts'
-import { editWhileProcessesFail } from './several.ts'
+import { editWhileProcessesFail } from './several-processes.ts'
 import { measureProcesses, measureSpeed } from './speed.ts'
 
 const print = (name: string, value: number, unit: string) => console.log(`${name} ${value} ${unit}`)

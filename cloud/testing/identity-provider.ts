@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { findFreePort } from './process.ts'
+import { findFreePort } from './service-process.ts'
 
 /** Folder in which Debian installs the identity provider's program */
 const PROGRAM_FOLDER = '/usr/share/simplesamlphp'

@@ -1,5 +1,5 @@
 import { createSession } from '../accounts/sessions.ts'
-import { readStatePart, storeStatePart } from '../orgs/desk.ts'
+import { readStatePart, storeStatePart } from '../orgs/org-state.ts'
 import { hashSecret } from '../secrets.ts'
 import type { TestCloud } from './service.ts'
 

@@ -5,8 +5,8 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { ComputerCalls } from './fixture.ts'
 import { newcomer } from './newcomer.ts'
-import { SlowNetwork } from './process.ts'
 import { startTestCloud, type TestCloud } from './service.ts'
+import { SlowNetwork } from './service-process.ts'
 
 const COMPUTER_PROGRAM = fileURLToPath(new URL('./fixture.ts', import.meta.url))
 /**

@@ -7,7 +7,7 @@ import { promisify } from 'node:util'
 import { CreateBucketCommand, S3Client } from '@aws-sdk/client-s3'
 import { findPostgres, missingTools } from '../../scripts/setup.mjs'
 import { parseBucketUrl } from '../engines/s3.ts'
-import { findFreePort } from './process.ts'
+import { findFreePort } from './service-process.ts'
 
 const run = promisify(execFile)
 

@@ -9,9 +9,9 @@ import pg from 'pg'
 import { WebSocket, WebSocketServer } from 'ws'
 import { encodeChangeUp, PROTOCOL_VERSION } from '../../src/shared/cloud/room.ts'
 import { encodeMessage, FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
-import { sleep } from './kills.ts'
-import { bundleService, findFreePort, ServiceProcess } from './process.ts'
+import { sleep } from './killed-service.ts'
 import { serversForDataFolder, startTestCloud } from './service.ts'
+import { bundleService, findFreePort, ServiceProcess } from './service-process.ts'
 
 const ROOM_COUNT = 500
 /** Number of unacknowledged changes per file while the throughput is measured */
@@ -134,7 +134,9 @@ async function measureServiceProcesses(
   }
 }
 
-/** Runs `measureThroughput` in a separate process, because simulating the clients takes as much CPU time as the service. */
+/**
+ * Runs `measureThroughput` in a separate process, because simulating the clients takes as much CPU time as the service.
+ */
 async function measureInOwnProcess(addresses: string[]): Promise<number> {
   const driver = spawn(process.execPath, ['--import', 'tsx', fileURLToPath(import.meta.url), 'drive'], {
     stdio: ['pipe', 'pipe', 'inherit'],

@@ -1,7 +1,7 @@
 import { VUZIR_FILE_KEY_PREFIX } from '../../src/shared/clipboard/vuzir-paste.ts'
 import { type GUID, RESERVED_SESSION_LIMIT } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
-import type { FileKeys } from '../doc/names.ts'
+import type { FileKeys } from '../doc/file-keys.ts'
 import type { DocNode } from '../doc/node.ts'
 import { assetKindOf } from './kinds.ts'
 import { sha1Hex } from './sha1.ts'
@@ -46,8 +46,8 @@ export const canHaveKey = (file: FileKeys, id: string, key: string, names: reado
 /**
  * Returns a new id for a layer with the id `id` in a library. All devices compute the same one. Otherwise an asset
  * would be added twice if two users insert or update it at the same time.
- * `copyOrVersion` is the existing copy, or the asset with its version, so that two versions never mix. The ids are in sessions
- * reserved for library copies, where they can't collide with users' own layers.
+ * `copyOrVersion` is the existing copy, or the asset with its version, so that two versions never mix. The ids are in
+ * sessions reserved for library copies, where they can't collide with users' own layers.
  */
 export function libraryLayerId(doc: Doc, copyOrVersion: string, library: string, id: string): GUID {
   for (let n = 0; ; n++) {

@@ -1,4 +1,4 @@
-import { isComponentSet } from '../../src/shared/document/kinds.ts'
+import { isComponentSet } from '../../src/shared/document/layer-kinds.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { AssetKind } from '../engine.ts'

@@ -1,11 +1,11 @@
-import { isInstantiable } from '../../src/shared/document/kinds.ts'
-import { isCopyOfUnpublishedAsset as isStandInRecord } from '../../src/shared/document/versions.ts'
+import { isCopyOfUnpublishedAsset as isStandInRecord } from '../../src/shared/document/asset-identity.ts'
+import { isInstantiable } from '../../src/shared/document/layer-kinds.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
-import { layerKeyOf } from '../components/mains.ts'
+import { layerKeyOf } from '../components/main-components.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
-import { contentHashOf } from './content.ts'
+import { contentHashOf } from './content-hash.ts'
 import { legacyAssetKey } from './keys.ts'
 
 /**

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { withNewAssetIdentity } from '../../src/shared/document/versions.ts'
+import { withNewAssetIdentity } from '../../src/shared/document/asset-identity.ts'
 import { decodeMessage, encodeMessage, guidKey } from '../../src/shared/schema/index.ts'
 import { buildCards, findByName, runForTest, solidFill } from '../components/fixture.ts'
 import { documentOf, layer, page, type TestEngine, testEngine } from '../fixture.ts'

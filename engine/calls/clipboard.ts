@@ -7,7 +7,7 @@ import {
   isSizedByContent,
   isText,
   toStoredType,
-} from '../../src/shared/document/kinds.ts'
+} from '../../src/shared/document/layer-kinds.ts'
 import {
   boundsOf,
   boxContains,
@@ -30,16 +30,17 @@ import {
   messageToKiwi,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import { readSocialRecord } from '../../src/shared/social/records.ts'
+import { readSocialRecord } from '../../src/shared/social/post-data.ts'
 import {
   areCopiedBeside,
   arrangesChildrenFreely,
   growToContain,
   moveIntoSections,
   offsetToFreeSpace,
-} from '../commands/aside.ts'
-import { addCopiedMeasurements, measurementsBetween } from '../commands/measured.ts'
+} from '../commands/free-space.ts'
+import { addCopiedMeasurements, measurementsBetween } from '../commands/moved-measurements.ts'
 import type { Doc } from '../doc/doc.ts'
+import { isKeyOfFile } from '../doc/file-keys.ts'
 import {
   boundingBoxOnPage,
   compareTreeOrder,
@@ -47,24 +48,23 @@ import {
   isTopDesign,
   storedNodeOf,
   withAncestors,
-} from '../doc/layers.ts'
+} from '../doc/layer-tree.ts'
 import { encodeNodes, recordImporter } from '../doc/message.ts'
-import { isKeyOfFile } from '../doc/names.ts'
 import { compareSiblings, type DocNode, MAX_NESTING } from '../doc/node.ts'
-import { replaceIdsInCopy } from '../doc/walk.ts'
+import { replaceIdsInCopy } from '../doc/record-values.ts'
 import type { PasteOptions } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import { scrollIntoView, visiblePartOfPage } from '../input/camera.ts'
-import { addToAutoLayout } from '../input/pick.ts'
+import { addToAutoLayout } from '../input/pick-layers.ts'
 import { type EngineInstance, Refused } from '../instance.ts'
 import type { Box, Layer, Matrix, Vector } from '../layer.ts'
-import { removeNeedlessSize, withVisibleSize } from '../layout/kept-size.ts'
-import { hasVariableSize, rememberPastedSize, sizeForChildrenOf } from '../layout/store.ts'
-import { makePositionKeys } from '../steps/keys.ts'
+import { removeNeedlessSize, withVisibleSize } from '../layout/keep-instance-sizes.ts'
+import { hasVariableSize, rememberPastedSize, sizeForChildrenOf } from '../layout/store-layout.ts'
+import { makePositionKeys } from '../steps/position-keys.ts'
 import type { Write } from '../steps/write.ts'
-import { defaultFillAt } from '../text/new-fill.ts'
+import { defaultFillAt } from '../text/default-fill.ts'
 import { addLinkUrls, createLinkAdapter } from './pasted-links.ts'
-import type { CallTable } from './table.ts'
+import type { CallTable } from './run-call.ts'
 
 export const clipboardCalls = {
   encodeSelectionKiwi: (it, options) => {
@@ -450,8 +450,8 @@ function refuseInvalidNesting(it: EngineInstance, nodes: readonly DocNode[], par
 
 /**
  * Returns where to paste: into the selected container if there is exactly one, else in front of the selection, else
- * onto the page. `copiesAndOriginals` are the copied layers and the results of earlier pastes. A frame is still selected after it was
- * copied or pasted, and must not receive a copy of itself.
+ * onto the page. `copiesAndOriginals` are the copied layers and the results of earlier pastes. A frame is still
+ * selected after it was copied or pasted, and must not receive a copy of itself.
  */
 function findPasteTarget(
   it: EngineInstance,

@@ -1,8 +1,8 @@
 import { clickableAnnotations, setAnnotationView } from '../chrome/annotations.ts'
 import { visibleMeasurements } from '../chrome/measurements.ts'
-import { interactionRef, sameInteraction } from '../commands/links.ts'
+import { interactionRef, sameInteraction } from '../commands/prototype-links.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { CallTable } from './table.ts'
+import type { CallTable } from './run-call.ts'
 
 /** Calls for what pages show over the canvas, and for memory usage. */
 export const overlayCalls = {

@@ -12,8 +12,8 @@ import {
 } from '../../src/shared/schema/index.ts'
 import { computeAssetKey, isOwnFileKey } from '../assets/keys.ts'
 import type { Doc } from '../doc/doc.ts'
-import { type FileKeys, isKeyOfFile } from '../doc/names.ts'
-import { markAsLocalId } from '../doc/walk.ts'
+import { type FileKeys, isKeyOfFile } from '../doc/file-keys.ts'
+import { markAsLocalId } from '../doc/record-values.ts'
 
 /** Types of values that can refer to a layer, an asset or an annotation category of the same file. */
 const REFERRING_TYPES: ReadonlySet<string> = new Set([
@@ -57,8 +57,8 @@ const parseLayerUrl = (url: string | undefined): (LinkTarget & { kind: 'node' })
 }
 
 /**
- * Returns a function that adapts references in pasted records. Ids of another file (`sourceFile`, if known) may belong to
- * unrelated layers here; `isPasted` says which ids were pasted too.
+ * Returns a function that adapts references in pasted records. Ids of another file (`sourceFile`, if known) may belong
+ * to unrelated layers here; `isPasted` says which ids were pasted too.
  * Links to layers that weren't pasted become links to the original file, where possible. Pasted back into that file,
  * they refer to the layers again.
  */

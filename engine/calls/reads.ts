@@ -1,9 +1,8 @@
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
-import { isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
+import { isAutoLayoutMode } from '../../src/shared/document/layer-kinds.ts'
 import { extendBox } from '../../src/shared/geometry/matrix.ts'
-import { workCounts } from '../counts.ts'
-import { prepareDerivedFields } from '../doc/derived.ts'
-import { boundingBoxOnPage, pageOf } from '../doc/layers.ts'
+import { prepareDerivedFields } from '../doc/derived-fields.ts'
+import { boundingBoxOnPage, pageOf } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import {
   ANY_FIELD,
@@ -16,14 +15,15 @@ import {
 } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import { uncoveredView } from '../input/camera.ts'
-import { visibleLayersAt } from '../input/pick.ts'
+import { visibleLayersAt } from '../input/pick-layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
-import { defaultFillAt } from '../text/new-fill.ts'
+import { defaultFillAt } from '../text/default-fill.ts'
 import { textStats } from '../text/texts.ts'
-import { encodeSlots, FACETS } from './facets.ts'
-import { lastReportedRecord, readStoredFields, recordForPage } from './records.ts'
-import type { CallTable } from './table.ts'
+import { workCounts } from '../work-counts.ts'
+import { encodeSlots, FACETS } from './field-rows.ts'
+import { lastReportedRecord, readStoredFields, recordForPage } from './page-records.ts'
+import type { CallTable } from './run-call.ts'
 
 /**
  * Returns the layer-panel rows of a changed layer. For an instance, adds rows for its inner layers: all of them if the

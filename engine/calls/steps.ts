@@ -1,11 +1,11 @@
-import type { CommandName } from '../commands/names.ts'
+import type { CommandName } from '../commands/command-ids.ts'
 import { formatRefusal } from '../commands/refusals.ts'
 import { commandState, runCommand } from '../commands/run.ts'
-import { pageOf } from '../doc/layers.ts'
+import { pageOf } from '../doc/layer-tree.ts'
 import { E_BUSY, E_INVALID, E_READONLY, OK } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import { decodeUndoHistory, encodeStepsInAdvance, encodeUndoHistory } from '../steps/stored.ts'
-import type { CallTable } from './table.ts'
+import { decodeUndoHistory, encodeStepsInAdvance, encodeUndoHistory } from '../steps/saved-history.ts'
+import type { CallTable } from './run-call.ts'
 
 /** Runs a motion command. These commands apply to the layers in their arguments and ignore the selection. */
 const runWithoutSelection = (it: EngineInstance, name: CommandName, args: Record<string, unknown>) =>

@@ -3,7 +3,7 @@ import { E_BUSY, E_READONLY, OK } from '../engine.ts'
 import { clampZoom, handleWheel, keepMiddleWhile, uncoveredView } from '../input/camera.ts'
 import { guideAt } from '../input/gestures/guide.ts'
 import { modifierFlags } from '../input/input.ts'
-import type { CallTable } from './table.ts'
+import type { CallTable } from './run-call.ts'
 
 export const viewCalls = {
   setViewport(it, width, height, ratio, pixelWidth, pixelHeight) {

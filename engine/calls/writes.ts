@@ -8,10 +8,10 @@ import {
   messageToKiwi,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import { moveIntoSections } from '../commands/aside.ts'
+import { moveIntoSections } from '../commands/free-space.ts'
 import { removeEmptyGroups } from '../commands/structure.ts'
-import { indexesInWriteOrder } from '../commands/turns.ts'
-import { takeOverRoleOf } from '../components/replaced.ts'
+import { indexesInWriteOrder } from '../commands/write-order.ts'
+import { takeOverRoleOf } from '../components/replace-layer.ts'
 import {
   canMoveInto,
   canMoveIntoSlot,
@@ -19,7 +19,7 @@ import {
   isPositionedByComponent,
   withAncestors,
   withoutDescendants,
-} from '../doc/layers.ts'
+} from '../doc/layer-tree.ts'
 import {
   addSubtree,
   applyMessage,
@@ -30,7 +30,7 @@ import {
   loadMessage,
 } from '../doc/message.ts'
 import type { DocNode } from '../doc/node.ts'
-import { checkFields, InvalidValueError } from '../doc/walk.ts'
+import { checkFields, InvalidValueError } from '../doc/record-values.ts'
 import {
   type ChangeKind,
   type DocumentState,
@@ -45,13 +45,13 @@ import {
 import { hooks } from '../hooks.ts'
 import { DEFAULT_VIEW, type EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { applyPositionFields, positionFieldsInFrontOf, positionFieldsOf } from '../layout/standing.ts'
-import { sortByPaintOrder } from '../scene/scenes.ts'
+import { applyPositionFields, positionFieldsInFrontOf, positionFieldsOf } from '../layout/position-fields.ts'
+import { sortByPaintOrder } from '../scene/page-scenes.ts'
 import { DEV_FIELDS } from '../steps/dev-fields.ts'
-import { forEachPathShape } from '../steps/passing.ts'
+import { forEachPathShape } from '../steps/unused-path-shapes.ts'
 import type { Write } from '../steps/write.ts'
-import { addStoredGlyphs, allStoredGlyphs } from '../text/letters.ts'
-import type { CallTable } from './table.ts'
+import { addStoredGlyphs, allStoredGlyphs } from '../text/stored-glyphs.ts'
+import type { CallTable } from './run-call.ts'
 
 export const writeCalls = {
   setProps: (it, refs, fields, options) => writeFieldsToLayers(it, [{ refs, fields }], options),

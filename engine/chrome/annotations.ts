@@ -9,13 +9,13 @@ import {
   type EngineNodeChange,
   guidKey,
 } from '../../src/shared/schema/index.ts'
-import { boundingBoxOnPage } from '../doc/layers.ts'
+import type { PointerInput, Press } from '../core-interfaces.ts'
+import { boundingBoxOnPage } from '../doc/layer-tree.ts'
 import { hooks } from '../hooks.ts'
-import { isVisibleInFocus } from '../input/pick.ts'
+import { isVisibleInFocus } from '../input/pick-layers.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { PointerInput, Press } from '../kernel.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
-import { annotatedLayersOf } from './noted.ts'
+import { annotatedLayersOf } from './annotated-layers.ts'
 import type { CanvasPen } from './pen.ts'
 
 interface AnnotationView {

@@ -2,8 +2,8 @@ import { beforeEach, expect, test } from 'vitest'
 import { PointerType } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { CanvasInput } from '../input/input.ts'
+import { annotatedLayersOf } from './annotated-layers.ts'
 import { clickableAnnotations } from './annotations.ts'
-import { annotatedLayersOf } from './noted.ts'
 
 const [SCREEN, CARD, OTHER, BUTTON, LABEL, USE] = ['1:1', '1:2', '1:3', '1:4', '1:5', '1:6'] as const
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })

@@ -3,9 +3,9 @@ import type { LayoutGrid } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { pageSceneOf } from '../scene/scenes.ts'
+import { pageSceneOf } from '../scene/page-scenes.ts'
+import { isPageLight } from './frame-names.ts'
 import type { CanvasPen } from './pen.ts'
-import { isPageLight } from './titles.ts'
 
 /** The pixel grid is visible from this zoom on. */
 const MIN_PIXEL_GRID_ZOOM = 3

@@ -1,6 +1,6 @@
 import { multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Box, Matrix } from '../layer.ts'
-import { hatchBox } from '../paint/pixels.ts'
+import { hatchBox } from '../paint/memory-drawing.ts'
 import type { CanvasPen } from './pen.ts'
 
 /** Distance between two lines, in CSS pixels. */

@@ -1,9 +1,12 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
-import { isInstance, isInstantiable } from '../../src/shared/document/kinds.ts'
+import { isInstance, isInstantiable } from '../../src/shared/document/layer-kinds.ts'
+import { distanceLines } from '../../src/shared/geometry/distance-lines.ts'
 import { isDegenerate, unionBoxes } from '../../src/shared/geometry/matrix.ts'
-import { distanceLines } from '../../src/shared/geometry/redlines.ts'
-import { boundingBoxOnPage } from '../doc/layers.ts'
+import type { ChromeLayer } from '../core-interfaces.ts'
+import { boundingBoxOnPage } from '../doc/layer-tree.ts'
 import type { Hooks } from '../hooks.ts'
+import { PanView } from '../input/gestures/pan.ts'
+import { radiusHandles } from '../input/radius-handles.ts'
 import {
   cornerOnScreen,
   isSingleLineText,
@@ -11,23 +14,20 @@ import {
   type SelectionBox,
   selectionBox,
   sizeOnScreen,
-} from '../input/box.ts'
-import { PanView } from '../input/gestures/pan.ts'
-import { radiusHandles } from '../input/radius-handles.ts'
+} from '../input/selection-box.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { ChromeLayer } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
 import { outline } from '../look/outline.ts'
 import { drawAnnotations, pressAnnotation } from './annotations.ts'
+import { formatLength } from './format-length.ts'
+import { drawFrameNames, pressStatus } from './frame-names.ts'
 import { drawLayoutGuides, drawPixelGrid, drawRulerGuides } from './grids.ts'
-import { drawLinks, hoverLinks, linksNextFrame, pressLinks } from './links.ts'
 import { drawMeasurements, pressMeasurement } from './measurements.ts'
+import { drawOtherUsers } from './other-users.ts'
 import type { CanvasPen } from './pen.ts'
-import { drawOtherUsers } from './people.ts'
-import { formatLength } from './rounded.ts'
+import { drawLinks, hoverLinks, linksNextFrame, pressLinks } from './prototype-arrows.ts'
 import { drawSafeAreas } from './safe-areas.ts'
 import { drawScrollbars, scrollbarsNextFrame } from './scrollbars.ts'
-import { drawFrameNames, pressStatus } from './titles.ts'
 
 const { sizeBadge, handle: HANDLE, radiusHandle } = canvasChromeMetrics
 /** Size in CSS pixels of the handles next to a text that is only a few pixels high. */

@@ -1,14 +1,14 @@
 import { type AnnotationMeasurement, guidKey } from '../../src/shared/schema/index.ts'
-import { findLayerByPath } from '../components/inner.ts'
-import { boundingBoxOnPage, pageOf } from '../doc/layers.ts'
-import { MoveMeasurement } from '../input/gestures/measurement.ts'
-import { isVisibleInFocus } from '../input/pick.ts'
+import { findLayerByPath } from '../components/inner-layer.ts'
+import type { ChromePen, PointerInput, Press } from '../core-interfaces.ts'
+import { boundingBoxOnPage, pageOf } from '../doc/layer-tree.ts'
+import { MoveMeasurement } from '../input/gestures/move-measurement.ts'
+import { isVisibleInFocus } from '../input/pick-layers.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { ChromePen, PointerInput, Press } from '../kernel.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import { annotationViewOf } from './annotations.ts'
+import { formatLength } from './format-length.ts'
 import type { CanvasPen } from './pen.ts'
-import { formatLength } from './rounded.ts'
 
 /** A measurement that was pinned to a page: the distance between two layers. */
 export interface PinnedMeasurement {

@@ -1,4 +1,4 @@
-import { pageOf } from '../doc/layers.ts'
+import { pageOf } from '../doc/layer-tree.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import type { CanvasPen } from './pen.ts'

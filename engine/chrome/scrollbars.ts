@@ -1,7 +1,7 @@
 import { pageContentBox } from '../commands/view.ts'
+import type { Gesture, PointerInput } from '../core-interfaces.ts'
 import { uncoveredView } from '../input/camera.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Gesture, PointerInput } from '../kernel.ts'
 import type { Box } from '../layer.ts'
 import type { CanvasPen } from './pen.ts'
 
@@ -66,7 +66,7 @@ function scrollbars(it: EngineInstance): Scrollbar[] {
 
 /** Returns the scrollbar under the pointer, if scrollbars are visible. */
 export function scrollbarAt(it: EngineInstance, x: number, y: number): Scrollbar | null {
-  if (!remainingVisibleMs(it) && !nearEdge(it, x, y)) return null
+  if (!remainingVisibleMs(it) && !isNearEdge(it, x, y)) return null
   const reach = MARGIN
   for (const bar of scrollbars(it)) {
     const { thumb } = bar
@@ -81,7 +81,7 @@ export function scrollbarAt(it: EngineInstance, x: number, y: number): Scrollbar
   return null
 }
 
-export function nearEdge(it: EngineInstance, x: number, y: number): boolean {
+export function isNearEdge(it: EngineInstance, x: number, y: number): boolean {
   const free = uncoveredView(it, 0)
   const right = free.x + free.width - x
   const bottom = free.y + free.height - y
@@ -98,7 +98,7 @@ export function drawScrollbars(pen: CanvasPen) {
   }
   const p = it.input?.last
   const held = it.input?.gesture instanceof ScrollbarDrag ? it.input.gesture : null
-  if (!held && !remainingVisibleMs(it) && !(p && nearEdge(it, p.x, p.y))) return
+  if (!held && !remainingVisibleMs(it) && !(p && isNearEdge(it, p.x, p.y))) return
   const under = held?.bar.axis ?? (p && scrollbarAt(it, p.x, p.y)?.axis)
   for (const { axis, thumb } of scrollbars(it)) {
     const { x, y, width, height } = thumb

@@ -37,8 +37,8 @@ export interface PositionedStatus {
 }
 
 /**
- * Finds the position of a status mark after a name with the width `nameWidth`, within the box above the design. If there
- * isn't enough room, the mark's label is left out first, then the name is shortened.
+ * Finds the position of a status mark after a name with the width `nameWidth`, within the box above the design. If
+ * there isn't enough room, the mark's label is left out first, then the name is shortened.
  */
 export function positionStatus(
   pen: Pick<CanvasPen, 'measure'>,

@@ -1,6 +1,5 @@
-import { flag, number, optional } from '../../src/shared/calls/args.ts'
-import { isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/kinds.ts'
-import { maxOf, minOf } from '../../src/shared/extremes.ts'
+import { flag, number, optional } from '../../src/shared/calls/arguments.ts'
+import { isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
 import { groupIntoLanes, type Lane } from '../../src/shared/geometry/lanes.ts'
 import {
   boundsOfLayer,
@@ -13,16 +12,22 @@ import {
   transformPoint,
   translateMatrix,
 } from '../../src/shared/geometry/matrix.ts'
-import { pathBounds, transformPath } from '../../src/shared/look/path.ts'
-import { groupByParent, isLibraryCopy, isPositionedByComponent, transformInParent } from '../doc/layers.ts'
+import { pathBounds, transformPath } from '../../src/shared/look/path-data.ts'
+import { maxOf, minOf } from '../../src/shared/min-max.ts'
+import {
+  groupByParent,
+  isLibraryCopy,
+  isPositionedByComponent,
+  transformInParent,
+} from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Command, hooks } from '../hooks.ts'
 import { canStoreScaled, captureRecords, resizeGroup, scaleLayer } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Vector } from '../layer.ts'
-import { isVisibleInFlow } from '../layout/slots.ts'
-import { isPositionedByAutoLayout } from '../layout/standing.ts'
-import { moveInFlow } from '../layout/stepping.ts'
+import { moveInFlow } from '../layout/arrow-keys.ts'
+import { isVisibleInFlow } from '../layout/edit-in-layout.ts'
+import { isPositionedByAutoLayout } from '../layout/position-fields.ts'
 import { setKit } from '../look/kit.ts'
 import { outline } from '../look/outline.ts'
 import { defineLayerCommand } from './command.ts'
@@ -66,7 +71,8 @@ function unitVector(x: number, y: number): Vector {
 }
 
 /**
- * Moves a layer by a distance on the page, or along the directions in `directions`. Layers positioned by auto layout stay.
+ * Moves a layer by a distance on the page, or along the directions in `directions`. Layers positioned by auto layout
+ * stay.
  */
 function moveOnPage(it: EngineInstance, node: DocNode, dx: number, dy: number, directions = IDENTITY_MATRIX) {
   if ((!dx && !dy) || isPositionedByAutoLayout(node)) return
@@ -80,8 +86,8 @@ function moveOnPage(it: EngineInstance, node: DocNode, dx: number, dy: number, d
 }
 
 /**
- * Returns the visible box of a layer, measured along the directions in `directions`. For a boolean operation, that is the box
- * of the resulting shape.
+ * Returns the visible box of a layer, measured along the directions in `directions`. For a boolean operation, that is
+ * the box of the resulting shape.
  */
 function visibleBoxAlong(it: EngineInstance, node: DocNode, directions: Matrix): Box {
   const place = multiply(invert(directions), it.doc.pageMatrix(node))
@@ -94,8 +100,8 @@ function visibleBoxAlong(it: EngineInstance, node: DocNode, directions: Matrix):
 }
 
 /**
- * Creates an alignment command. `fraction` is 0 for the left or upper edge, 0.5 for the centre, and 1 for the right or lower
- * edge.
+ * Creates an alignment command. `fraction` is 0 for the left or upper edge, 0.5 for the centre, and 1 for the right or
+ * lower edge.
  */
 function alignCommand(axis: 'x' | 'y', fraction: number): Command {
   const side = axis === 'x' ? 'width' : 'height'

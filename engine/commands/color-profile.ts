@@ -1,4 +1,4 @@
-import { oneOf } from '../../src/shared/calls/args.ts'
+import { oneOf } from '../../src/shared/calls/arguments.ts'
 import { p3ToSrgb, srgbToP3 } from '../../src/shared/design/color.ts'
 import { readField, writeField } from '../../src/shared/document/fields.ts'
 import { mapValue } from '../../src/shared/document/index.ts'

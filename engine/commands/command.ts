@@ -3,7 +3,7 @@ import {
   type ArgumentValues,
   argumentsSchema,
   layerRefs,
-} from '../../src/shared/calls/args.ts'
+} from '../../src/shared/calls/arguments.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 

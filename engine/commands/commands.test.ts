@@ -2,15 +2,15 @@ import { expect, test } from 'vitest'
 import { diffTables, NodeTable } from '../../src/shared/document/index.ts'
 import { rotation } from '../../src/shared/geometry/matrix.ts'
 import { decodeMessage, encodeMessage } from '../../src/shared/schema/index.ts'
+import type { PointerInput } from '../core-interfaces.ts'
 import { type CommandName, E_INVALID, E_READONLY, OK } from '../engine.ts'
 import { documentOf, layer, page, random, type TestEngine, testEngine } from '../fixture.ts'
-import { type ResizeHandle, selectionBox } from '../input/box.ts'
 import { CameraAnimation, endViewResize } from '../input/camera.ts'
 import { DrawLayer } from '../input/gestures/draw.ts'
 import { MoveLayers } from '../input/gestures/move.ts'
 import { ResizeLayers } from '../input/gestures/resize.ts'
-import { layerForClick, pickLayers } from '../input/pick.ts'
-import type { PointerInput } from '../kernel.ts'
+import { layerForClick, pickLayers } from '../input/pick-layers.ts'
+import { type ResizeHandle, selectionBox } from '../input/selection-box.ts'
 
 const at = (x: number, y: number, angle = 0) => {
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)]

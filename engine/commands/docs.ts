@@ -1,6 +1,6 @@
-import { describeArguments } from '../../src/shared/calls/args.ts'
+import { describeArguments } from '../../src/shared/calls/arguments.ts'
 import { hooks } from '../parts.ts'
-import { CommandId, type CommandName } from './names.ts'
+import { CommandId, type CommandName } from './command-ids.ts'
 
 /**
  * A one-line description of each command's arguments, for lists of commands. Empty for commands that aren't

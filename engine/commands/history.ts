@@ -1,10 +1,10 @@
 import { extendBox } from '../../src/shared/geometry/matrix.ts'
-import { boundingBoxOnPage, storedNodeOf } from '../doc/layers.ts'
+import { boundingBoxOnPage, storedNodeOf } from '../doc/layer-tree.ts'
 import { E_INVALID, E_READONLY } from '../engine.ts'
 import type { Command } from '../hooks.ts'
 import { isWhereViewMovedItself, scrollIntoView, visiblePartOfPage } from '../input/camera.ts'
 import { type EngineInstance, FailedWithStatus } from '../instance.ts'
-import { pageSceneOf } from '../scene/scenes.ts'
+import { pageSceneOf } from '../scene/page-scenes.ts'
 import { NEW_TEXT, TextEdit, TYPED } from '../text/edit/text-edit.ts'
 import { defineCommand } from './command.ts'
 

@@ -1,6 +1,6 @@
-import { type ArgumentValues, flag, number, oneOf, optional, text } from '../../src/shared/calls/args.ts'
+import { type ArgumentValues, flag, number, oneOf, optional, text } from '../../src/shared/calls/arguments.ts'
 import { type AnnotationMeasurement, type GUID, guidKey, parseGuid } from '../../src/shared/schema/index.ts'
-import { pageOf as pageAround } from '../doc/layers.ts'
+import { pageOf as pageAround } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'

@@ -1,10 +1,10 @@
-import { optional, text } from '../../src/shared/calls/args.ts'
+import { optional, text } from '../../src/shared/calls/arguments.ts'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import { defineCommand } from './command.ts'
-import { addCopiedMeasurements } from './measured.ts'
+import { addCopiedMeasurements } from './moved-measurements.ts'
 
 function requirePage(it: EngineInstance, id: string | undefined): DocNode {
   const page = id === undefined ? it.page : it.doc.node(id)

@@ -1,6 +1,6 @@
-import { findArgumentProblem, removeMissingArguments } from '../../src/shared/calls/args.ts'
-import { isLibraryCopy } from '../doc/layers.ts'
-import { InvalidValueError } from '../doc/walk.ts'
+import { findArgumentProblem, removeMissingArguments } from '../../src/shared/calls/arguments.ts'
+import { isLibraryCopy } from '../doc/layer-tree.ts'
+import { InvalidValueError } from '../doc/record-values.ts'
 import {
   CMD_CHECKED,
   CMD_ENABLED,
@@ -15,7 +15,7 @@ import {
 import { type Command, hooks } from '../hooks.ts'
 import { type EngineInstance, FailedWithStatus, Refused } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { styleTargetOf } from '../text/write.ts'
+import { styleTargetOf } from '../text/style-range.ts'
 
 /**
  * Runs a command on the layers in `refs`, or on the selection. Writes become part of the open undo step, or a new one.

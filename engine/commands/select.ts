@@ -1,7 +1,7 @@
 // Selects by position in the layer tree. Selecting by appearance: src/renderer/editor/features/basic-commands/select-same.ts
 
-import { isComponentSet, isLayer } from '../../src/shared/document/kinds.ts'
-import { withAncestors } from '../doc/layers.ts'
+import { isComponentSet, isLayer } from '../../src/shared/document/layer-kinds.ts'
+import { withAncestors } from '../doc/layer-tree.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'

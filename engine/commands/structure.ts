@@ -1,11 +1,11 @@
-import { type ArgumentValues, flag, layerRefs, optional } from '../../src/shared/calls/args.ts'
+import { type ArgumentValues, flag, layerRefs, optional } from '../../src/shared/calls/arguments.ts'
 import {
   canContainDesigns,
   isAutoLayoutMode,
   isGroup,
   isInstance,
   isInstantiable,
-} from '../../src/shared/document/kinds.ts'
+} from '../../src/shared/document/layer-kinds.ts'
 import {
   extendBox,
   IDENTITY_MATRIX,
@@ -25,15 +25,15 @@ import {
   isPositionedByComponent,
   transformInParent,
   withoutDescendants,
-} from '../doc/layers.ts'
+} from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Command, hooks } from '../hooks.ts'
 import { scrollIntoView } from '../input/camera.ts'
-import { copyInFrontOfOriginals, hasOwnName, latestCopies, nameOfCopy } from '../input/copies.ts'
+import { copyInFrontOfOriginals, hasOwnName, latestCopies, nameOfCopy } from '../input/latest-copies.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, NodeChange } from '../layer.ts'
-import { removeSelectedTracks } from '../layout/grid-tracks.ts'
-import { paintOrder } from '../layout/order.ts'
+import { removeSelectedTracks } from '../layout/grid-track-labels.ts'
+import { paintOrder } from '../layout/paint-order.ts'
 import {
   clearFlowFields,
   commonConstraintsOf,
@@ -43,17 +43,17 @@ import {
   letNewFrameFill,
   positionFieldsAfterUngrouping,
   removeAutoLayout,
-} from '../layout/standing.ts'
-import { sortByPaintOrder } from '../scene/scenes.ts'
+} from '../layout/position-fields.ts'
+import { sortByPaintOrder } from '../scene/page-scenes.ts'
 import type { Write } from '../steps/write.ts'
 import { movableLayers, requireMovableLayers } from './arrange.ts'
-import { arrangesChildrenFreely, growToContain, offsetToFreeSpace } from './aside.ts'
 import { defineCommand, defineLayerCommand } from './command.ts'
-import { SECTION_FILL } from './defaults.ts'
+import { SECTION_FILL } from './default-appearance.ts'
 import { nextLayerName } from './free-name.ts'
-import { insertPositionInFront } from './in-front.ts'
-import { changePrototypeLink } from './links.ts'
+import { arrangesChildrenFreely, growToContain, offsetToFreeSpace } from './free-space.ts'
 import { deleteSelectedMeasurement } from './measurements.ts'
+import { insertPositionInFront } from './place-in-front.ts'
+import { changePrototypeLink } from './prototype-links.ts'
 import { removeGuide } from './view.ts'
 
 /** Moves layers into a new container, which is inserted in front of them. Their positions on the page stay the same. */

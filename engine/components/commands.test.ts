@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { rotation, translateMatrix } from '../../src/shared/geometry/matrix.ts'
-import { workCounts } from '../counts.ts'
+import type { PointerInput } from '../core-interfaces.ts'
 import { E_INVALID, OK } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
-import { selectionBox } from '../input/box.ts'
 import { MoveLayers } from '../input/gestures/move.ts'
 import { ResizeLayers } from '../input/gestures/resize.ts'
-import type { PointerInput } from '../kernel.ts'
+import { selectionBox } from '../input/selection-box.ts'
+import { workCounts } from '../work-counts.ts'
 import { buildCards, findByName, runForTest, solidFill } from './fixture.ts'
 
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })

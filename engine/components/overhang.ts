@@ -2,10 +2,10 @@ import { sameValue } from '../../src/shared/document/index.ts'
 import { boundsOf, boxContains } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
-import { paintedBoundsOf } from '../look/bounds.ts'
-import { modeScopeOf } from '../variables/scope.ts'
-import type { InstanceContent } from './content.ts'
-import { resolvedInstanceOf, sharedLayersOf } from './instances.ts'
+import { paintedBoundsOf } from '../look/painted-bounds.ts'
+import { modeScopeOf } from '../variables/mode-scope.ts'
+import type { InstanceContent } from './instance-content.ts'
+import { resolvedInstanceOf, sharedLayersOf } from './visible-values.ts'
 
 /**
  * Maximum number of instances that are measured between two reports of changes. The remaining ones keep their former
@@ -70,7 +70,7 @@ class OverhangMeasurer {
   }
 
   /**
-   * Measures an instance whose measurement was postponed. Returns whether the box differs from the one that `of`
+   * Measures an instance whose measurement was postponed. Returns whether the box differs from the one that `measure`
    * returned.
    */
   remeasure(instance: DocNode): boolean {

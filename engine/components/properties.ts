@@ -5,14 +5,14 @@ import {
   findVariantWithValue,
   variantProperties,
 } from '../../src/shared/components/variants.ts'
-import { isComponentSet } from '../../src/shared/document/kinds.ts'
+import { isComponentSet } from '../../src/shared/document/layer-kinds.ts'
 import type { ComponentPropAssignment, ComponentPropDef } from '../../src/shared/schema/index.ts'
 import { evaluateExpression } from '../../src/shared/variables/expressions.ts'
 import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { ShownContext } from '../variables/shown.ts'
-import { type ComponentData, componentSetOf, variantsIn } from './mains.ts'
+import type { ShownContext } from '../variables/resolved-fields.ts'
+import { type ComponentData, componentSetOf, variantsIn } from './main-components.ts'
 
 /**
  * Returns the value that an instance sets for a property. A variable is resolved with the modes that apply to the

@@ -4,18 +4,18 @@ import {
   isInChildList,
   isSizedByContent,
   isVisiblePage,
-} from '../../src/shared/document/kinds.ts'
+} from '../../src/shared/document/layer-kinds.ts'
 import { multiply, sameMatrix, translateMatrix, translation } from '../../src/shared/geometry/matrix.ts'
 import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { AnimationView, GUID, Layer, LayoutResult, Matrix, NodeChange, Vector } from '../layer.ts'
-import { changedGroupsByEffect, FieldEffect, fieldEffectOf } from './groups.ts'
-import { isInComponent, withAncestors } from './layers.ts'
-import { MarkedNodes, NO_MARKS, type NodesWithBits } from './marks.ts'
-import { type FileKeys, NO_FILE_KEYS } from './names.ts'
+import { changedGroupsByEffect, FieldEffect, fieldEffectOf } from './field-groups.ts'
+import { type FileKeys, NO_FILE_KEYS } from './file-keys.ts'
+import { isInComponent, withAncestors } from './layer-tree.ts'
+import { MarkedNodes, NO_MARKS, type NodesWithBits } from './marked-nodes.ts'
 import { compareSiblings, DocNode, MAX_ANCESTORS, NO_CHILDREN } from './node.ts'
+import type { OpenedFile } from './opened-file.ts'
 import { type ReplacedRecords, Trace } from './trace.ts'
-import type { OpenedFile } from './unread.ts'
 
 /**
  * From this number of moved nodes on, sorting the parents' lists of children once is faster than finding the right
@@ -119,7 +119,7 @@ export class Doc {
    * therefore doesn't change the records of its siblings.
    */
   readonly groupOffsets = new Map<DocNode, Vector>()
-  /** The values of `fits` from before the open write, for the groups in which it changed them. */
+  /** The values of `groupOffsets` from before the open write, for the groups in which it changed them. */
   readonly groupOffsetsBefore = new Map<DocNode, Vector | undefined>()
   /**
    * How far changes of other users moved the recorded origin of a group, by the group's id. The newest is last. Only
@@ -157,7 +157,7 @@ export class Doc {
   isUpdatingAnimation = false
   /** Whether this is only a subset of a larger document, so that nodes missing here may exist there. */
   isSubset = false
-  /** Ids of missing nodes that other nodes refer to. The value is true until `takeLacking` has returned the id. */
+  /** Ids of missing nodes that other nodes refer to. The value is true until `takeMissingNodes` has returned the id. */
   readonly #missingNodes = new Map<string, boolean>()
   /** Called when the children of a node from the opened file have been created, before anything can change them. */
   onChildrenCreated: ((parent: DocNode) => void) | null = null
@@ -198,7 +198,7 @@ export class Doc {
 
   // ---------------------------------------------------------------- reading
 
-  /** Notes that a node refers to a missing one, for `takeLacking`. */
+  /** Notes that a node refers to a missing one, for `takeMissingNodes`. */
   noteMissing({ sessionID, localID }: GUID) {
     const key = `${sessionID}:${localID}`
     if (this.isSubset && !this.#missingNodes.has(key)) this.#missingNodes.set(key, true)
@@ -329,16 +329,16 @@ export class Doc {
 
   /**
    * Stores the shape of a path and returns its index. The shape is dropped when no layer and no undo step uses it any
-   * more (`steps/passing.ts`).
+   * more (`steps/unused-path-shapes.ts`).
    */
   addPathShape(bytes: Uint8Array) {
     return this.blobs.add(bytes, true)
   }
 
   /**
-   * Does the same as `addNetwork` for a path that was received in a message: its shape can be dropped when nothing uses
-   * it any more. `blobCountBefore`: the number of blobs before the message. Shapes that the document already had are left as they
-   * are.
+   * Does the same as `addPathShape` for a path that was received in a message: its shape can be dropped when nothing
+   * uses it any more. `blobCountBefore`: the number of blobs before the message. Shapes that the document already had
+   * are left as they are.
    */
   letPathShapeExpire({ vectorData }: NodeChange, blobCountBefore: number) {
     const index = vectorData?.vectorNetworkBlob
@@ -383,8 +383,8 @@ export class Doc {
 
   /**
    * Converts a layer's visible position in its parent into the position that its record stores. They differ for groups
-   * whose contents have moved, and for the layers in these groups: see `fits`. `before`: converts by the state before
-   * the open write.
+   * whose contents have moved, and for the layers in these groups: see `groupOffsets`. `before`: converts by the state
+   * before the open write.
    */
   toRecordedTransform(
     visible: Matrix,
@@ -399,8 +399,8 @@ export class Doc {
   }
 
   /**
-   * Converts a layer's recorded position into its visible position in the parent, as the inverse of `recorded`.
-   * `before`: converts by the state before the open write.
+   * Converts a layer's recorded position into its visible position in the parent, as the inverse of
+   * `toRecordedTransform`. `before`: converts by the state before the open write.
    */
   seen(recorded: Matrix, node: DocNode, beforeWrite = false): Matrix {
     if (this.groupOffsets.size === 0 && !(beforeWrite && this.groupOffsetsBefore.size > 0)) return recorded
@@ -412,7 +412,7 @@ export class Doc {
     return own ? multiply(place, translation(own.x, own.y)) : place
   }
 
-  /** Returns the offset of a group from `fits`. Groups that have become frames since have none. */
+  /** Returns the offset of a group from `groupOffsets`. Groups that have become frames since have none. */
   #groupOffsetOf(node: DocNode | null | undefined, beforeWrite = false): Vector | undefined {
     const fits =
       node && beforeWrite && this.groupOffsetsBefore.has(node) ? this.groupOffsetsBefore : this.groupOffsets
@@ -432,7 +432,7 @@ export class Doc {
   }
 
   /**
-   * Marks a node as changed in these groups of fields. `isOnlyMoved`: whether only its position changed, and not its
+   * Marks a node as changed in these groups of fields. `moved`: whether only its position changed, and not its
    * appearance.
    */
   markChanged(node: DocNode, fieldGroups: number, isOnlyMoved = false) {
@@ -447,7 +447,8 @@ export class Doc {
   }
 
   /**
-   * Marks a node whose paints only have new colours. Unlike `touch`, this causes no layout and no new bounding boxes.
+   * Marks a node whose paints only have new colours. Unlike `markChanged`, this causes no layout and no new bounding
+   * boxes.
    */
   markRecolored(node: DocNode) {
     node.over = undefined
@@ -522,7 +523,7 @@ export class Doc {
     return { opened, records, gone, blobs: this.blobs.items.slice() }
   }
 
-  /** Replaces the whole document by a state that `moment` returned, usually in another engine. */
+  /** Replaces the whole document by a state that `captureState` returned, usually in another engine. */
   loadState({ opened, records, gone, blobs }: DocumentRecordState) {
     if (!opened) return this.load(records, blobs)
     this.loadOpenedFile(opened.again())
@@ -536,7 +537,7 @@ export class Doc {
     })
   }
 
-  /** Creates the children of a node from the opened file. Only `DocNode.createFromFile` may call this. */
+  /** Creates the children of a node from the opened file. Only `DocNode.createChildren` may call this. */
   createChildrenOf(parent: DocNode) {
     const { unread, index } = parent
     // the node belongs to a document that was replaced since
@@ -741,8 +742,8 @@ export class Doc {
   }
 
   /**
-   * Adds the old values of changed fields to the log of the open write and to `recent`. Values that are already there
-   * stay, as they are older.
+   * Adds the old values of changed fields to the log of the open write and to `recentChanges`. Values that are already
+   * there stay, as they are older.
    */
   #logOldValues(node: DocNode, oldValues: Partial<NodeChange>) {
     const { trace, recentChanges } = this
@@ -750,7 +751,7 @@ export class Doc {
     if (fresh && !fresh.created) addMissingFields(fresh.before, oldValues)
     const known = trace?.get(node)
     if (known && !known.created) addMissingFields(known.before, oldValues)
-    // both logs may share this object: readers of `recent` have finished with it before the write ends
+    // both logs may share this object: readers of `recentChanges` have finished with it before the write ends
     const notes = { before: oldValues, laid: undefined }
     if (trace && !known) trace.set(node, notes)
     if (!fresh) recentChanges.set(node, notes)
@@ -759,7 +760,7 @@ export class Doc {
   /**
    * Stores a position and size computed by layout in the node's record. The write's log already contains the old
    * values, and listeners were notified when layout ran, so this does neither. If variables or components depend on the
-   * record, it is changed with `assign` like any other.
+   * record, it is changed with `setFields` like any other.
    */
   storeLayoutResult(node: DocNode, size: Vector | null, transform: Matrix | null) {
     const old = node.rec
@@ -940,7 +941,10 @@ function noChanges(): DocumentChanges {
   }
 }
 
-/** Adds a node to the end of one of its parent's lists: `nodes` for layers, `motion` for keyframes and animations. */
+/**
+ * Adds a node to the end of one of its parent's lists: `nodes` for layers, `animationVersion` for keyframes and
+ * animations.
+ */
 function appendChild(parent: DocNode, node: DocNode) {
   const list = isInChildList(node.type) ? 'nodes' : 'motion'
   node.parent = parent

@@ -12,7 +12,7 @@ import {
   isInChildList,
   isLayer,
   toStoredType,
-} from '../../src/shared/document/kinds.ts'
+} from '../../src/shared/document/layer-kinds.ts'
 import { translateMatrix } from '../../src/shared/geometry/matrix.ts'
 import {
   ByteBuffer,
@@ -30,11 +30,11 @@ import {
   type NodeChange,
   UNCLEARABLE,
 } from '../../src/shared/schema/index.ts'
-import { type DocumentIndex, indexDocument } from '../ahead.ts'
+import { type DocumentIndex, indexDocument } from '../document-index.ts'
 import { hooks } from '../hooks.ts'
 import type { Doc } from './doc.ts'
 import { compareSiblings, type DocNode, MAX_ANCESTORS } from './node.ts'
-import { OpenedFile } from './unread.ts'
+import { OpenedFile } from './opened-file.ts'
 
 const fieldById = MODEL.definition('NodeChange').byId
 
@@ -54,7 +54,7 @@ export function loadMessage(doc: Doc, message: Message) {
 const indexesByBytes = new WeakMap<Uint8Array, DocumentIndex>()
 
 /**
- * Indexes the bytes of a document before an engine is ready, so that `loadEncoded` is faster later. The page can pass
+ * Indexes the bytes of a document before an engine is ready, so that `loadFromBytes` is faster later. The page can pass
  * an `index` that a worker has built.
  */
 export function prepareDocumentIndex(
@@ -239,8 +239,8 @@ export function addSubtree(start: DocNode, seen: Set<DocNode>) {
 }
 
 /**
- * Returns a message that creates the given nodes, with the blobs to which they refer. `derived`: includes derived
- * fields, such as glyph outlines.
+ * Returns a message that creates the given nodes, with the blobs to which they refer. `derivedFieldsOf`: includes
+ * derived fields, such as glyph outlines.
  */
 export function encodeNodes(
   doc: Doc,

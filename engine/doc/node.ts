@@ -15,8 +15,8 @@ import type {
 } from '../layer.ts'
 import type { LayoutFields } from './box-fields.ts'
 import type { Doc } from './doc.ts'
-import { FieldEffect } from './groups.ts'
-import type { OpenedFile } from './unread.ts'
+import { FieldEffect } from './field-groups.ts'
+import type { OpenedFile } from './opened-file.ts'
 
 const NO_SIZE: Vector = Object.freeze({ x: 0, y: 0 })
 /** The shared list of children of all nodes without children. It must stay empty. */
@@ -58,15 +58,19 @@ export class DocNode implements Layer, LayoutResult {
    */
   seen = 0
 
-  // Below are values that other parts of the engine cache on the node. `take` and `forgetLook` reset those that depend
-  // on the record or the appearance. The others contain what is needed to check whether they are still valid.
+  // Below are values that other parts of the engine cache on the node. `take` and `resetAppearanceCaches` reset those
+  // that depend on the record or the appearance. The others contain what is needed to check whether they are still
+  // valid.
 
   /**
    * The painter's data for drawing simple boxes quickly. Reset by all changes except those of position, size and auto
    * layout.
    */
   simplePaintData: unknown = undefined
-  /** A few facts about the node's appearance, as bits (`scene/gist.ts`). 0 if they have to be determined again. */
+  /**
+   * A few facts about the node's appearance, as bits (`scene/appearance-flags.ts`). 0 if they have to be determined
+   * again.
+   */
   appearanceFlags = 0
   /**
    * The recorded and the computed size at the last layout of the node's children. While both stay the same, moving the
@@ -81,7 +85,7 @@ export class DocNode implements Layer, LayoutResult {
   lastReadResult: unknown = undefined
   /** Ids of the assets to which the record refers. Null until the index of references has read the record. */
   refs: readonly string[] | null = null
-  /** What an instance shows, with the record from which that was determined (`components/instances.ts`). */
+  /** What an instance shows, with the record from which that was determined (`components/visible-values.ts`). */
   instanceContent: unknown = undefined
 
   /** The node's index in the paint order of its page. Only valid if the paint order has this node at this index. */
@@ -91,8 +95,8 @@ export class DocNode implements Layer, LayoutResult {
   /** The node's index in the newest log of recent changes (`Doc.recent`). */
   indexInRecent = -1
   /**
-   * The record, if the layer looks exactly as the record says and no other layer depends on it (`standsAlone`). Null if
-   * that is unknown or not so.
+   * The record, if the layer looks exactly as the record says and no other layer depends on it (`isIndependent`). Null
+   * if that is unknown or not so.
    */
   independentRecord: Readonly<NodeChange> | null = null
   /**
@@ -142,8 +146,8 @@ export class DocNode implements Layer, LayoutResult {
   }
   /**
    * Replaces the record, and resets or updates everything that was cached for the old one. Every new record must be set
-   * here. `effects` says what changed, as bits of `Meaning`. `changed` has the changed fields as its keys; without it,
-   * only size and transform may differ.
+   * here. `effects` says what changed, as bits of `FieldEffect`. `changed` has the changed fields as its keys; without
+   * it, only size and transform may differ.
    */
   take(rec: Readonly<NodeChange>, effects: number, changed?: object) {
     const { boxed, rec: old } = this
@@ -257,7 +261,7 @@ export class DocNode implements Layer, LayoutResult {
   }
   /**
    * Whether the node is a group. With this, `type` and `isStateGroup`, a node can be passed to the functions in
-   * `kinds.ts`.
+   * `layer-kinds.ts`.
    */
   get resizeToFit(): boolean | undefined {
     return this.rec.resizeToFit

@@ -12,8 +12,8 @@ import {
 import { loadPageOf } from '../calls/writes.ts'
 import { type DocumentState, E_INVALID, OK } from '../engine.ts'
 import { random, type TestEngine, testEngine } from '../fixture.ts'
-import { pageSceneOf } from '../scene/scenes.ts'
-import { assetRegistryOf } from '../variables/shelf.ts'
+import { pageSceneOf } from '../scene/page-scenes.ts'
+import { assetRegistryOf } from '../variables/asset-registry.ts'
 
 const LAYERS = 4500
 const id = (localID: number) => ({ sessionID: 9, localID })

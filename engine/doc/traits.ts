@@ -1,4 +1,4 @@
-import { createNodeIndexer } from '../../src/shared/schema/node-rows.ts'
+import { createNodeIndexer } from '../../src/shared/schema/node-index.ts'
 
 /**
  * Rare properties of nodes that the engine searches for when it opens a document, as bits. The document's index says

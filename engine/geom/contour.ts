@@ -7,7 +7,7 @@ import {
   type PathData,
   POINTS_PER_COMMAND,
   QUAD_COMMAND,
-} from '../../src/shared/look/path.ts'
+} from '../../src/shared/look/path-data.ts'
 
 /**
  * A cubic curve or straight line from (x0, y0) to (x3, y3). The handles (x1, y1) and (x2, y2) of a straight line are at
@@ -267,8 +267,8 @@ function bendsStrongly({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve): boolean {
 }
 
 /**
- * Returns the parameter of the point at a certain length from the curve's start. `curveLengthTotal`: the length of the whole
- * curve.
+ * Returns the parameter of the point at a certain length from the curve's start. `curveLengthTotal`: the length of the
+ * whole curve.
  */
 export function parameterAtLength(c: Curve, length: number, curveLengthTotal = curveLength(c)): number {
   if (length <= 0 || curveLengthTotal === 0) return 0

@@ -6,13 +6,19 @@ import {
   formatPath,
   parseFormattedPath,
   pathBounds,
-} from '../../src/shared/look/path.ts'
+} from '../../src/shared/look/path-data.ts'
 import { combineNetworks, networkFromPath } from '../vector/network.ts'
-import { regionPaths, unbranchedLines } from './chains.ts'
 import { contoursOf, curveAt, directionAt, signedArea } from './contour.ts'
-import { nearestPointOn, removeSegments, removeVertexAndJoin, removeVertices, splitSegment } from './edits.ts'
-import { findFaces, splitSegmentsAtCrossings } from './faces.ts'
-import { fitCurves } from './fit.ts'
+import { fitCurves } from './fit-curves.ts'
+import {
+  nearestPointOn,
+  removeSegments,
+  removeVertexAndJoin,
+  removeVertices,
+  splitSegment,
+} from './network-edits.ts'
+import { findFaces, splitSegmentsAtCrossings } from './network-faces.ts'
+import { regionPaths, unbranchedLines } from './network-lines.ts'
 import { boxPath, ellipsePath, polygonPath, roundedPath } from './shapes.ts'
 
 const square = (x: number, y: number, side: number): VectorNetwork =>

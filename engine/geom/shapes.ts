@@ -1,6 +1,6 @@
-import { PathBuilder, type PathData, QUARTER_CIRCLE_HANDLE } from '../../src/shared/look/path.ts'
+import { PathBuilder, type PathData, QUARTER_CIRCLE_HANDLE } from '../../src/shared/look/path-data.ts'
 import { contourPath, contoursOf } from './contour.ts'
-import { roundCorners } from './corners.ts'
+import { roundCorners } from './round-corners.ts'
 
 /** The corner radii of a box, clockwise from the top left. */
 export type Corners = readonly [topLeft: number, topRight: number, bottomRight: number, bottomLeft: number]

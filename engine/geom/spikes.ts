@@ -1,7 +1,7 @@
-import type { PathData } from '../../src/shared/look/path.ts'
+import type { PathData } from '../../src/shared/look/path-data.ts'
 import { contourPath, contoursOf, directionAt } from './contour.ts'
-import { roundCorners } from './corners.ts'
-import { createInsideTest, type LineStyle } from './ops.ts'
+import { createInsideTest, type LineStyle } from './path-operations.ts'
+import { roundCorners } from './round-corners.ts'
 
 /**
  * Radius by which a corner is rounded to remove its spike. The rounding is invisible in the shape, but a line along the

@@ -1,6 +1,6 @@
+import type { CameraMove } from '../core-interfaces.ts'
 import { type Camera, WHEEL_MOUSE, WHEEL_PINCH } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { CameraMove } from '../kernel.ts'
 import type { Box, Vector } from '../layer.ts'
 
 /** The smallest zoom. At this zoom, a whole street that is drawn in millimetres fits on the screen. */

@@ -1,7 +1,7 @@
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import type { PointerInput } from '../core-interfaces.ts'
 import { PointerType } from '../engine.ts'
 import { documentOf, type TestEngine, testEngine } from '../fixture.ts'
-import type { PointerInput } from '../kernel.ts'
 import { CanvasInput } from './input.ts'
 
 export type Place = readonly [x: number, y: number]

@@ -1,9 +1,17 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
 import { boxContains, expandBox } from '../../src/shared/geometry/matrix.ts'
-import { nearEdge, ScrollbarDrag, scrollbarAt } from '../chrome/scrollbars.ts'
-import { layerWithNameAt } from '../chrome/titles.ts'
+import { layerWithNameAt } from '../chrome/frame-names.ts'
+import { isNearEdge, ScrollbarDrag, scrollbarAt } from '../chrome/scrollbars.ts'
 import { runCommand } from '../commands/run.ts'
-import { boundingBoxOnPage, isPositionedByComponent, withAncestors } from '../doc/layers.ts'
+import type {
+  Press as Begun,
+  CanvasInputHandler,
+  ChromePen,
+  Gesture,
+  KeyInput,
+  PointerInput,
+} from '../core-interfaces.ts'
+import { boundingBoxOnPage, isPositionedByComponent, withAncestors } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import {
   KEY_HANDLED,
@@ -18,33 +26,18 @@ import {
 } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type {
-  Press as Begun,
-  CanvasInputHandler,
-  ChromePen,
-  Gesture,
-  KeyInput,
-  PointerInput,
-} from '../kernel.ts'
 import type { Layer } from '../layer.ts'
-import { hugOrFillSide } from '../layout/slots.ts'
-import { isEditableAsPath } from '../vector/targets.ts'
-import {
-  isInsideSelectionBox,
-  resizeHandleAt,
-  rotationCornerAt,
-  type SelectionBox,
-  selectionBox,
-} from './box.ts'
+import { hugOrFillSide } from '../layout/edit-in-layout.ts'
+import { isEditableAsPath } from '../vector/target-layers.ts'
 import { endViewResize, uncoveredView } from './camera.ts'
+import { DragCornerRadius } from './gestures/corner-radius.ts'
 import { DRAWN_LAYERS, DrawLayer } from './gestures/draw.ts'
+import { DrawMeasurement, highlightSide, nearestSideAt } from './gestures/draw-measurement.ts'
 import { GuideDrag, guideAt } from './gestures/guide.ts'
 import { DragLineEnd, selectedStraightLine } from './gestures/line-end.ts'
 import { SelectWithMarquee } from './gestures/marquee.ts'
-import { DrawMeasurement, highlightSide, nearestSideAt } from './gestures/measure.ts'
 import { MoveLayers } from './gestures/move.ts'
 import { PanView } from './gestures/pan.ts'
-import { DragCornerRadius } from './gestures/radius.ts'
 import { ResizeLayers, resizeDirection } from './gestures/resize.ts'
 import { MoveRotationCentre, RotateLayers, rotateSelection, rotationCursorAngle } from './gestures/rotate.ts'
 import {
@@ -54,8 +47,15 @@ import {
   pickLayers,
   pickThroughGroups,
   visibleLayersAt,
-} from './pick.ts'
+} from './pick-layers.ts'
 import { radiusHandleAt } from './radius-handles.ts'
+import {
+  isInsideSelectionBox,
+  resizeHandleAt,
+  rotationCornerAt,
+  type SelectionBox,
+  selectionBox,
+} from './selection-box.ts'
 
 /** Distance after which a press becomes a drag, in CSS pixels. */
 const DRAG_DISTANCE = 3
@@ -453,7 +453,7 @@ export class CanvasInput implements CanvasInputHandler {
   #move(p: PointerInput) {
     const { it } = this
     const press = this.#press
-    const near = nearEdge(it, p.x, p.y)
+    const near = isNearEdge(it, p.x, p.y)
     if (near || this.#isNearEdge) it.redraw()
     this.#isNearEdge = near
     if (press && !this.#gesture) {

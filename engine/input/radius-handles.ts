@@ -1,8 +1,8 @@
-import { hasCorners } from '../../src/shared/document/kinds.ts'
+import { hasCorners } from '../../src/shared/document/layer-kinds.ts'
 import { transformPoint } from '../../src/shared/geometry/matrix.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Vector } from '../layer.ts'
-import { type ResizeHandle, type SelectionBox, sizeOnScreen } from './box.ts'
+import { type ResizeHandle, type SelectionBox, sizeOnScreen } from './selection-box.ts'
 
 /** A box must be at least this wide and high on the screen to have handles for its corner radii, in pixels. */
 const MIN_SIDE = 40

@@ -5,10 +5,10 @@ import {
   transformPoint,
   translateMatrix,
 } from '../../src/shared/geometry/matrix.ts'
+import type { PointerInput } from '../core-interfaces.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
-import type { PointerInput } from '../kernel.ts'
-import { type ResizeHandle, selectionBox } from './box.ts'
 import { ResizeLayers } from './gestures/resize.ts'
+import { type ResizeHandle, selectionBox } from './selection-box.ts'
 
 const half = Math.SQRT1_2
 const aslant = (x: number, y: number, side = 1) => translateMatrix(rotation((side * Math.PI) / 4), x, y)

@@ -1,5 +1,13 @@
-import { isSizedByContent, isText } from '../../src/shared/document/kinds.ts'
-import { MAX_EXACT_NUMBER } from '../../src/shared/document/largest.ts'
+import { isSizedByContent, isText } from '../../src/shared/document/layer-kinds.ts'
+import { MAX_EXACT_NUMBER } from '../../src/shared/document/max-exact-number.ts'
+import {
+  canGrowTogether,
+  type GroupContent,
+  lengthOfGroup,
+  limitingContentOf,
+  resizeSpans,
+  type Span,
+} from '../../src/shared/geometry/group-resizing.ts'
 import {
   boundsOfLayer,
   type Matrix,
@@ -10,21 +18,13 @@ import {
   withoutStretchAndSkew,
 } from '../../src/shared/geometry/matrix.ts'
 import { hugsContent } from '../../src/shared/geometry/sizing.ts'
-import {
-  canGrowTogether,
-  type GroupContent,
-  lengthOfGroup,
-  limitingContentOf,
-  resizeSpans,
-  type Span,
-} from '../../src/shared/geometry/spans.ts'
-import { scaleLayerFields } from '../../src/shared/look/scaled.ts'
-import { isMovementInParent, scaleAnimationRecord } from '../../src/shared/motion/scaled.ts'
+import { scaleLayerFields } from '../../src/shared/look/scale-fields.ts'
+import { isMovementInParent, scaleAnimationRecord } from '../../src/shared/motion/scale-animation.ts'
 import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import type { Box, NodeChange, Vector } from '../layer.ts'
-import { sizingFieldsOf } from '../layout/slots.ts'
-import { storeGroupOrigin } from '../layout/store.ts'
+import { sizingFieldsOf } from '../layout/edit-in-layout.ts'
+import { storeGroupOrigin } from '../layout/store-layout.ts'
 import type { Write } from '../steps/write.ts'
 
 type Rec = Readonly<NodeChange>
@@ -293,8 +293,8 @@ export function resizeRotatedLayers(
 
 /**
  * Scales a layer and everything in it by one factor: sizes, positions, strokes, corner radii, font sizes, effects, gaps
- * and animations. `areSurroundingsScaled`: the surroundings are scaled as well, so distances that an animation moves the layer by
- * are scaled, too.
+ * and animations. `areSurroundingsScaled`: the surroundings are scaled as well, so distances that an animation moves
+ * the layer by are scaled, too.
  */
 export function scaleLayer(
   write: Write,

@@ -6,22 +6,22 @@ import {
   oneOf,
   optional,
   text,
-} from '../../src/shared/calls/args.ts'
-import { isAutoLayoutMode, isFrame, isGroup, isInstance } from '../../src/shared/document/kinds.ts'
+} from '../../src/shared/calls/arguments.ts'
+import { isAutoLayoutMode, isFrame, isGroup, isInstance } from '../../src/shared/document/layer-kinds.ts'
 import { boundsOf, boxContains, boxesOverlap, unionBoxes } from '../../src/shared/geometry/matrix.ts'
 import { hugsContent, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { requireMovableLayers } from '../commands/arrange.ts'
 import { defineCommand, defineLayerCommand } from '../commands/command.ts'
 import { layerNameGenerator, nextLayerName } from '../commands/free-name.ts'
 import { UNCLIPPED_FRAME_FIELDS, wrapInContainer } from '../commands/structure.ts'
-import { boundingBoxOnPage, withoutDescendants } from '../doc/layers.ts'
+import { boundingBoxOnPage, withoutDescendants } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { NodeChange } from '../layer.ts'
-import { sortByPaintOrder } from '../scene/scenes.ts'
+import { sortByPaintOrder } from '../scene/page-scenes.ts'
 import type { Write } from '../steps/write.ts'
-import { selectTracks } from './grid-tracks.ts'
+import { isVisibleInFlow, isWrappingRow } from './edit-in-layout.ts'
 import {
   countLinesAlong,
   DEFAULT_SPACE,
@@ -29,15 +29,15 @@ import {
   findLayout,
   HUG_SIZING,
   type LayoutItem,
-} from './infer.ts'
-import { isVisibleInFlow, isWrappingRow } from './slots.ts'
+} from './find-layout.ts'
+import { selectTracks } from './grid-track-labels.ts'
 import {
   commonConstraintsOf,
   filledSidesOf,
   isPositionedByAutoLayout,
   letNewFrameFill,
   removeAutoLayout,
-} from './standing.ts'
+} from './position-fields.ts'
 
 type Direction = 'HORIZONTAL' | 'VERTICAL'
 

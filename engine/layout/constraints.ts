@@ -1,7 +1,7 @@
 import { type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { ConstraintType } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
-import { layoutKindOf } from './cell.ts'
+import { layoutKindOf } from './layout-cell.ts'
 
 /** Whether a transform rotates a layer by 90° or 270°, so that its width runs vertically. */
 export const isRotatedByQuarter = ({ m00, m11 }: Matrix): boolean =>

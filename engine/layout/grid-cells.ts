@@ -1,6 +1,6 @@
-import { maxOf } from '../../src/shared/extremes.ts'
-import { assignCells, type Place } from '../../src/shared/geometry/grid-places.ts'
+import { assignCells, type Place } from '../../src/shared/geometry/grid-cells.ts'
 import { MAX_GRID_TRACKS } from '../../src/shared/geometry/grid-tracks.ts'
+import { maxOf } from '../../src/shared/min-max.ts'
 import type {
   GridTrackSize,
   GUID,
@@ -9,9 +9,9 @@ import type {
 } from '../../src/shared/schema/index.ts'
 import { comparePositionKeys, guidKey } from '../../src/shared/schema/index.ts'
 import type { Box } from '../layer.ts'
-import type { LayoutCell } from './cell.ts'
-import { type TrackNeed, type TrackSize, trackLengths } from './grid.ts'
-import { fillsAlongFlow, stretchesAcrossFlow } from './sides.ts'
+import { fillsAlongFlow, stretchesAcrossFlow } from './child-sizing.ts'
+import type { LayoutCell } from './layout-cell.ts'
+import { type TrackNeed, type TrackSize, trackLengths } from './track-lengths.ts'
 
 interface StoredTrack extends TrackSize {
   id: string

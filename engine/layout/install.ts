@@ -1,14 +1,14 @@
 import type { Hooks } from '../hooks.ts'
 import { layoutCalls } from './calls.ts'
 import { layoutCommands } from './commands.ts'
-import { correctTextBoxes } from './debts.ts'
-import { trackLabels } from './grid-tracks.ts'
-import { keepInstanceSizes } from './kept-size.ts'
-import { layOutMarked } from './run.ts'
-import { findDropSlot, resizeFields } from './slots.ts'
+import { findDropSlot, resizeFields } from './edit-in-layout.ts'
+import { trackLabels } from './grid-track-labels.ts'
+import { keepInstanceSizes } from './keep-instance-sizes.ts'
+import { correctTextBoxes } from './late-fonts.ts'
+import { remeasureTextsInInstances } from './measure-text.ts'
+import { layOutMarked } from './run-layout.ts'
 import { spacingHandles } from './spacing-handles.ts'
-import { containersResizedByWrite, findLayersToStore, storeLayoutBeforeWrite } from './store.ts'
-import { remeasureTextsInInstances } from './texts.ts'
+import { containersResizedByWrite, findLayersToStore, storeLayoutBeforeWrite } from './store-layout.ts'
 
 /** Connects layout to the engine's core. */
 export function installLayout(coreHooks: Hooks) {

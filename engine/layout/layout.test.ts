@@ -1,9 +1,9 @@
 import { beforeAll, expect, test } from 'vitest'
 import { setTrackCount, setTrackSizing } from '../../src/shared/geometry/grid-tracks.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import type { PointerInput } from '../core-interfaces.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { MoveLayers } from '../input/gestures/move.ts'
-import type { PointerInput } from '../kernel.ts'
 import { startTextInNode } from '../text/fixture.ts'
 
 beforeAll(startTextInNode)

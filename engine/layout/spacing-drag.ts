@@ -1,13 +1,13 @@
 import { implicitPaddings } from '../../src/shared/document/index.ts'
 import { invert, transformPoint } from '../../src/shared/geometry/matrix.ts'
 import type { SpacingField } from '../../src/shared/geometry/spacing.ts'
+import type { PointerInput } from '../core-interfaces.ts'
 import { PointerType } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { PointerInput } from '../kernel.ts'
 import type { Layer, NodeChange, Vector } from '../layer.ts'
-import { HandleDrag } from './drag.ts'
-import { distributesSpace } from './flow.ts'
+import { distributesSpace } from './distribute.ts'
+import { HandleDrag } from './handle-drag.ts'
 import { paddingsOf, type Side, type SpacingBox } from './spacing.ts'
 
 const SIDES: readonly Side[] = ['left', 'top', 'right', 'bottom']

@@ -1,9 +1,9 @@
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { SPACING_HIGHLIGHT, type SpacingArea } from '../../src/shared/geometry/spacing.ts'
 import type { Box, Layer } from '../layer.ts'
-import { LayoutCell } from './cell.ts'
-import { mainAlignmentOf, spaceShareBefore } from './sides.ts'
-import { isVisibleInFlow, measureGrid, wrappedLinesOf } from './slots.ts'
+import { mainAlignmentOf, spaceShareBefore } from './child-sizing.ts'
+import { isVisibleInFlow, measureGrid, wrappedLinesOf } from './edit-in-layout.ts'
+import { LayoutCell } from './layout-cell.ts'
 
 export type Side = 'left' | 'top' | 'right' | 'bottom'
 

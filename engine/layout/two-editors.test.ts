@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { decodeMessage, type EngineNodeChange, encodeMessage } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, random, type TestEngine } from '../fixture.ts'
-import { simulateDevice } from '../text/computer.ts'
+import { simulateDevice } from '../text/simulated-device.ts'
 
 const rich = await simulateDevice()
 const bare = await simulateDevice()

@@ -30,10 +30,10 @@ export function nativeBlendMode(mode: string | undefined): NativeMode {
 }
 
 /** Whether the colour values of a document are in the Display P3 colour space. */
-export function isP3(node: DocNode): boolean {
+export function usesDisplayP3(node: DocNode): boolean {
   return node.doc.root?.get('documentColorProfile') === 'DISPLAY_P3'
 }
 
 export function colorSpaceOf(layer: Layer): ColorSpace {
-  return isP3(layer.node) ? kit().ColorSpace.DISPLAY_P3 : kit().ColorSpace.SRGB
+  return usesDisplayP3(layer.node) ? kit().ColorSpace.DISPLAY_P3 : kit().ColorSpace.SRGB
 }

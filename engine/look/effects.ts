@@ -1,5 +1,5 @@
 import type { ColorSpace, ImageFilter, Shader } from 'canvaskit-wasm'
-import { DEFAULT_GLASS_FROST } from '../../src/shared/look/constants.ts'
+import { DEFAULT_GLASS_FROST } from '../../src/shared/look/option-ranges.ts'
 import { blurStandardDeviation } from '../../src/shared/look/svg-filter.ts'
 import type { Color, Effect } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'

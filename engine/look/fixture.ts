@@ -7,7 +7,7 @@ import { hooks, type PaintSettings } from '../hooks.ts'
 import { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { startTextInNode } from '../text/fixture.ts'
-import { installPainting } from './index.ts'
+import { installPainting } from './install.ts'
 import { setKit } from './kit.ts'
 import { paintWithMasks } from './masks.ts'
 import { nativeMatrix } from './paints.ts'
@@ -99,7 +99,7 @@ export function recordsOf(layers: readonly Drawn[]): NodeChange[] {
 export function lookFor(kit: CanvasKit, scale = 1): PaintSettings {
   const look: PaintSettings = {
     kit,
-    instance: { doc: null, raise() {}, redraw() {}, open() {} } as never,
+    instance: { doc: null, emit() {}, redraw() {}, open() {} } as never,
     scale,
     raster: true,
     view: {} as never,

@@ -1,5 +1,5 @@
 import type { BlendMode, Canvas, ImageFilter, RuntimeEffect, Shader } from 'canvaskit-wasm'
-import type { PathData } from '../../src/shared/look/path.ts'
+import type { PathData } from '../../src/shared/look/path-data.ts'
 import { blurStandardDeviation } from '../../src/shared/look/svg-filter.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'

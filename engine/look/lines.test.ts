@@ -2,11 +2,11 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { encodeNetwork, type Segment } from '../../src/shared/look/network.ts'
 import { contoursOf, curveAt } from '../geom/contour.ts'
-import { createInsideTest } from '../geom/ops.ts'
+import { createInsideTest } from '../geom/path-operations.ts'
 import { hooks } from '../hooks.ts'
-import { paintedBoundsOf } from './bounds.ts'
 import { type Drawn, docOf, lookFor, solid, startLookInNode } from './fixture.ts'
 import { outline } from './outline.ts'
+import { paintedBoundsOf } from './painted-bounds.ts'
 import { strokeAreaOf } from './stroke.ts'
 
 let kit: CanvasKit

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { emptyNetwork, encodeNetwork } from '../../src/shared/look/network.ts'
 import { contoursOf } from '../geom/contour.ts'
-import { isInsidePath } from '../geom/ops.ts'
+import { isInsidePath } from '../geom/path-operations.ts'
 import { type Drawn, docOf, startLookInNode } from './fixture.ts'
 import { outline } from './outline.ts'
 import { strokePartsOf } from './stroke.ts'

@@ -1,4 +1,4 @@
-import { isDesign, isText } from '../../src/shared/document/kinds.ts'
+import { isDesign, isText } from '../../src/shared/document/layer-kinds.ts'
 import { decodeNetwork, type VectorNetwork } from '../../src/shared/look/network.ts'
 import {
   type Bounds,
@@ -10,12 +10,10 @@ import {
   type PathData,
   pathBounds,
   transformPath,
-} from '../../src/shared/look/path.ts'
+} from '../../src/shared/look/path-data.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { clipsChildren, hasOwnPaints, visibleKindOf, visibleTransformInParent } from '../doc/layers.ts'
+import { clipsChildren, hasOwnPaints, visibleKindOf, visibleTransformInParent } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
-import { insetRoundedBox, nativeRoundedBox } from '../geom/box.ts'
-import { pathOfChain, regionPaths, unbranchedLines, unroundedCorners } from '../geom/chains.ts'
 import {
   type Contour,
   contourPath,
@@ -24,7 +22,15 @@ import {
   signedArea,
   windsOnce,
 } from '../geom/contour.ts'
-import { boxWithHandles, combinePaths, contourContains, isInBox, unitePaths } from '../geom/ops.ts'
+import { pathOfChain, regionPaths, unbranchedLines, unroundedCorners } from '../geom/network-lines.ts'
+import {
+  boxWithHandles,
+  combinePaths,
+  contourContains,
+  isInBox,
+  unitePaths,
+} from '../geom/path-operations.ts'
+import { insetRoundedBox, nativeRoundedBox } from '../geom/rounded-box.ts'
 import {
   arcPath,
   boxPath,
@@ -36,8 +42,8 @@ import {
 } from '../geom/shapes.ts'
 import type { Layer } from '../layer.ts'
 import { kit, kitLoaded } from './kit.ts'
-import { RecentResults, sameItems } from './lately.ts'
-import { childrenBoxOf, repeatTransforms } from './repeat-places.ts'
+import { RecentResults, sameItems } from './recent-results.ts'
+import { childrenBoxOf, repeatTransforms } from './repeat-transforms.ts'
 import { strokeAreaOf } from './stroke.ts'
 import { textOutline } from './text.ts'
 

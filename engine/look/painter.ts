@@ -1,14 +1,15 @@
 import type { Blender, Canvas, Paint as NativePaint, RuntimeEffect } from 'canvaskit-wasm'
-import { isText } from '../../src/shared/document/kinds.ts'
+import { isText } from '../../src/shared/document/layer-kinds.ts'
 import { blurStandardDeviation } from '../../src/shared/look/svg-filter.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
-import { clipsChildren, hasOwnPaints, paintsChildren } from '../doc/layers.ts'
-import type { Sides } from '../geom/box.ts'
+import { clipsChildren, hasOwnPaints, paintsChildren } from '../doc/layer-tree.ts'
+import type { Sides } from '../geom/rounded-box.ts'
 import type { PaintSettings } from '../hooks.ts'
 import type { Box, Layer, TextElementAnimation } from '../layer.ts'
-import { draggedAmong, paintOrder } from '../layout/order.ts'
+import { draggedAmong, paintOrder } from '../layout/paint-order.ts'
+import { dependsOnBackground } from './background-dependence.ts'
 import { colorSpaceOf, mixesWithBackground, nativeBlendMode } from './blend.ts'
-import { paintedBoundsOf } from './bounds.ts'
+import { type CoveredEdge, findCoveredEdges } from './covered-edges.ts'
 import {
   blurFilter,
   isBackdropEffect,
@@ -18,21 +19,20 @@ import {
   shadowFilter,
 } from './effects.ts'
 import { glassFilter, paintGlass } from './glass.ts'
-import { sharedPaint } from './ink.ts'
 import { kit, Scratch } from './kit.ts'
 import { paintWithMasks } from './masks.ts'
-import { dependsOnBackground } from './mixes.ts'
 import { type Outline, outline } from './outline.ts'
+import { paintedBoundsOf } from './painted-bounds.ts'
 import { applyPaint, isOpaqueColor, isOpaqueFill, isVisiblePaint, nativeMatrix } from './paints.ts'
 import { paintLargePattern } from './pattern.ts'
-import { paintWithPostEffects } from './post.ts'
+import { paintWithPostEffects } from './post-effects.ts'
 import { paintRepeats } from './repeats.ts'
-import { type CoveredEdge, findCoveredEdges } from './rims.ts'
 import { castsOutlineShadow, paintInnerShadow, paintOutlineShadow } from './shadows.ts'
 import { clipOutline, clipPath, drawStroke, fillOutline, fillPath, MIN_DISTINCT_WIDTH } from './shape.ts'
+import { sharedPaint } from './shared-paint.ts'
 import { ClippedStroke, isStrokeOutside, strokePartsOf, strokeSplit, strokeWeightsOfSides } from './stroke.ts'
 import { countTextDrawings, drawText, drawTextPart, isTextOpaque } from './text.ts'
-import { withoutCulling } from './whole.ts'
+import { withoutCulling } from './without-culling.ts'
 
 /** Paints a layer and everything in it. The canvas must use the layer's coordinates. */
 export function paintLayer(canvas: Canvas, layer: Layer, look: PaintSettings): void {

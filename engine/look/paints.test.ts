@@ -3,7 +3,7 @@ import type { Paint } from '../../src/shared/schema/index.ts'
 import { hooks } from '../parts.ts'
 import { startTextInNode } from '../text/fixture.ts'
 import { type Drawn, docOf, lookFor, pngOf, solid, startLookInNode } from './fixture.ts'
-import { addEncodedImage } from './pictures.ts'
+import { addEncodedImage } from './images.ts'
 
 const kit = await startLookInNode()
 await startTextInNode()

@@ -6,22 +6,22 @@ import {
   layerToGradientTransform,
   stopsForPlainMixing,
 } from '../../src/shared/look/gradient.ts'
-import { type ImagePlacement, isTransparentImage, placeImage } from '../../src/shared/look/image-map.ts'
-import type { Affine } from '../../src/shared/look/path.ts'
+import { type ImagePlacement, isTransparentImage, placeImage } from '../../src/shared/look/image-placement.ts'
+import type { Affine } from '../../src/shared/look/path-data.ts'
 import type { Color, Paint } from '../../src/shared/schema/index.ts'
-import { usePaintSource } from '../doc/sources.ts'
+import { getPaintSource } from '../doc/paint-sources.ts'
 import type { PaintSettings } from '../hooks.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
-import { adjustColors, adjustedImageCopy } from './adjustments.ts'
-import { colorSpaceOf, isP3 } from './blend.ts'
-import { nativeImageFor } from './copies.ts'
-import { REUSE_MAGNIFICATION, recordImageShown, wholeImageSide } from './demand.ts'
-import type { SharedPaint } from './ink.ts'
+import { colorSpaceOf, usesDisplayP3 } from './blend.ts'
+import { adjustColors, adjustedImageCopy } from './image-adjustments.ts'
+import { nativeImageFor } from './image-copies.ts'
+import { REUSE_MAGNIFICATION, recordImageShown, wholeImageSide } from './image-requests.ts'
+import { decodedImageOf, hasImageFailed, imageHashText } from './images.ts'
 import { kit, type Scratch } from './kit.ts'
 import { grainShader } from './noise.ts'
 import { patternShader } from './pattern.ts'
-import { decodedImageOf, hasImageFailed, imageHashText } from './pictures.ts'
 import { createCustomShader } from './shaders.ts'
+import type { SharedPaint } from './shared-paint.ts'
 
 export const nativeMatrix = (m: Affine): number[] => [m.m00, m.m01, m.m02, m.m10, m.m11, m.m12, 0, 0, 1]
 
@@ -111,7 +111,7 @@ function createPaintShader(
       })
     }
     case 'PATTERN':
-      return usePaintSource(layer, paint.sourceNodeId)
+      return getPaintSource(layer, paint.sourceNodeId)
         ? patternShader(paint, layer, look, scratch)
         : missingImageShader(layer, look, scratch)
     case 'CUSTOM':
@@ -139,7 +139,7 @@ function gradientShader(paint: Paint, layer: Layer, scratch: Scratch): Shader | 
   const local = nativeMatrix(invert(map))
   const colors = stops.map((s) => toColorArray(s.color))
   const positions = stops.map((s) => s.position)
-  const space = isP3(layer.node) ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB
+  const space = usesDisplayP3(layer.node) ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB
   const clamp = module.TileMode.Clamp
   switch (paint.type) {
     case 'GRADIENT_RADIAL':

@@ -1,17 +1,17 @@
 import type { Canvas, Paint as NativePaint, Shader, SkPicture } from 'canvaskit-wasm'
 import { boundsOfLayer, boxContains, expandBox } from '../../src/shared/geometry/matrix.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
-import { hasOwnPaints, paintsChildren, visibleTransformInParent } from '../doc/layers.ts'
+import { hasOwnPaints, paintsChildren, visibleTransformInParent } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
-import { usePaintSource } from '../doc/sources.ts'
+import { getPaintSource } from '../doc/paint-sources.ts'
 import type { PaintSettings } from '../hooks.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import { nativeBlendMode } from './blend.ts'
-import { paintedBoundsOf } from './bounds.ts'
 import { kit, type Scratch } from './kit.ts'
 import { outline } from './outline.ts'
+import { paintedBoundsOf } from './painted-bounds.ts'
 import { isVisiblePaint, nativeMatrix } from './paints.ts'
-import { withoutCulling } from './whole.ts'
+import { withoutCulling } from './without-culling.ts'
 
 /** How deeply patterns can be nested: the layer that a pattern repeats can have a pattern itself. */
 const MAX_NESTED_PATTERNS = 4
@@ -36,7 +36,7 @@ export interface PatternRepeat {
 }
 
 export function patternRepeatOf(paint: Paint, layer: Layer): PatternRepeat | null {
-  const source = usePaintSource(layer, paint.sourceNodeId)
+  const source = getPaintSource(layer, paint.sourceNodeId)
   // Conflicting changes by two users can make layers contain each other. Such layers are on no page, and painting them
   // would never end
   if (

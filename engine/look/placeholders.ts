@@ -1,11 +1,11 @@
 import { mapValue } from '../../src/shared/document/index.ts'
 import { MODEL, type NodeChange, type Paint } from '../../src/shared/schema/index.ts'
-import { isLibraryCopy } from '../doc/layers.ts'
+import { isLibraryCopy } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
 import { E_BUSY, E_READONLY, type ImagePreview, OK, type Status } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import { imageHashText } from './pictures.ts'
+import { imageHashText } from './images.ts'
 
 const PAINTS: ReadonlySet<string> = new Set(['Paint'])
 /** Maximum number of layers to write in one step, so that the user notices no delay. */

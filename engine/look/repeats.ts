@@ -4,8 +4,8 @@ import type { Layer } from '../layer.ts'
 import { kit } from './kit.ts'
 import { paintWithMasks } from './masks.ts'
 import { nativeMatrix } from './paints.ts'
-import { childrenBoxOf, repeatTransforms } from './repeat-places.ts'
-import { withoutCulling } from './whole.ts'
+import { childrenBoxOf, repeatTransforms } from './repeat-transforms.ts'
+import { withoutCulling } from './without-culling.ts'
 
 /** Paints the children of a repeated group. They are recorded once, and the recording is drawn for each copy. */
 export function paintRepeats(canvas: Canvas, layer: Layer, look: PaintSettings): void {

@@ -1,10 +1,14 @@
 import type { RuntimeEffect, Shader } from 'canvaskit-wasm'
-import { findShaderPreset, type ShaderPreset, shaderParamValues } from '../../src/shared/look/shaders.ts'
+import {
+  findShaderPreset,
+  type ShaderPreset,
+  shaderParamValues,
+} from '../../src/shared/look/shader-presets.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import type { PaintSettings } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
+import { pointerInLayer, registerAnimatedLayer, shaderTime } from './animated-shaders.ts'
 import { kit, type Scratch } from './kit.ts'
-import { pointerInLayer, registerAnimatedLayer, shaderTime } from './moving.ts'
 import { noiseShader } from './noise.ts'
 
 const compiled = new Map<string, RuntimeEffect | null>()

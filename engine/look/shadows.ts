@@ -1,11 +1,12 @@
 import type { Canvas, MaskFilter, Paint as NativePaint } from 'canvaskit-wasm'
-import { isText } from '../../src/shared/document/kinds.ts'
+import { isText } from '../../src/shared/document/layer-kinds.ts'
 import { translation } from '../../src/shared/geometry/matrix.ts'
-import { isTransparentImage } from '../../src/shared/look/image-map.ts'
-import { EMPTY_PATH, PathBuilder, type PathData, transformPath } from '../../src/shared/look/path.ts'
+import { isTransparentImage } from '../../src/shared/look/image-placement.ts'
+import { EMPTY_PATH, PathBuilder, type PathData, transformPath } from '../../src/shared/look/path-data.ts'
 import { blurStandardDeviation, type ShadowShape } from '../../src/shared/look/svg-filter.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
-import { clipsChildren, hasOwnPaints } from '../doc/layers.ts'
+import { clipsChildren, hasOwnPaints } from '../doc/layer-tree.ts'
+import { removeOverlaps } from '../geom/path-operations.ts'
 import {
   insetEllipse,
   insetRoundedBox,
@@ -13,14 +14,13 @@ import {
   type RoundBox,
   roundBoxPath,
   type Sides,
-} from '../geom/box.ts'
-import { removeOverlaps } from '../geom/ops.ts'
+} from '../geom/rounded-box.ts'
 import type { Layer } from '../layer.ts'
 import { colorSpaceOf, nativeBlendMode } from './blend.ts'
-import { effectReach, paintedBoxOf } from './bounds.ts'
 import { isShadow, shadowColor } from './effects.ts'
 import { kit, Scratch } from './kit.ts'
 import { type Outline, outline } from './outline.ts'
+import { effectReach, paintedBoxOf } from './painted-bounds.ts'
 import { isOpaqueFill, isVisiblePaint } from './paints.ts'
 import { clipOutline, fillPath } from './shape.ts'
 import { hasStroke, strokeSplit, strokeWeightsOfSides } from './stroke.ts'

@@ -1,8 +1,7 @@
 import type { Canvas, Paint as NativePaint, Path } from 'canvaskit-wasm'
-import type { PathData } from '../../src/shared/look/path.ts'
-import { insetRoundedBox, nativeRoundedBox, type Sides } from '../geom/box.ts'
-import { isAnyCurve } from '../geom/folds.ts'
-import { dashedPath } from '../geom/measure.ts'
+import type { PathData } from '../../src/shared/look/path-data.ts'
+import { isAnyCurve } from '../geom/narrow-bends.ts'
+import { dashedPath } from '../geom/path-length.ts'
 import {
   type LineStyle,
   lineAreaWithoutHoles,
@@ -10,13 +9,14 @@ import {
   nativeStrokeJoin,
   toNativeLine,
   toNativePath,
-} from '../geom/ops.ts'
+} from '../geom/path-operations.ts'
+import { insetRoundedBox, nativeRoundedBox, type Sides } from '../geom/rounded-box.ts'
 import type { PaintSettings } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
-import { REUSE_MAGNIFICATION } from './demand.ts'
+import { REUSE_MAGNIFICATION } from './image-requests.ts'
 import { kit } from './kit.ts'
-import { RecentResults } from './lately.ts'
 import type { Outline } from './outline.ts'
+import { RecentResults } from './recent-results.ts'
 import type { StrokePiece } from './stroke.ts'
 
 /** Lines thinner than this, in device pixels, blend with the colours around them, so their details are invisible. */

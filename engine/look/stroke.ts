@@ -1,4 +1,4 @@
-import { isText } from '../../src/shared/document/kinds.ts'
+import { isText } from '../../src/shared/document/layer-kinds.ts'
 import {
   EMPTY_PATH,
   joinPaths,
@@ -6,11 +6,21 @@ import {
   type PathData,
   pathBounds,
   transformPath,
-} from '../../src/shared/look/path.ts'
-import { readWidthPoints } from '../../src/shared/look/width-profile.ts'
+} from '../../src/shared/look/path-data.ts'
+import { parseWidthPoints } from '../../src/shared/look/stroke-width-profile.ts'
 import { SIMPLE_STROKE_FIELDS } from '../../src/shared/schema/index.ts'
-import { hasOwnPaints } from '../doc/layers.ts'
-import { usePaintSource } from '../doc/sources.ts'
+import { hasOwnPaints } from '../doc/layer-tree.ts'
+import { getPaintSource } from '../doc/paint-sources.ts'
+import { contoursOf } from '../geom/contour.ts'
+import { lineWithCaps, variableWidthLineWithCaps } from '../geom/line-caps.ts'
+import { dashLengths, trimmedPath } from '../geom/path-length.ts'
+import {
+  areaOfLine,
+  combinePaths,
+  fillableAreaOfLine,
+  type LineStyle,
+  unitePaths,
+} from '../geom/path-operations.ts'
 import {
   insetEllipse,
   insetRoundedBox,
@@ -19,18 +29,14 @@ import {
   ringPath,
   roundBoxPath,
   type Sides,
-} from '../geom/box.ts'
-import { lineWithCaps, variableWidthLineWithCaps } from '../geom/caps.ts'
-import { contoursOf } from '../geom/contour.ts'
-import { dashLengths, trimmedPath } from '../geom/measure.ts'
-import { areaOfLine, combinePaths, fillableAreaOfLine, type LineStyle, unitePaths } from '../geom/ops.ts'
+} from '../geom/rounded-box.ts'
 import { ellipsePath } from '../geom/shapes.ts'
 import { roundSpikyCorners } from '../geom/spikes.ts'
 import type { Layer } from '../layer.ts'
 import { brushStrokeArea } from './brush.ts'
 import { kit } from './kit.ts'
-import { RecentResults } from './lately.ts'
 import { coveredAreaOf, type Outline, outline } from './outline.ts'
+import { RecentResults } from './recent-results.ts'
 import { textOutline } from './text.ts'
 import { addWaves } from './waves.ts'
 
@@ -118,7 +124,7 @@ const STROKE_FIELDS = [
  */
 function valuesBehindStroke(layer: Layer): unknown[] | null {
   const shape = outline(layer)
-  const brush = usePaintSource(layer, layer.get('strokeBrush'))
+  const brush = getPaintSource(layer, layer.get('strokeBrush'))
   if (shape.box || layer.get('type') === 'TEXT_PATH') return null
   return [brush, brush?.rev, ...STROKE_FIELDS.map((field) => layer.get(field))]
 }
@@ -380,7 +386,7 @@ function specialStroke(layer: Layer, shape: Outline, style: LineStyle): readonly
   const dynamic = layer.get('dynamicStrokeSettings')
   if (dynamic)
     return [linePart(addWaves(path(), dynamic), { ...style, cap: withoutDrawnCap(style.cap ?? 'NONE') })]
-  const points = readWidthPoints(layer.get('variableWidthPoints'))
+  const points = parseWidthPoints(layer.get('variableWidthPoints'))
   if (points.length === 0 || style.dash) return null
   const contours = contoursOf(path())
   // The width varies from one end of the path to the other, so a path with branches can't have it

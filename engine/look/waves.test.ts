@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { PLAIN_DYNAMIC_STROKE } from '../../src/shared/look/constants.ts'
-import { PathBuilder, type PathData, pathBounds } from '../../src/shared/look/path.ts'
+import { PLAIN_DYNAMIC_STROKE } from '../../src/shared/look/option-ranges.ts'
+import { PathBuilder, type PathData, pathBounds } from '../../src/shared/look/path-data.ts'
 import { contoursOf, curveLength } from '../geom/contour.ts'
 import { ellipsePath } from '../geom/shapes.ts'
 import { addWaves } from './waves.ts'

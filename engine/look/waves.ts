@@ -1,8 +1,8 @@
-import { DYNAMIC_STROKE_DEFAULTS, type DynamicStroke } from '../../src/shared/look/constants.ts'
-import { PathBuilder, type PathData } from '../../src/shared/look/path.ts'
+import { DYNAMIC_STROKE_DEFAULTS, type DynamicStroke } from '../../src/shared/look/option-ranges.ts'
+import { PathBuilder, type PathData } from '../../src/shared/look/path-data.ts'
 import { type Curve, contoursOf, curveLength, directionAt } from '../geom/contour.ts'
-import { curvesBetweenLengths, measureContour } from '../geom/measure.ts'
-import type { Point } from '../geom/smooth.ts'
+import { curvesBetweenLengths, measureContour } from '../geom/path-length.ts'
+import type { Point } from '../geom/smooth-curve.ts'
 import { randomForIndex } from './random.ts'
 
 /**

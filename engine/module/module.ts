@@ -1,6 +1,6 @@
 import type { CanvasKit } from 'canvaskit-wasm'
-import { CALL_NAMES, emptyResultOf } from '../calls/names.ts'
-import { runCallSafely } from '../calls/table.ts'
+import { CALL_NAMES, emptyResultOf } from '../calls/empty-results.ts'
+import { runCallSafely } from '../calls/run-call.ts'
 import { loadPageOf } from '../calls/writes.ts'
 import {
   E_HANDLE,
@@ -18,7 +18,7 @@ import { CanvasInput } from '../input/input.ts'
 import { EngineInstance, type InstanceOptions } from '../instance.ts'
 import { setKit } from '../look/kit.ts'
 import { CanvasPainter } from '../paint/canvas.ts'
-import type { MediaElement } from '../paint/media.ts'
+import type { MediaElement } from '../paint/media-frames.ts'
 import { hooks } from '../parts.ts'
 import { freeTextCaches, startText, texts } from '../text/texts.ts'
 import type { ModuleAssets } from './assets.ts'

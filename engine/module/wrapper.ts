@@ -1,9 +1,9 @@
 import type { PendingAssets } from '../../src/shared/export/settings.ts'
 import { removeSrgbColorChunks } from '../../src/shared/media/color-profile.ts'
 import { type EngineMessage, type EngineNodeChange, messageToEngine } from '../../src/shared/schema/index.ts'
-import type { Engine } from '../calls/answered.ts'
-import { decodeFacet, FACETS } from '../calls/facets.ts'
-import { CALL_NAMES, emptyResultOf } from '../calls/names.ts'
+import { CALL_NAMES, emptyResultOf } from '../calls/empty-results.ts'
+import type { Engine } from '../calls/engine-type.ts'
+import { decodeFacet, FACETS } from '../calls/field-rows.ts'
 import {
   type DocumentChange,
   E_HANDLE,
@@ -18,8 +18,8 @@ import {
   type Status,
   TICK_NEEDS_RENDER,
 } from '../engine.ts'
-import { SMALL_COPY_SIDE } from '../look/pictures.ts'
-import { mediaSize } from '../paint/media.ts'
+import { SMALL_COPY_SIDE } from '../look/images.ts'
+import { mediaSize } from '../paint/media-frames.ts'
 import { type EngineExports, loadEngine } from './exports.ts'
 import { backendFor, selectBackend } from './gfx.ts'
 import { Telemetry } from './telemetry.ts'

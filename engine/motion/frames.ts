@@ -11,16 +11,16 @@ import type {
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
-import { giveUpOnImages } from '../look/demand.ts'
+import { giveUpOnImages } from '../look/image-requests.ts'
+import { admitLargeImages } from '../look/images.ts'
 import { setKit } from '../look/kit.ts'
-import { admitLargeImages } from '../look/pictures.ts'
 import { countLoadingResources, countMissingResources, exportNodes } from '../out/exports.ts'
 import { shareExportImages } from '../out/images.ts'
 import { drawPixels, imagePaintSettings, imageSizeOf } from '../out/pixels.ts'
 import { recordDrawingCommands, VIDEO_BACKGROUND } from '../out/recording.ts'
 import { visiblePaintsIn } from '../out/target.ts'
+import { exportEngineFor, forwardRequests } from './export-engine.ts'
 import { timelineFrameOf } from './timeline.ts'
-import { exportEngineFor, forwardRequests } from './twin.ts'
 
 interface PreparedFrame {
   it: EngineInstance

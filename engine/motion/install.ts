@@ -1,27 +1,27 @@
-import { isAnimationNode } from '../../src/shared/document/kinds.ts'
-import { keyframeFieldKey } from '../../src/shared/motion/fields.ts'
+import { isAnimationNode } from '../../src/shared/document/layer-kinds.ts'
+import { keyframeFieldKey } from '../../src/shared/motion/keyframe-fields.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
-import type { CallTable } from '../calls/table.ts'
+import type { CallTable } from '../calls/run-call.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type EnginePixels, OK } from '../engine.ts'
 import type { ChangeLog, Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
+import { type AnimatableLayer, trackParentOf } from './animatable-layer.ts'
 import { clipCommands } from './commands/clips.ts'
-import { keyCommands } from './commands/keys.ts'
+import { keyCommands } from './commands/keyframes.ts'
 import { timelineCommands } from './commands/timeline.ts'
+import { countExportEngines, endExportRun } from './export-engine.ts'
 import { exportAtTime, recordFrame, renderFrame } from './frames.ts'
-import { updateItemTracks } from './items.ts'
-import { timelineModelOf } from './model.ts'
-import { type AnimatableLayer, trackParentOf } from './moving.ts'
-import { ownTracksOf } from './plan.ts'
+import { updateItemTracks } from './item-tracks.ts'
+import { ownTracksOf } from './layer-plan.ts'
 import { type MotionView, Pose } from './pose.ts'
 import { motionResolved } from './resolved.ts'
 import { motionSamples } from './samples.ts'
 import { motionRaster, motionShapes } from './shapes.ts'
 import { timelineFrameOf } from './timeline.ts'
-import { countExportEngines, endExportRun } from './twin.ts'
+import { timelineModelOf } from './timeline-model.ts'
 
 /** Fields of layers whose changes can affect an animation or the timeline panel. */
 const MOTION_FIELDS: readonly (keyof NodeChange)[] = [
@@ -82,7 +82,7 @@ function layerForTimeline(it: EngineInstance, id: string | null): DocNode | null
 
 /**
  * The timeline panel's data for each design. Panels read it after every change, but it only changes together with
- * `doc.motion`.
+ * `doc.animationVersion`.
  */
 const timelineModels = new WeakMap<DocNode, { version: number; model: ReturnType<typeof timelineModelOf> }>()
 

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
+import type { PointerInput } from '../core-interfaces.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
-import { resizeHandleAt, rotationCornerAt, selectionBox } from '../input/box.ts'
 import { ResizeLayers } from '../input/gestures/resize.ts'
-import type { PointerInput } from '../kernel.ts'
+import { resizeHandleAt, rotationCornerAt, selectionBox } from '../input/selection-box.ts'
 
 const SECOND = 1_000_000
 const frame = (...more: ReturnType<typeof layer>[]) =>

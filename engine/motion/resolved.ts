@@ -1,12 +1,16 @@
-import type { TimelineTrack } from '../../src/shared/motion/records.ts'
-import type { ResolvedLayer, ResolvedMotion, ResolvedProperty } from '../../src/shared/motion/resolved.ts'
+import type {
+  ResolvedLayer,
+  ResolvedMotion,
+  ResolvedProperty,
+} from '../../src/shared/motion/resolved-motion.ts'
+import type { TimelineTrack } from '../../src/shared/motion/timeline-records.ts'
 import type { TextElementDelayBehaviour } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
-import { staggerCountsOf } from './elements.ts'
-import { timelineRowsInside } from './model.ts'
-import { type LayerPlan, layerPlanOf, ownTracksOf } from './plan.ts'
+import { clipKeyframeTimeUs } from './keyframe-times.ts'
+import { type LayerPlan, layerPlanOf, ownTracksOf } from './layer-plan.ts'
+import { staggerCountsOf } from './staggered-text.ts'
 import { currentTimelineOf, timelineFrameOf } from './timeline.ts'
-import { clipKeyframeTimeUs } from './turns.ts'
+import { timelineRowsInside } from './timeline-model.ts'
 
 function staggerOf(
   node: DocNode,

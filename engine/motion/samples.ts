@@ -5,7 +5,7 @@ import {
   type SceneSamples,
   type SvgMatrix,
   toSvgMatrix,
-} from '../../src/shared/motion/scene.ts'
+} from '../../src/shared/motion/vector-scene.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Fields, Layer } from '../layer.ts'
@@ -19,7 +19,7 @@ import {
   paintedPathsOf,
   toSceneColor,
   withoutPathTrim,
-} from './ink.ts'
+} from './painted-paths.ts'
 import {
   childrenClipOf,
   elementNodeId,

@@ -1,5 +1,5 @@
 import { IDENTITY_MATRIX, multiply } from '../../src/shared/geometry/matrix.ts'
-import { formatPath } from '../../src/shared/look/path.ts'
+import { formatPath } from '../../src/shared/look/path-data.ts'
 import {
   type ImagePlacement,
   type LayerImageContent,
@@ -8,30 +8,30 @@ import {
   type ScenePath,
   type SceneShadow,
   toSvgMatrix,
-} from '../../src/shared/motion/scene.ts'
+} from '../../src/shared/motion/vector-scene.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
-import { clipsChildren, paintsChildren } from '../doc/layers.ts'
+import { clipsChildren, paintsChildren } from '../doc/layer-tree.ts'
 import type { EnginePixels } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { paintOrder } from '../layout/order.ts'
+import { paintOrder } from '../layout/paint-order.ts'
+import { dependsOnBackground } from '../look/background-dependence.ts'
 import { mixesWithBackground } from '../look/blend.ts'
-import { paintedBoundsOf } from '../look/bounds.ts'
 import { shadowColor } from '../look/effects.ts'
 import { setKit } from '../look/kit.ts'
-import { dependsOnBackground } from '../look/mixes.ts'
+import { layerVariant } from '../look/layer-variant.ts'
 import { outline } from '../look/outline.ts'
+import { paintedBoundsOf } from '../look/painted-bounds.ts'
 import { mustClipShadows, shadowCastOf, shadowShapeAndClip } from '../look/shadows.ts'
 import { fillAndStrokeArea } from '../look/stroke.ts'
 import { outlinesOfTextPart } from '../look/text.ts'
-import { layerVariant } from '../look/variant.ts'
 import { drawPixels, imagePaintSettings, imageSizeOf } from '../out/pixels.ts'
-import { movingElementsOf } from './elements.ts'
-import { paintedPathsOf, paintedPathsOfCharacters, toSceneColor, toSceneFigure } from './ink.ts'
-import { type LayerPlan, layerPlanOf } from './plan.ts'
-import { keyframeTimesAndCurves } from './turns.ts'
-import { exportEngineFor } from './twin.ts'
+import { exportEngineFor } from './export-engine.ts'
+import { keyframeTimesAndCurves } from './keyframe-times.ts'
+import { type LayerPlan, layerPlanOf } from './layer-plan.ts'
+import { paintedPathsOf, paintedPathsOfCharacters, toSceneColor, toSceneFigure } from './painted-paths.ts'
+import { movingElementsOf } from './staggered-text.ts'
 
 /**
  * Describes a design's layers as vector shapes, for the export of animations. What can't be described by paths is drawn

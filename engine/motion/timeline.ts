@@ -1,11 +1,11 @@
-import { isComponentSet, isInstance } from '../../src/shared/document/kinds.ts'
-import { readTimeline, type Timeline } from '../../src/shared/motion/records.ts'
-import { timelineFrameIdOf } from '../../src/shared/motion/root.ts'
+import { isComponentSet, isInstance } from '../../src/shared/document/layer-kinds.ts'
+import { timelineFrameIdOf } from '../../src/shared/motion/timeline-frame.ts'
+import { readTimeline, type Timeline } from '../../src/shared/motion/timeline-records.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
-import { findComponent } from '../components/mains.ts'
+import { findComponent } from '../components/main-components.ts'
 import type { DocNode } from '../doc/node.ts'
-import { modeScopeOf } from '../variables/scope.ts'
+import { modeScopeOf } from '../variables/mode-scope.ts'
 
 /** Returns the design whose timeline animates the layer. That can be the layer itself. */
 export function timelineFrameOf({ doc, key }: DocNode): DocNode | null {

@@ -1,9 +1,9 @@
-import { isText } from '../../src/shared/document/kinds.ts'
+import { isText } from '../../src/shared/document/layer-kinds.ts'
+import { type ExportImageFormat, isImageFormat } from '../../src/shared/export/image-formats.ts'
 import type { PendingAssets } from '../../src/shared/export/settings.ts'
-import { type ExportImageFormat, isImageFormat } from '../../src/shared/export/stills.ts'
 import type { ExportSettings } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
-import { pageOf } from '../doc/layers.ts'
+import { pageOf } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
 import {
@@ -18,12 +18,12 @@ import {
 } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { isP3 } from '../look/blend.ts'
-import { giveUpOnImages, isExportedFromSmallCopy, requestImagesForExport } from '../look/demand.ts'
+import { usesDisplayP3 } from '../look/blend.ts'
 import { isBackdropEffect } from '../look/effects.ts'
+import { giveUpOnImages, isExportedFromSmallCopy, requestImagesForExport } from '../look/image-requests.ts'
+import { admitLargeImages, decodedImageOf } from '../look/images.ts'
 import { setKit } from '../look/kit.ts'
 import { imageScaling } from '../look/paints.ts'
-import { admitLargeImages, decodedImageOf } from '../look/pictures.ts'
 import { isTextStarted, layerTextOf, texts } from '../text/texts.ts'
 import { exportImageOf, releaseExportImages } from './images.ts'
 import { createPdf, type DrawPdfImage, PdfFile } from './pdf.ts'
@@ -304,7 +304,7 @@ function createFile(
     size.width,
     size.height,
     format === 'JPEG' ? white : ground,
-    isP3(layer.node),
+    usesDisplayP3(layer.node),
     (canvas) => {
       const look = piece
         ? imagePiecePaintSettings(instance, target.scale)
@@ -312,7 +312,7 @@ function createFile(
       const layers = shadowless ? target.layers.map((each) => each.layer) : undefined
       if (alone || !page) return drawLayersOnPage(canvas, { ...look, shadowless: layers }, target.layers)
       if (format === 'JPEG' && ground && ground.a > 0) {
-        fillBackground(canvas, ground, isP3(layer.node))
+        fillBackground(canvas, ground, usesDisplayP3(layer.node))
       }
       paintPageContent(canvas, instance, page, target.scale)
     },

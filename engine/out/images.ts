@@ -1,8 +1,8 @@
 import type { EnginePixels } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import { nativeImageFor } from '../look/copies.ts'
+import { nativeImageFor } from '../look/image-copies.ts'
+import { decodedImageOf } from '../look/images.ts'
 import { kit } from '../look/kit.ts'
-import { decodedImageOf } from '../look/pictures.ts'
 
 /** Image data that the page provides for a vector export. `alpha` is compressed with zlib. */
 export type ExportImage =

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
+import { createExampleSheet } from '../look/example-sheet.ts'
 import { engineOf, startLookInNode } from '../look/fixture.ts'
-import { createExampleSheet } from '../look/sheet.ts'
 import { hooks } from '../parts.ts'
 
 it('gives back all it takes of the drawing module’s memory', async () => {

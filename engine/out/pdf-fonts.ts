@@ -7,10 +7,10 @@ import {
   type PathData,
   pathBounds,
   QUAD_COMMAND,
-} from '../../src/shared/look/path.ts'
+} from '../../src/shared/look/path-data.ts'
 import type { Box } from '../layer.ts'
+import type { FaceInstance } from '../text/text-types.ts'
 import { glyphOutlineOf } from '../text/texts.ts'
-import type { FaceInstance } from '../text/types.ts'
 import { formatNumber, type PdfDocument, toUtf16Hex } from './pdf-document.ts'
 
 /**

@@ -1,9 +1,9 @@
 import { multiply, rotation, translateMatrix, translation } from '../../src/shared/geometry/matrix.ts'
 import type { Matrix } from '../layer.ts'
-import type { GlyphRun } from '../text/types.ts'
+import type { GlyphRun } from '../text/text-types.ts'
+import { CharacterWriter, isBlank, type TextCharacter } from './pdf-characters.ts'
 import { toUtf16Hex } from './pdf-document.ts'
 import type { PdfFonts } from './pdf-fonts.ts'
-import { CharacterWriter, isBlank, type TextCharacter } from './pdf-signs.ts'
 
 /** The characters of a word that belong to the same run of glyphs. */
 interface WordPart {

@@ -1,20 +1,20 @@
-import { maxOf, minOf } from '../../src/shared/extremes.ts'
+import { maxOf, minOf } from '../../src/shared/min-max.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import type { Layer, Matrix } from '../layer.ts'
 import { isVisiblePaint } from '../look/paints.ts'
 import { fillsOfStyle } from '../look/text.ts'
+import type { GlyphRun, TextLayout, TextLine } from '../text/text-types.ts'
 import { isTextStarted, layerTextOf } from '../text/texts.ts'
-import type { GlyphRun, TextLayout, TextLine } from '../text/types.ts'
-import { formatNumber } from './pdf-document.ts'
-import type { PdfFonts } from './pdf-fonts.ts'
-import { writePathText } from './pdf-path-text.ts'
 import {
   CharacterWriter,
   charactersOfRun,
   isBlank,
   LINE_END_HYPHEN,
   type TextCharacter,
-} from './pdf-signs.ts'
+} from './pdf-characters.ts'
+import { formatNumber } from './pdf-document.ts'
+import type { PdfFonts } from './pdf-fonts.ts'
+import { writePathText } from './pdf-path-text.ts'
 
 const hasVisibleColor = (paint: Paint): boolean => isVisiblePaint(paint) && paint.color?.a !== 0
 

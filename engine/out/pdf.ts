@@ -1,24 +1,24 @@
 import { boundsOf, expandBox, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import { type LinkTarget, readStoredLink } from '../../src/shared/links.ts'
 import { layerToGradientTransform, type Stop, stopsForPlainMixing } from '../../src/shared/look/gradient.ts'
-import { placeImage } from '../../src/shared/look/image-map.ts'
-import { type PathData, pathBounds } from '../../src/shared/look/path.ts'
+import { placeImage } from '../../src/shared/look/image-placement.ts'
+import { type PathData, pathBounds } from '../../src/shared/look/path-data.ts'
 import type { ExportSettings, Paint, Vector } from '../../src/shared/schema/index.ts'
 import type { CompressedImage, UncompressedImage } from '../engine.ts'
-import { dashLengths } from '../geom/measure.ts'
-import { areaOfLine } from '../geom/ops.ts'
+import { dashLengths } from '../geom/path-length.ts'
+import { areaOfLine } from '../geom/path-operations.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { isP3, mixesWithBackground } from '../look/blend.ts'
+import { mixesWithBackground, usesDisplayP3 } from '../look/blend.ts'
+import { imageHashText } from '../look/images.ts'
 import { kit } from '../look/kit.ts'
 import { gradientBoxOf } from '../look/paints.ts'
-import { imageHashText } from '../look/pictures.ts'
 import { linkBoxesOf } from '../text/texts.ts'
 import { compressImage } from './compress.ts'
+import type { DeferredImage } from './embedded-images.ts'
 import { iccProfile } from './icc.ts'
 import { exportImageOf, imageFileToEmbed } from './images.ts'
-import { intersectionOfBoxes } from './ink-box.ts'
-import type { DeferredImage } from './parts.ts'
+import { intersectionOfBoxes } from './painted-bounds.ts'
 import { formatMatrix, formatNumber, PdfDocument } from './pdf-document.ts'
 import { PdfFonts, pathOperators } from './pdf-fonts.ts'
 import { writePdfText } from './pdf-text.ts'
@@ -57,7 +57,7 @@ export class PdfFile {
     private readonly settings: Partial<ExportSettings>,
   ) {
     const { pdf } = this
-    const p3 = targets.length > 0 && isP3(targets[0].layers[0].layer.node)
+    const p3 = targets.length > 0 && usesDisplayP3(targets[0].layers[0].layer.node)
     const profile = pdf.addStream('/N 3/Alternate/DeviceRGB', iccProfile(p3))
     this.space = pdf.addObject(`[/ICCBased ${profile} 0 R]`)
     pdf.resource('ColorSpace', 'C', '0', () => `${this.space} 0 R`)

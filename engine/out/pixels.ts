@@ -1,12 +1,12 @@
 import type { Canvas, MallocObj, Surface } from 'canvaskit-wasm'
-import { visibleTransformInParent } from '../doc/layers.ts'
+import { visibleTransformInParent } from '../doc/layer-tree.ts'
 import type { EnginePixels, ViewOptions } from '../engine.ts'
 import { hooks, type PaintSettings } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { paintedBoundsOf } from '../look/bounds.ts'
-import { freeUnusedCopies } from '../look/copies.ts'
+import { freeUnusedCopies } from '../look/image-copies.ts'
 import { kit, setKit } from '../look/kit.ts'
+import { paintedBoundsOf } from '../look/painted-bounds.ts'
 import { nativeMatrix } from '../look/paints.ts'
 
 /** Maximum width and height of an image, in pixels. */

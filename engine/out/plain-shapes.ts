@@ -1,7 +1,7 @@
 import { translation } from '../../src/shared/geometry/matrix.ts'
-import { type PathData, transformPath } from '../../src/shared/look/path.ts'
-import { insetRoundedBox, roundBoxPath } from '../geom/box.ts'
-import type { LineStyle } from '../geom/ops.ts'
+import { type PathData, transformPath } from '../../src/shared/look/path-data.ts'
+import type { LineStyle } from '../geom/path-operations.ts'
+import { insetRoundedBox, roundBoxPath } from '../geom/rounded-box.ts'
 import { ellipsePath } from '../geom/shapes.ts'
 import type { Box, Layer } from '../layer.ts'
 import { outline } from '../look/outline.ts'
@@ -23,8 +23,8 @@ export interface ShapePath {
 }
 
 /**
- * Returns a layer's outline as an ellipse or rectangle, `inset` units smaller on each side. Null if the outline is another
- * shape.
+ * Returns a layer's outline as an ellipse or rectangle, `inset` units smaller on each side. Null if the outline is
+ * another shape.
  */
 export function asPlainShape(layer: Layer, inset = 0): PlainShape | null {
   const { oval, box } = outline(layer)

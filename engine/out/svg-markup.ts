@@ -1,4 +1,4 @@
-import { formatPath } from '../../src/shared/look/path.ts'
+import { formatPath } from '../../src/shared/look/path-data.ts'
 import type { Matrix } from '../layer.ts'
 import { mixesWithBackground } from '../look/blend.ts'
 import type { PaintedArea } from './visitor.ts'

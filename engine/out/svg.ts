@@ -7,21 +7,21 @@ import {
   layerToGradientTransform,
   stopsForPlainMixing,
 } from '../../src/shared/look/gradient.ts'
-import { placeImage } from '../../src/shared/look/image-map.ts'
-import { formatPath, type PathData, pathBounds } from '../../src/shared/look/path.ts'
+import { placeImage } from '../../src/shared/look/image-placement.ts'
+import { formatPath, type PathData, pathBounds } from '../../src/shared/look/path-data.ts'
 import { createSvgFilterElements, type SvgTint } from '../../src/shared/look/svg-filter.ts'
 import { bytesToBase64Ascii } from '../../src/shared/schema/base64.ts'
 import type { Color, ExportSettings, Paint, Vector } from '../../src/shared/schema/index.ts'
-import { paintsChildren } from '../doc/layers.ts'
+import { paintsChildren } from '../doc/layer-tree.ts'
 import type { EnginePixels } from '../engine.ts'
-import { dashLengths } from '../geom/measure.ts'
-import type { LineStyle } from '../geom/ops.ts'
+import { dashLengths } from '../geom/path-length.ts'
+import type { LineStyle } from '../geom/path-operations.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { isP3, mixesWithBackground } from '../look/blend.ts'
-import { effectReach, paintedBoundsOf } from '../look/bounds.ts'
+import { mixesWithBackground, usesDisplayP3 } from '../look/blend.ts'
+import { imageHashText } from '../look/images.ts'
+import { effectReach, paintedBoundsOf } from '../look/painted-bounds.ts'
 import { gradientBoxOf } from '../look/paints.ts'
-import { imageHashText } from '../look/pictures.ts'
 import { shadowCastOf } from '../look/shadows.ts'
 import { imageFileToEmbed, imageMime, pngOf } from './images.ts'
 import { SvgLines } from './svg-lines.ts'
@@ -332,7 +332,7 @@ class SvgWriter implements VectorWriter {
     const line = radial ? 'cx="0.5" cy="0.5" r="0.5"' : 'x1="0" y1="0" x2="1" y2="0"'
     this.defs.push(
       `<${tag} id="${id}" ${line} gradientUnits="userSpaceOnUse" gradientTransform="${place}">`,
-      ...(isP3(area.layer.node) ? p3StopsForSvg(stops) : stops).map((s) => {
+      ...(usesDisplayP3(area.layer.node) ? p3StopsForSvg(stops) : stops).map((s) => {
         const alpha = s.color.a < 1 ? ` stop-opacity="${formatNumber(s.color.a)}"` : ''
         const offset = s.position ? ` offset="${formatNumber(s.position)}"` : ''
         const { value, wide } = this.svgColorOf(s.color, area.layer)
@@ -365,7 +365,7 @@ class SvgWriter implements VectorWriter {
    */
   private svgColorOf(c: Color, layer: Layer): SvgTint {
     if (this.inAlpha) return { value: '#FFFFFF' }
-    if (!isP3(layer.node)) return { value: toHexColor(c) }
+    if (!usesDisplayP3(layer.node)) return { value: toHexColor(c) }
     const near = p3ToWideColor(c)
     return {
       value: toHexColor(near),
@@ -476,7 +476,7 @@ class SvgWriter implements VectorWriter {
       width: box.width / pixels.width,
       height: box.height / pixels.height,
     })
-    const data = this.data('image/png', pngOf(pixels, isP3(layer.node)))
+    const data = this.data('image/png', pngOf(pixels, usesDisplayP3(layer.node)))
     const attributes = {
       id: !gradient && r.blurred === null && this.idFromLayerName(layer),
       'clip-path': clip && `url(#${this.clip(clip)})`,

@@ -1,12 +1,12 @@
-import { isDesign } from '../../src/shared/document/kinds.ts'
+import { isDesign } from '../../src/shared/document/layer-kinds.ts'
 import { boundsOf, boxesOverlap } from '../../src/shared/geometry/matrix.ts'
 import type { ExportSettings, Paint } from '../../src/shared/schema/index.ts'
-import { pageOf, visibleKindOf } from '../doc/layers.ts'
+import { pageOf, visibleKindOf } from '../doc/layer-tree.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { paintedBoundsOf } from '../look/bounds.ts'
-import { imageHashText } from '../look/pictures.ts'
-import { paintedBounds, unionOfBoxes } from './ink-box.ts'
+import { imageHashText } from '../look/images.ts'
+import { paintedBoundsOf } from '../look/painted-bounds.ts'
+import { paintedBounds, unionOfBoxes } from './painted-bounds.ts'
 
 /** One image or PDF page to export: its layers with their positions on the page, the exported box and the scale. */
 export interface ExportTarget {
@@ -18,8 +18,8 @@ export interface ExportTarget {
 }
 
 /**
- * Returns the box that an export of the layers covers on their page. Null if they draw nothing. `usesLayerSizes`: whether to
- * use the layers' own sizes, without strokes and shadows that extend beyond them.
+ * Returns the box that an export of the layers covers on their page. Null if they draw nothing. `usesLayerSizes`:
+ * whether to use the layers' own sizes, without strokes and shadows that extend beyond them.
  */
 export function exportBox(layers: ExportTarget['layers'], usesLayerSizes: boolean): Box | null {
   let box: Box | null = null

@@ -4,13 +4,13 @@ import type { EnginePixels } from '../engine.ts'
 import type { PaintSettings } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
-import { colorSpaceOf, isP3 } from '../look/blend.ts'
-import { drawAndRequestImages } from '../look/demand.ts'
+import { colorSpaceOf, usesDisplayP3 } from '../look/blend.ts'
+import { drawAndRequestImages } from '../look/image-requests.ts'
+import { admitLargeImages } from '../look/images.ts'
 import { setKit } from '../look/kit.ts'
 import { paintWithMasks } from '../look/masks.ts'
-import { admitLargeImages } from '../look/pictures.ts'
-import { PlainBoxes } from '../paint/plain.ts'
-import { paintedBounds } from './ink-box.ts'
+import { PlainBoxes } from '../paint/plain-boxes.ts'
+import { paintedBounds } from './painted-bounds.ts'
 import {
   type BackgroundColor,
   drawLayersOnPage,
@@ -123,7 +123,7 @@ function drawRegion(
 ): EnginePixels | null {
   const scale = width / box.width
   const look = small ? thumbnailPaintSettings(instance, page, scale) : imagePaintSettings(instance, scale)
-  return drawPixels(box, width, height, pageBackgroundOf(page), isP3(page), (canvas) =>
+  return drawPixels(box, width, height, pageBackgroundOf(page), usesDisplayP3(page), (canvas) =>
     drawAndRequestImages(instance, scale, () => paintWithMasks(canvas, page.children, look)),
   )
 }
@@ -154,7 +154,7 @@ export function layerThumbnail(instance: EngineInstance, ref: string, maxSize: n
   const scale = Math.min(4, size / Math.max(box.width, box.height))
   const width = Math.max(1, Math.round(box.width * scale))
   const height = Math.max(1, Math.round(box.height * scale))
-  const pixels = drawPixels(box, width, height, null, isP3(layer.node), (canvas) =>
+  const pixels = drawPixels(box, width, height, null, usesDisplayP3(layer.node), (canvas) =>
     drawAndRequestImages(instance, scale, () =>
       drawLayersOnPage(canvas, thumbnailPaintSettings(instance, layer, scale), [{ layer, matrix: identity }]),
     ),

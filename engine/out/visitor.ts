@@ -1,23 +1,24 @@
-import { isText } from '../../src/shared/document/kinds.ts'
+import { isText } from '../../src/shared/document/layer-kinds.ts'
 import { boundsOf, IDENTITY_MATRIX, invert, multiply, translation } from '../../src/shared/geometry/matrix.ts'
-import type { PathData } from '../../src/shared/look/path.ts'
-import { PathBuilder, pathBounds, transformPath } from '../../src/shared/look/path.ts'
+import type { PathData } from '../../src/shared/look/path-data.ts'
+import { PathBuilder, pathBounds, transformPath } from '../../src/shared/look/path-data.ts'
 import type { Effect, Paint, Vector } from '../../src/shared/schema/index.ts'
-import { clipsChildren, hasOwnPaints, paintsChildren, visibleTransformInParent } from '../doc/layers.ts'
-import { areaOfLine, hasStrokeHole, type LineStyle } from '../geom/ops.ts'
+import { clipsChildren, hasOwnPaints, paintsChildren, visibleTransformInParent } from '../doc/layer-tree.ts'
+import { areaOfLine, hasStrokeHole, type LineStyle } from '../geom/path-operations.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { paintOrder } from '../layout/order.ts'
+import { paintOrder } from '../layout/paint-order.ts'
+import { dependsOnBackground } from '../look/background-dependence.ts'
 import { mixesWithBackground } from '../look/blend.ts'
-import { paintedBoundsOf } from '../look/bounds.ts'
-import { type ColorGlyphs, colorGlyphsOf } from '../look/color-letters.ts'
+import { type ColorGlyphs, colorGlyphsOf } from '../look/color-glyphs.ts'
 import { isBackdropEffect, isPostEffect, isShadow, shadowColor } from '../look/effects.ts'
 import { kit } from '../look/kit.ts'
-import { dependsOnBackground } from '../look/mixes.ts'
+import { layerVariant } from '../look/layer-variant.ts'
 import { outline, toParentCoordinates } from '../look/outline.ts'
+import { paintedBoundsOf } from '../look/painted-bounds.ts'
 import { countDrawingOperations } from '../look/painter.ts'
 import { isOpaqueColor, isVisiblePaint } from '../look/paints.ts'
-import { childrenBoxOf, repeatTransforms } from '../look/repeat-places.ts'
+import { childrenBoxOf, repeatTransforms } from '../look/repeat-transforms.ts'
 import { castsOutlineShadow, mustClipShadows, shadowCastOf, shadowShapeAndClip } from '../look/shadows.ts'
 import {
   fillAndStrokeArea,
@@ -27,16 +28,15 @@ import {
   strokeWeightsOfSides,
 } from '../look/stroke.ts'
 import { isTextOpaque, textOutlinesByStyle } from '../look/text.ts'
-import { layerVariant } from '../look/variant.ts'
-import { clipCutsContent, intersectionOfBoxes } from './ink-box.ts'
-import { patternRepetitionsIn } from './motifs.ts'
 import {
   type DeferredImage,
   deferBackdropImage,
   deferCharacterImage,
   deferLayerImage,
   deferPaintImage,
-} from './parts.ts'
+} from './embedded-images.ts'
+import { clipCutsContent, intersectionOfBoxes } from './painted-bounds.ts'
+import { patternRepetitionsIn } from './pattern-repetitions.ts'
 import type { BackgroundColor } from './pixels.ts'
 import { asPlainShape, type PlainShape, type ShapePath, strokeCentreLine } from './plain-shapes.ts'
 import type { ExportTarget } from './target.ts'

@@ -2,30 +2,30 @@ import type { Canvas, Surface } from 'canvaskit-wasm'
 import { pageColorToShow } from '../../src/shared/design/page-color.ts'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
 import { boxContains, expandBox } from '../../src/shared/geometry/matrix.ts'
-import { PointerImages } from '../chrome/badges.ts'
+import { cacheLimitFor } from '../cache-limits.ts'
 import { CanvasPen } from '../chrome/pen.ts'
-import { TextImages } from '../chrome/stamps.ts'
+import { PointerImages } from '../chrome/pointer-images.ts'
+import { TextImages } from '../chrome/text-images.ts'
+import type { CanvasView } from '../core-interfaces.ts'
 import type { DocumentChanges } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineStats } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { CanvasView } from '../kernel.ts'
 import type { Box, Layer } from '../layer.ts'
-import { colorSpaceOf, isP3 } from '../look/blend.ts'
-import { countImageCopies, freeUnusedCopies } from '../look/copies.ts'
+import { colorSpaceOf, usesDisplayP3 } from '../look/blend.ts'
+import { countImageCopies, freeUnusedCopies } from '../look/image-copies.ts'
+import { admitLargeImages, areLargeImagesWaiting, decodedImageBytes } from '../look/images.ts'
 import { kit } from '../look/kit.ts'
 import { countCreatedOutlines } from '../look/outline.ts'
-import { admitLargeImages, areLargeImagesWaiting, decodedImageBytes } from '../look/pictures.ts'
-import { cacheLimitFor } from '../room.ts'
-import { pageSceneOf } from '../scene/scenes.ts'
-import { TILE_SIZE } from './grid.ts'
-import { DragImage } from './lift.ts'
-import type { MediaElement } from './media.ts'
-import { PagePainter, pageToCanvasMatrix } from './page.ts'
-import type { WritablePixels } from './pixels.ts'
-import { DirectPainter } from './straight.ts'
+import { pageSceneOf } from '../scene/page-scenes.ts'
+import { DirectPainter } from './direct-painter.ts'
+import { DragImage } from './drag-image.ts'
+import type { MediaElement } from './media-frames.ts'
+import type { WritablePixels } from './memory-drawing.ts'
+import { PagePainter, pageToCanvasMatrix } from './page-painter.ts'
 import { CardSurfaces, MemorySurfaces, type Surfaces } from './surfaces.ts'
+import { TILE_SIZE } from './tile-grid.ts'
 import { MAX_MARGIN, TilePainter } from './tile-painter.ts'
 import { type PageView, pageToCanvas, TileCache } from './tiles.ts'
 
@@ -167,7 +167,7 @@ export class CanvasPainter implements CanvasView {
 
   get #needsDisplayP3(): boolean {
     const { root } = this.it.doc
-    return !!root && isP3(root)
+    return !!root && usesDisplayP3(root)
   }
 
   #close() {
@@ -617,8 +617,9 @@ function pageColor(page: DocNode | null, theme: 'LIGHT' | 'DARK'): Float32Array 
   const opacity = own ? a * (page?.rec.backgroundOpacity ?? 1) : 1
   // blend a translucent page colour with white, which is behind every page
   const over = (channel: number) => channel * opacity + (1 - opacity)
-  if (!page || !isP3(page)) return Float32Array.of(over(r), over(g), over(b), 1)
-  // `clear` expects sRGB, where a Display P3 colour can have channels outside 0 to 1; let the library convert it
+  if (!page || !usesDisplayP3(page)) return Float32Array.of(over(r), over(g), over(b), 1)
+  // `dropAllRecordings` expects sRGB, where a Display P3 colour can have channels outside 0 to 1; let the library
+  // convert it
   const paint = new (kit().Paint)()
   paint.setColorComponents(over(r), over(g), over(b), 1, colorSpaceOf(page))
   const color = paint.getColor()

@@ -1,8 +1,8 @@
 import type { Canvas, CanvasKit, ColorSpace, GrDirectContext, MallocObj, Surface } from 'canvaskit-wasm'
+import { cacheLimitFor } from '../cache-limits.ts'
 import type { Box } from '../layer.ts'
-import { graphicsLimits } from '../look/copies.ts'
-import { cacheLimitFor } from '../room.ts'
-import { blendPremultiplied } from './pixels.ts'
+import { graphicsLimits } from '../look/image-copies.ts'
+import { blendPremultiplied } from './memory-drawing.ts'
 
 /** Creates and combines the surfaces that a canvas's pixels are drawn on: on the graphics card or in memory. */
 export interface Surfaces {
@@ -10,7 +10,9 @@ export interface Surfaces {
   readonly raster: boolean
   /** Creates the surface for the visible canvas. Called again whenever the canvas changes its size. */
   screen(width: number, height: number): Surface | null
-  /** Creates a separate surface, for example for a tile. `isTransparent` must be set if it will have transparent pixels. */
+  /**
+   * Creates a separate surface, for example for a tile. `isTransparent` must be set if it will have transparent pixels.
+   */
   createSurface(width: number, height: number, isTransparent?: boolean): Surface | null
   release(sheet: Surface): void
   /** Draws a sheet onto the visible surface at whole pixels. `width` limits how much of it is drawn. */

@@ -6,9 +6,10 @@ import {
   extendBox,
   intersectBoxes,
 } from '../../src/shared/geometry/matrix.ts'
+import { cacheLimitFor } from '../cache-limits.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Matrix } from '../layer.ts'
-import { cacheLimitFor } from '../room.ts'
+import type { Surfaces } from './surfaces.ts'
 import {
   isEmpty,
   pageBoxOfPixels,
@@ -20,8 +21,7 @@ import {
   tilePixelsIn,
   tilePositionsIn,
   WHOLE_TILE,
-} from './grid.ts'
-import type { Surfaces } from './surfaces.ts'
+} from './tile-grid.ts'
 
 const MOST_TILES = 128
 /**
@@ -165,8 +165,8 @@ export class TileCache {
 
   /**
    * Paints missing and changed tiles of a view until the given time, and returns whether all are done. Small changes
-   * are repainted first. With `showChangesAtOnce`, all changes are repainted at once, however long it takes. With `until` = −∞,
-   * nothing else is painted.
+   * are repainted first. With `showChangesAtOnce`, all changes are repainted at once, however long it takes. With
+   * `until` = −∞, nothing else is painted.
    */
   fill(
     page: string,
@@ -638,8 +638,8 @@ function partToRepaint({ dirty, mended }: Tile, view: Box): Box | null {
 }
 
 /**
- * Whether a tile's changes are repainted at once instead of over several frames. With `showChangesAtOnce`, that is done however long
- * it takes.
+ * Whether a tile's changes are repainted at once instead of over several frames. With `showChangesAtOnce`, that is done
+ * however long it takes.
  */
 const isRepaintedAtOnce = (tile: Tile, due: Box | null, now: boolean): boolean =>
   tile.painted && !tile.next && !tile.renewed && (now || isQuicklyRepainted(tile, due))

@@ -1,10 +1,10 @@
-import type { CallTable } from '../calls/table.ts'
+import type { CallTable } from '../calls/run-call.ts'
 import { E_NOT_FOUND, MOD_SHIFT } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import { restoreRun, saveRun } from './keeping.ts'
 import { type Options, playerOf } from './player.ts'
-import { playerStateOf } from './report.ts'
+import { playerStateOf } from './player-state.ts'
 import type { PrototypeRun } from './run.ts'
+import { restoreRun, saveRun } from './save-restore.ts'
 
 const SCALES = new Set(['ACTUAL', 'FIT', 'FIT_WIDTH', 'FILL', 'RESPONSIVE'])
 const HOSTS = new Set(['mac', 'windows', 'linux', 'other'])

@@ -1,8 +1,8 @@
 import type { Layer, Vector } from '../layer.ts'
 import { DragTransition } from './drag-transition.ts'
-import { scrollLayerTo, scrollStateOf } from './glides.ts'
-import type { PointerTarget } from './hits.ts'
+import type { PointerTarget } from './hit-testing.ts'
 import type { PrototypeRun } from './run.ts'
+import { scrollLayerTo, scrollStateOf } from './scroll-animations.ts'
 
 /** CSS pixels that the pointer has to move before a drag scrolls. */
 const SLOP = 4

@@ -1,10 +1,10 @@
 import type { PrototypeInteraction, TransitionType } from '../../src/shared/schema/index.ts'
 import type { Layer, Vector } from '../layer.ts'
 import { performActions } from './actions.ts'
-import { interactionsOf } from './hits.ts'
-import { transitionSideOf } from './moves.ts'
+import { interactionsOf } from './hit-testing.ts'
+import type { Undo } from './navigation.ts'
 import type { PrototypeRun } from './run.ts'
-import type { Undo } from './scenes.ts'
+import { transitionSideOf } from './transition-types.ts'
 
 /** CSS pixels that the pointer has to move before a transition starts. */
 const SLOP = 8

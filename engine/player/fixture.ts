@@ -3,7 +3,7 @@ import type { PrototypeAction, PrototypeInteraction } from '../../src/shared/sch
 import { type EngineCalls, PointerType } from '../engine.ts'
 import { EngineInstance } from '../instance.ts'
 import { type Drawn, engineOf } from '../look/fixture.ts'
-import { PagePainter } from '../paint/page.ts'
+import { PagePainter } from '../paint/page-painter.ts'
 import { MemorySurfaces } from '../paint/surfaces.ts'
 import { hooks } from '../parts.ts'
 import { playerOf } from './player.ts'

@@ -4,12 +4,12 @@ import type { InteractionType, PrototypeInteraction } from '../../src/shared/sch
 import { PointerType } from '../engine.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import { performActions } from './actions.ts'
-import type { Timer } from './clock.ts'
 import { DragScroll } from './drag-scroll.ts'
-import { findPointerTarget, hasTrigger, interactionsOf, type PointerTarget } from './hits.ts'
-import { linkActionAt } from './links.ts'
+import { findPointerTarget, hasTrigger, interactionsOf, type PointerTarget } from './hit-testing.ts'
+import { closeOnOutsideClick, type Undo } from './navigation.ts'
 import type { PrototypeRun } from './run.ts'
-import { closeOnOutsideClick, type Undo } from './scenes.ts'
+import type { Timer } from './run-clock.ts'
+import { linkActionAt } from './text-links.ts'
 
 /** Milliseconds that a click waits for a second one if the layer also reacts to double clicks. */
 const DOUBLE_WAIT_MS = 250
@@ -281,8 +281,8 @@ export class Pointer {
   }
 
   /**
-   * Triggers a layer's interactions, either at once or after their delay. `isStillValid` tells whether the pointer is still in
-   * the state that some delayed interactions require.
+   * Triggers a layer's interactions, either at once or after their delay. `isStillValid` tells whether the pointer is
+   * still in the state that some delayed interactions require.
    */
   #triggerWithDelays(layer: Layer, type: InteractionType, isStillValid: () => boolean): boolean {
     const interactions = interactionsOf(layer, type)

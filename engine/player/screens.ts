@@ -1,8 +1,8 @@
-import { isComponentSet, isFrame } from '../../src/shared/document/kinds.ts'
+import { isComponentSet, isFrame } from '../../src/shared/document/layer-kinds.ts'
 import { sortGroupsByReadingOrder } from '../../src/shared/export/reading-order.ts'
 import { isScreen } from '../../src/shared/prototype/screens.ts'
-import { containingComponent, findComponent } from '../components/mains.ts'
-import { boundingBoxOnPage, withAncestors } from '../doc/layers.ts'
+import { containingComponent, findComponent } from '../components/main-components.ts'
+import { boundingBoxOnPage, withAncestors } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 
 /**

@@ -3,21 +3,26 @@ import { mixRgba } from '../../src/shared/design/mix.ts'
 import { sameValue } from '../../src/shared/document/index.ts'
 import { extendBox, intersectBoxes, type Matrix } from '../../src/shared/geometry/matrix.ts'
 import type { Color, TransitionType } from '../../src/shared/schema/index.ts'
-import { clipsChildren } from '../doc/layers.ts'
+import { clipsChildren } from '../doc/layer-tree.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
-import { paintOrder } from '../layout/order.ts'
-import { requestMissingImages } from '../look/demand.ts'
+import { paintOrder } from '../layout/paint-order.ts'
+import { requestMissingImages } from '../look/image-requests.ts'
 import { outline } from '../look/outline.ts'
 import { clipOutline } from '../look/shape.ts'
 import type { CanvasStage, StageFrame } from '../paint/canvas.ts'
-import { toNativeMatrix } from '../paint/page.ts'
+import { toNativeMatrix } from '../paint/page-painter.ts'
 import type { Surfaces } from '../paint/surfaces.ts'
-import { ChangedAreas } from './damage.ts'
-import { ScrollCache } from './kept-pixels.ts'
-import { paintSettingsFor } from './look.ts'
-import { drawPlayerControls } from './marks.ts'
-import { interpolate } from './mix.ts'
-import type { DesignOffset, SharedLayers } from './motions.ts'
+import { drawPlayerControls } from './canvas-controls.ts'
+import { ChangedAreas } from './changed-areas.ts'
+import { interactiveLayersOf } from './interactive-layers.ts'
+import { interpolate } from './interpolate.ts'
+import type { DesignOffset, SharedLayers } from './layer-animations.ts'
+import type { LayerSnapshot } from './layer-snapshots.ts'
+import { paintSettingsFor } from './paint-settings.ts'
+import { backgroundColorOf, colorBehindScreen } from './player-state.ts'
+import type { PrototypeRun } from './run.ts'
+import type { OldScreen } from './scene-transition.ts'
+import { ScrollCache } from './scroll-cache.ts'
 import {
   closingOverlayPositionAt,
   movesOldScreenOut,
@@ -27,13 +32,8 @@ import {
   type Transition,
   transitionProgressAt,
   transitionSideOf,
-} from './moves.ts'
-import type { OldScreen } from './passage.ts'
-import { backgroundColorOf, colorBehindScreen } from './report.ts'
-import type { PrototypeRun } from './run.ts'
-import { backdropColorOf, toNativeRect, type VisibleDesign } from './shown.ts'
-import type { LayerSnapshot } from './stills.ts'
-import { interactiveLayersOf } from './survey.ts'
+} from './transition-types.ts'
+import { backdropColorOf, toNativeRect, type VisibleDesign } from './visible-designs.ts'
 
 /**
  * The images that the designs need are determined by what was painted, so their position on the page doesn't matter.

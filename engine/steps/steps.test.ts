@@ -10,7 +10,7 @@ import {
 import { encodeNodes, nodesInStoredOrder } from '../doc/message.ts'
 import { E_BUSY, E_INVALID, OK } from '../engine.ts'
 import { blankDocument, documentOf, layer, page, random, type TestEngine, testEngine } from '../fixture.ts'
-import { splitMessage } from './split.ts'
+import { splitMessage } from './split-message.ts'
 
 const now = (engine: TestEngine) => NodeTable.fromMessage(decodeMessage(encodeMessage(engine.it.encode())))
 

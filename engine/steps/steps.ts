@@ -4,7 +4,7 @@ import {
   MOVES_NOTHING_ON_PAGE,
   sameValue,
 } from '../../src/shared/document/index.ts'
-import { canContainDesigns, canHaveStatus } from '../../src/shared/document/kinds.ts'
+import { canContainDesigns, canHaveStatus } from '../../src/shared/document/layer-kinds.ts'
 import { guidKey, type Message, type NodeChange, type Overruled } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { RemovedRecords } from '../doc/message.ts'
@@ -12,24 +12,23 @@ import { type DocNode, MAX_ANCESTORS, MAX_NESTING } from '../doc/node.ts'
 import { ReplacedRecords, Trace } from '../doc/trace.ts'
 import { E_BUSY, E_INVALID, OK, type Refusal, type Status, type UndoState } from '../engine.ts'
 import { hooks, type NodeChangeLog } from '../hooks.ts'
-import { createChangeMessage, type Edits, editsFromLog, removeUnchanged } from './change.ts'
-import { keepChangesWithoutLayout } from './freed.ts'
-import { mergeStepEdits } from './joined.ts'
-import { CompactEdits } from './kept.ts'
-import { describeLayoutChanges, movesNoLayerOnPage, storeLayoutResults } from './laid.ts'
-import { keepOthersDeletions, LayersWithDeletedParent } from './left-to-them.ts'
-import { nestsTooDeeply } from './nesting.ts'
+import { CompactEdits } from './compact-edits.ts'
+import { LayersDeletedWithParent, redoAsMove } from './deleted-with-parent.ts'
+import { keepOthersDeletions, LayersWithDeletedParent } from './edits-in-deleted-parents.ts'
+import { keepsPagePositions } from './keeps-page-positions.ts'
+import { describeLayoutChanges, movesNoLayerOnPage, storeLayoutResults } from './layout-results.ts'
+import { mergeStepEdits } from './merge-steps.ts'
+import { keepChangesWithoutLayout } from './moved-without-layout.ts'
+import { nestsTooDeeply } from './nesting-limit.ts'
+import { createChangeMessage, type Edits, editsFromLog, removeUnchanged } from './node-edits.ts'
 import {
   findValuesOverwrittenSince,
   replaceUndoneValues,
   restoreOthersValuesOnUndo,
   skipUndoneValuesOnUndo,
-} from './overruled.ts'
-import { freeUnusedPathShapes } from './passing.ts'
-import { PlainChange } from './plain.ts'
-import { keepsPagePositions } from './still.ts'
-import { reuseEncodedMessages } from './stored.ts'
-import { LayersDeletedWithParent, redoAsMove } from './taken-along.ts'
+} from './overwritten-values.ts'
+import { PlainChange } from './plain-change.ts'
+import { reuseEncodedMessages } from './saved-history.ts'
 import {
   createdLayersChangedSince,
   findOverwrittenLayers,
@@ -40,6 +39,7 @@ import {
   restoreInstanceSizes,
   revertEdits,
 } from './undo.ts'
+import { freeUnusedPathShapes } from './unused-path-shapes.ts'
 import { Write } from './write.ts'
 
 /** An undo step: one entry of an undo history. */
@@ -320,9 +320,9 @@ export class Steps {
 
   /**
    * Runs a write of a prototype that is being played. It changes only the player's copy of the document, without
-   * notifying anyone or adding an undo step. Returns the edits, which `revertChangeLog` can revert, or null if another write
-   * is open. `resizesContainers`: the write resizes containers, so the new positions of their contents must be stored. Other
-   * results of layout needn't be, as they are computed again.
+   * notifying anyone or adding an undo step. Returns the edits, which `revertChangeLog` can revert, or null if another
+   * write is open. `resizesContainers`: the write resizes containers, so the new positions of their contents must be
+   * stored. Other results of layout needn't be, as they are computed again.
    */
   play(fn: (write: Write) => void, resizesContainers = false): Edits | null {
     if (this.#open) return null
@@ -609,8 +609,8 @@ export class Steps {
    * Reverts a step, except for values that other users have changed since. Returns what undo changed in `change`, or
    * null there if that was nothing.
    * `earlierSteps`: the steps that can be undone after this one.
-   * `changedByOthers`: ids of layers that other users have changed. Undo doesn't delete them if the step created them. Without
-   * this set, each created layer is compared with its state after the step.
+   * `changedByOthers`: ids of layers that other users have changed. Undo doesn't delete them if the step created them.
+   * Without this set, each created layer is compared with its state after the step.
    * `stepTime`: when the step was made, or undefined for redo.
    */
   private revertStep(
@@ -761,8 +761,8 @@ function markRevertedLayout(doc: Doc, undoneEdits: Edits, undoLog: Trace) {
 const MOVE_FIELDS: ReadonlySet<string> = new Set(['guid', 'parentIndex', 'transform', 'editInfo'])
 
 /**
- * Whether a change does more to a layer than to move it. `layoutFields` are fields that only layout changed, and don't count.
- * This must be fast, since a message can change thousands of layers.
+ * Whether a change does more to a layer than to move it. `layoutFields` are fields that only layout changed, and don't
+ * count. This must be fast, since a message can change thousands of layers.
  */
 function changesMoreThanPosition(change: NodeChange, layoutFields?: readonly string[]): boolean {
   for (const field in change) if (!MOVE_FIELDS.has(field) && !layoutFields?.includes(field)) return true
@@ -862,7 +862,10 @@ function addDesignsAround(
   }
 }
 
-/** If a step changes more layers than this, the time of the last edit is updated only every `MAX_EDIT_TIME_LAG_SECONDS` seconds. */
+/**
+ * If a step changes more layers than this, the time of the last edit is updated only every `MAX_EDIT_TIME_LAG_SECONDS`
+ * seconds.
+ */
 const MANY_CHANGED_LAYERS = 500
 /** Maximum age in seconds of the time of the last edit, after large steps. Users see it rounded to minutes. */
 const MAX_EDIT_TIME_LAG_SECONDS = 10

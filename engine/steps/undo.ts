@@ -7,7 +7,7 @@ import {
   sameValue,
   textsBefore,
 } from '../../src/shared/document/index.ts'
-import { isGroup, isInstantiable } from '../../src/shared/document/kinds.ts'
+import { isGroup, isInstantiable } from '../../src/shared/document/layer-kinds.ts'
 import {
   IDENTITY_MATRIX,
   invert,
@@ -24,30 +24,13 @@ import {
   type TextData,
   type Vector,
 } from '../../src/shared/schema/index.ts'
-import { layerNameFromText } from '../../src/shared/text/clip.ts'
-import { mergeUndoneText } from '../../src/shared/text/taken-apart.ts'
+import { mergeUndoneText } from '../../src/shared/text/merge-undo.ts'
+import { layerNameFromText } from '../../src/shared/text/truncate.ts'
 import type { Doc } from '../doc/doc.ts'
-import { endEmptied, withAncestors } from '../doc/layers.ts'
+import { endEmptied, withAncestors } from '../doc/layer-tree.ts'
 import { compareSiblings, type DocNode, MAX_ANCESTORS } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import { hooks } from '../hooks.ts'
-import {
-  ancestorCountOf,
-  childrenToPageTransform,
-  type Edits,
-  groupToPageTransform,
-  hasAnyField,
-  type NodeEdit,
-  pageTransformFinder,
-  recordBeforeWrite,
-} from './change.ts'
-import {
-  findPositionsToRestore,
-  hasOtherParentSince,
-  moveToPagePositions,
-  pagePositionBeforeStep,
-} from './housed.ts'
-import { findPositionKeys } from './keys.ts'
 import {
   adaptToMovedOrigins,
   findSeparablyEditedTexts,
@@ -60,15 +43,32 @@ import {
   sizeToRestore,
   wasEditedSinceCreated,
   withoutOriginMove,
-} from './others.ts'
+} from './changed-since-step.ts'
+import {
+  ancestorCountOf,
+  childrenToPageTransform,
+  type Edits,
+  groupToPageTransform,
+  hasAnyField,
+  type NodeEdit,
+  pageTransformFinder,
+  recordBeforeWrite,
+} from './node-edits.ts'
+import { findPositionKeys } from './position-keys.ts'
+import {
+  findPositionsToRestore,
+  hasOtherParentSince,
+  moveToPagePositions,
+  pagePositionBeforeStep,
+} from './undo-in-new-parent.ts'
 
 /** The fields that undo is about to write, by node. */
 type PlannedFields = Map<DocNode, Record<string, unknown>>
 
 /**
  * Reverts the edits of a step, except for values that other users have changed since. The document's open change log
- * records what really changed, and the caller creates the redo step from it. `layersToKeep`: layers that stay although the
- * step created them. `stepTime`: when the step was made; undefined if an undone step is being redone.
+ * records what really changed, and the caller creates the redo step from it. `layersToKeep`: layers that stay although
+ * the step created them. `stepTime`: when the step was made; undefined if an undone step is being redone.
  */
 export function revertEdits(
   doc: Doc,
@@ -222,7 +222,7 @@ export function removeEmptiedGroups(doc: Doc, undoLog: Trace) {
 /**
  * Returns the current sizes of a step's instances that other users have resized since, or moved to another parent. Undo
  * restores the old record of an instance, which may contain no size: the instance is then as large as its component. So
- * its current size must be set again afterwards (`keepSizesOfOthers`).
+ * its current size must be set again afterwards (`restoreInstanceSizes`).
  */
 export function instanceSizesToKeep(doc: Doc, edits: Edits): Map<DocNode, Vector> {
   const sizes = new Map<DocNode, Vector>()
@@ -741,8 +741,8 @@ function withoutEmptyLists(value: unknown): unknown {
 
 /**
  * Returns the layers that a step created and that other users have changed since, so that undo doesn't delete them. All
- * layers inside them are included, and parents that the step created. `changedByOthers`: if given, only layers in this set count
- * as changed by other users.
+ * layers inside them are included, and parents that the step created. `changedByOthers`: if given, only layers in this
+ * set count as changed by other users.
  */
 export function createdLayersChangedSince(
   doc: Doc,

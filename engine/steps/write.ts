@@ -1,14 +1,14 @@
 import type { DetachedLayer } from '../../src/shared/document/index.ts'
-import { isAnimationNode, isInstantiable } from '../../src/shared/document/kinds.ts'
+import { isAnimationNode, isInstantiable } from '../../src/shared/document/layer-kinds.ts'
 import { IDENTITY_MATRIX, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
-import { withAncestors } from '../doc/layers.ts'
+import { withAncestors } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
-import { checkFields, replaceIdsInCopy } from '../doc/walk.ts'
+import { checkFields, replaceIdsInCopy } from '../doc/record-values.ts'
 import type { Status } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { GUID, Layer, Matrix, NodeChange } from '../layer.ts'
-import { findPositionKeys, makePositionKeys } from './keys.ts'
+import { findPositionKeys, makePositionKeys } from './position-keys.ts'
 
 const PARENT_CHANGE: Partial<NodeChange> = { parentIndex: undefined }
 
@@ -33,7 +33,7 @@ export class Write {
   }
 
   /**
-   * The number of functions that `whenCancelled` has registered so far. If a part of the write fails, only those
+   * The number of functions that `onCancel` has registered so far. If a part of the write fails, only those
    * registered since its start have to run.
    */
   get cancelCallbackCount(): number {
@@ -194,7 +194,9 @@ export class Write {
     this.doc.runMoves(moving.size, () => moving.forEach(put))
   }
 
-  /** Sorts all children of a parent into this order. If possible, only the nodes in `moving` get new position keys. */
+  /**
+   * Sorts all children of a parent into this order. If possible, only the nodes in `runMoves` get new position keys.
+   */
   reorderChildren(parent: DocNode, order: readonly DocNode[], moving: ReadonlySet<DocNode>) {
     if (!moving.size) return
     this.doc.completePendingLayout(parent)

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { characterOfFallbackFamily } from '../../src/shared/fonts/any-font.ts'
+import { characterOfFallbackFamily } from '../../src/shared/fonts/fallback-family.ts'
 import type { Fields } from '../layer.ts'
 import { createFontWithCharacters } from './fixture.ts'
 
@@ -9,7 +9,7 @@ const charOf = (codePoint: number) => String.fromCodePoint(codePoint)
 async function computerWith(installed: Record<string, string>) {
   vi.resetModules()
   const { startTextInNode } = await import('./fixture.ts')
-  const { specForLabel } = await import('./spec.ts')
+  const { specForLabel } = await import('./text-spec.ts')
   const { layOutLabel } = await import('./texts.ts')
   const { fonts } = await startTextInNode()
   const faces = new Map<string, number>()

@@ -1,9 +1,9 @@
 import type { NodeChange, TextData, VariableDataMapEntry } from '../../src/shared/schema/index.ts'
 import { styleIdOf } from '../../src/shared/styles/styles.ts'
-import { removeStyleFields } from '../../src/shared/text/text-data.ts'
+import { removeStyleFields } from '../../src/shared/text/edit-text.ts'
 import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import type { Doc } from '../doc/doc.ts'
-import { assetRegistryOf } from '../variables/shelf.ts'
+import { assetRegistryOf } from '../variables/asset-registry.ts'
 
 type Fields = Readonly<Partial<NodeChange>>
 type Bindings = NodeChange['parameterConsumptionMap']

@@ -1,7 +1,7 @@
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import type { EngineInstance } from '../instance.ts'
-import { assetRegistryOf, type Variable } from '../variables/shelf.ts'
+import { assetRegistryOf, type Variable } from '../variables/asset-registry.ts'
 
 /** Returns the variables that determine a text's font family, including those reached through aliases. */
 export function fontFamilyVariablesOf(

@@ -1,14 +1,14 @@
 import { bytesEqual } from '../../src/shared/document/index.ts'
-import { characterOfFallbackFamily, fallbackFamilyFor } from '../../src/shared/fonts/any-font.ts'
+import { characterOfFallbackFamily, fallbackFamilyFor } from '../../src/shared/fonts/fallback-family.ts'
 import { BUNDLED_FAMILY, normalizeStyleName, parseStyleName } from '../../src/shared/fonts/match.ts'
 import type { Box } from '../../src/shared/geometry/matrix.ts'
 import type { FontVariation } from '../../src/shared/schema/index.ts'
-import { leavesGlyphsUncomposed } from './gsub.ts'
+import { BrowserGlyphs } from './browser-glyphs.ts'
+import { fontTableOf, readFontFile } from './font-file.ts'
+import { leavesGlyphsUncomposed } from './glyph-substitutions.ts'
 import { type Feature, type HarfBuzz, type Shaped, tagNumber } from './harfbuzz.ts'
-import { BrowserGlyphs } from './page-letters.ts'
-import { EMOJI_PATTERN } from './scripts.ts'
-import { fontTableOf, readFontFile } from './sfnt.ts'
-import type { Face, FaceInstance } from './types.ts'
+import type { Face, FaceInstance } from './text-types.ts'
+import { EMOJI_PATTERN } from './writing-systems.ts'
 
 /** Whether the font for a requested family and style is loaded, still loading or missing. */
 export type FontState = 'BOUND' | 'LOADING' | 'MISSING'
@@ -173,8 +173,8 @@ export class Fonts {
 
   /**
    * Returns a font instance for a cluster of characters that the text's own font lacks. Tries the families for the
-   * script (`preferredFamilies`), the built-in fonts, then the general fallback families. Requests a more suitable family that
-   * isn't loaded yet. Returns null if no loaded font has the characters.
+   * script (`preferredFamilies`), the built-in fonts, then the general fallback families. Requests a more suitable
+   * family that isn't loaded yet. Returns null if no loaded font has the characters.
    */
   fallbackInstanceFor(
     cluster: string,

@@ -1,5 +1,5 @@
 import type { Box } from '../../src/shared/geometry/matrix.ts'
-import { PathBuilder, type PathData } from '../../src/shared/look/path.ts'
+import { PathBuilder, type PathData } from '../../src/shared/look/path-data.ts'
 
 /**
  * Calls the text shaping library directly. Its JavaScript wrapper creates an object per glyph, which costs more than

@@ -1,4 +1,5 @@
 import type { LineType, TextLineData } from '../../src/shared/schema/index.ts'
+import type { Shaped } from './harfbuzz.ts'
 import {
   type BrokenLine,
   balancedWidth,
@@ -7,8 +8,7 @@ import {
   measureParagraph,
   type ParagraphMeasures,
   WIDTH_TOLERANCE,
-} from './breaks.ts'
-import type { Shaped } from './harfbuzz.ts'
+} from './line-breaks.ts'
 import {
   type BidiLevels,
   bidiLevelsOf,
@@ -16,9 +16,9 @@ import {
   type ShapeCache,
   type ShapedPiece,
   shapeStyledText,
-} from './items.ts'
-import { type TextSpec, toPixels } from './spec.ts'
-import type { UnchangedParagraphs } from './unchanged.ts'
+} from './pieces.ts'
+import { type TextSpec, toPixels } from './text-spec.ts'
+import type { UnchangedParagraphs } from './unchanged-paragraphs.ts'
 
 /** The font and style properties that determine the height of a line. */
 export type LineFont = Pick<ShapedPiece, 'style' | 'instance' | 'primary'>
@@ -41,7 +41,7 @@ export interface Paragraph {
   marker: ShapedPiece[] | null
   /** The hyphens that appear when a line breaks at a soft hyphen, by the index after it. */
   hyphens: ReadonlyMap<number, ShapedPiece> | null
-  /** The flags `SUBSTITUTED`, `HAS_FALLBACK_FONTS` and `LACKING`. */
+  /** The flags `HAS_SUBSTITUTE_FONT`, `HAS_FALLBACK_FONTS` and `LACKS_GLYPHS`. */
   flags: number
   /** Possible line breaks and widths, computed when the paragraph is first wrapped or a caret is placed in it. */
   measures: ParagraphMeasures | null

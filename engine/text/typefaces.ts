@@ -1,6 +1,6 @@
 import type { CanvasKit, Font, Typeface, TypefaceFontProvider } from 'canvaskit-wasm'
-import { extractFromCollection } from './sfnt.ts'
-import type { Face, FaceInstance } from './types.ts'
+import { extractFromCollection } from './font-file.ts'
+import type { Face, FaceInstance } from './text-types.ts'
 
 interface Provided {
   provider: TypefaceFontProvider

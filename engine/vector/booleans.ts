@@ -1,11 +1,11 @@
-import { flag, layerRefs, optional } from '../../src/shared/calls/args.ts'
-import { isDesign, isText } from '../../src/shared/document/kinds.ts'
+import { flag, layerRefs, optional } from '../../src/shared/calls/arguments.ts'
+import { isDesign, isText } from '../../src/shared/document/layer-kinds.ts'
 import { IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
 import type { BooleanOperation } from '../../src/shared/schema/index.ts'
 import { defineCommand, defineLayerCommand } from '../commands/command.ts'
-import { insertPositionInFront } from '../commands/in-front.ts'
+import { insertPositionInFront } from '../commands/place-in-front.ts'
 import { removeEmptyGroups, wrapInContainer } from '../commands/structure.ts'
-import { paintsChildren, visibleKindOf } from '../doc/layers.ts'
+import { paintsChildren, visibleKindOf } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command, Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -13,7 +13,7 @@ import type { Layer, Matrix, NodeChange } from '../layer.ts'
 import { outline } from '../look/outline.ts'
 import { isVisiblePaint } from '../look/paints.ts'
 import type { Write } from '../steps/write.ts'
-import { appearanceWithin, modesMissingInParent, resolveTargetLayers } from './targets.ts'
+import { appearanceWithin, modesMissingInParent, resolveTargetLayers } from './target-layers.ts'
 
 const NAMES: Record<BooleanOperation, string> = {
   UNION: 'Union',
@@ -29,7 +29,10 @@ export const childrenToPageMatrix = (it: EngineInstance, parent: DocNode): Matri
 export const parentsOf = (nodes: readonly DocNode[]): Set<DocNode> =>
   new Set(nodes.flatMap((node) => node.parent ?? []))
 
-/** Removes groups that have lost their last child. `formerParents` lists the former parents of the moved or removed layers. */
+/**
+ * Removes groups that have lost their last child. `formerParents` lists the former parents of the moved or removed
+ * layers.
+ */
 export const removeEmptiedParents = (write: Write, formerParents: ReadonlySet<DocNode>): void =>
   removeEmptyGroups(write, formerParents)
 

@@ -1,5 +1,5 @@
-import { layerRefs } from '../../src/shared/calls/args.ts'
-import { isText } from '../../src/shared/document/kinds.ts'
+import { layerRefs } from '../../src/shared/calls/arguments.ts'
+import { isText } from '../../src/shared/document/layer-kinds.ts'
 import {
   extendBox,
   IDENTITY_MATRIX,
@@ -8,28 +8,27 @@ import {
   transformPoint,
 } from '../../src/shared/geometry/matrix.ts'
 import type { VectorNetwork } from '../../src/shared/look/network.ts'
-import { EMPTY_PATH, type PathData, transformPath } from '../../src/shared/look/path.ts'
+import { EMPTY_PATH, type PathData, transformPath } from '../../src/shared/look/path-data.ts'
 import { type Effect, type NodeChange, type Paint, STROKE_FIELDS } from '../../src/shared/schema/index.ts'
 import { defineCommand, defineLayerCommand } from '../commands/command.ts'
-import { insertPositionInFront } from '../commands/in-front.ts'
-import { clipsChildren, hasOwnPaints, withoutDescendants } from '../doc/layers.ts'
+import { insertPositionInFront } from '../commands/place-in-front.ts'
+import { clipsChildren, hasOwnPaints, withoutDescendants } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
-import { simplifyOutline } from '../geom/fewer.ts'
-import { combinePaths, removeOverlaps, unitePaths } from '../geom/ops.ts'
+import { combinePaths, removeOverlaps, unitePaths } from '../geom/path-operations.ts'
+import { simplifyOutline } from '../geom/simplify-outline.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix, Vector } from '../layer.ts'
-import { commonConstraintsOf, positionFieldsInFrontOf, positionFieldsOf } from '../layout/standing.ts'
+import { commonConstraintsOf, positionFieldsInFrontOf, positionFieldsOf } from '../layout/position-fields.ts'
 import { kit, setKit } from '../look/kit.ts'
 import { networkOf, outline } from '../look/outline.ts'
 import { isVisiblePaint } from '../look/paints.ts'
-import { childrenBoxOf, repeatTransforms } from '../look/repeat-places.ts'
+import { childrenBoxOf, repeatTransforms } from '../look/repeat-transforms.ts'
 import { fillAndStrokeArea, hasStroke, strokeAreaOf, strokeWeightsOfSides } from '../look/stroke.ts'
 import { textOutlinesByStyle } from '../look/text.ts'
 import type { Write } from '../steps/write.ts'
-import { withoutVariables } from '../variables/binding.ts'
+import { withoutVariables } from '../variables/variable-bindings.ts'
 import { childrenToPageMatrix, parentsOf, removeEmptiedParents } from './booleans.ts'
-import { keepPaintsInNewBox, unitToBoxMatrix } from './in-other-box.ts'
 import {
   combineNetworks,
   networkBox,
@@ -37,14 +36,15 @@ import {
   networkLayerFields,
   transformNetwork,
 } from './network.ts'
-import { StyleTable } from './styles.ts'
+import { keepPaintsInNewBox, unitToBoxMatrix } from './paints-in-new-box.ts'
+import { StyleTable } from './path-styles.ts'
 import {
   appearanceFields,
   indexInParent,
   modesMissingInParent,
   resolveTargetLayers,
   visibleLayersOrAll,
-} from './targets.ts'
+} from './target-layers.ts'
 
 /**
  * Fields that only shapes such as rectangles, ellipses and stars use. They are cleared when a shape becomes a free

@@ -1,10 +1,10 @@
 import { multiply, translation } from '../../src/shared/geometry/matrix.ts'
 import { emptyNetwork, encodeNetwork, type VectorNetwork } from '../../src/shared/look/network.ts'
-import { type PathData, pathBounds } from '../../src/shared/look/path.ts'
+import { type PathData, pathBounds } from '../../src/shared/look/path-data.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
-import { segmentCurve } from '../geom/chains.ts'
 import { contourPath, contoursOf } from '../geom/contour.ts'
+import { segmentCurve } from '../geom/network-lines.ts'
 import type { Matrix } from '../layer.ts'
 
 /**

@@ -1,19 +1,19 @@
-import { flag, number, optional } from '../../src/shared/calls/args.ts'
-import { isGroup } from '../../src/shared/document/kinds.ts'
+import { flag, number, optional } from '../../src/shared/calls/arguments.ts'
+import { isGroup } from '../../src/shared/document/layer-kinds.ts'
 import { IDENTITY_MATRIX, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import {
   DEFAULT_PATHFINDER_OPTIONS,
   PATHFINDER_PRECISION_RANGE,
   type PathfinderOptions,
-} from '../../src/shared/look/constants.ts'
-import { type Bounds, joinPaths, type PathData, pathBounds } from '../../src/shared/look/path.ts'
+} from '../../src/shared/look/option-ranges.ts'
+import { type Bounds, joinPaths, type PathData, pathBounds } from '../../src/shared/look/path-data.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import { defineLayerCommand } from '../commands/command.ts'
-import { insertPositionInFront } from '../commands/in-front.ts'
-import { visibleKindOf, withAncestors, withoutDescendants } from '../doc/layers.ts'
+import { insertPositionInFront } from '../commands/place-in-front.ts'
+import { visibleKindOf, withAncestors, withoutDescendants } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Contour, contourPath, contoursOf, signedArea, straightCurve } from '../geom/contour.ts'
-import { splitSegmentsAtCrossings } from '../geom/faces.ts'
+import { splitSegmentsAtCrossings } from '../geom/network-faces.ts'
 import {
   combinePaths,
   contourContains,
@@ -21,18 +21,23 @@ import {
   pointOnlyOnContour,
   removeOverlaps,
   unitePaths,
-} from '../geom/ops.ts'
+} from '../geom/path-operations.ts'
 import type { Command, Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix } from '../layer.ts'
-import { commonConstraintsOf } from '../layout/standing.ts'
+import { commonConstraintsOf } from '../layout/position-fields.ts'
 import { kit } from '../look/kit.ts'
 import { isVisiblePaint } from '../look/paints.ts'
 import { childrenToPageMatrix, parentsOf, removeEmptiedParents } from './booleans.ts'
 import { type FlattenedArea, paintedAreasOf } from './flatten.ts'
-import { keepPaintsInNewBox, unitToBoxMatrix } from './in-other-box.ts'
 import { networkFromPath, networkLayerFields } from './network.ts'
-import { appearanceWithin, modesMissingInParent, resolveTargetLayers, visibleLayersOrAll } from './targets.ts'
+import { keepPaintsInNewBox, unitToBoxMatrix } from './paints-in-new-box.ts'
+import {
+  appearanceWithin,
+  modesMissingInParent,
+  resolveTargetLayers,
+  visibleLayersOrAll,
+} from './target-layers.ts'
 
 /**
  * Largest number of areas that shapes can be divided into. More are refused, because each pair of shapes takes a third

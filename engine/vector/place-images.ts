@@ -1,9 +1,16 @@
-import { type ArgumentValues, list, members, number, optional, text } from '../../src/shared/calls/args.ts'
+import {
+  type ArgumentValues,
+  list,
+  members,
+  number,
+  optional,
+  text,
+} from '../../src/shared/calls/arguments.ts'
 import { defineCommand } from '../commands/command.ts'
-import { transformInParent } from '../doc/layers.ts'
+import { transformInParent } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
-import { parentForNewLayer } from '../input/pick.ts'
+import { parentForNewLayer } from '../input/pick-layers.ts'
 
 const IMAGE = {
   hash: text('of a picture that the file has'),

@@ -1,15 +1,21 @@
-import { anything, number, optional, layerRefs as REFS, valuesByName } from '../../src/shared/calls/args.ts'
+import {
+  anything,
+  number,
+  optional,
+  layerRefs as REFS,
+  valuesByName,
+} from '../../src/shared/calls/arguments.ts'
 import { multiply } from '../../src/shared/geometry/matrix.ts'
-import { REPEAT_COUNT_RANGE } from '../../src/shared/look/constants.ts'
+import { REPEAT_COUNT_RANGE } from '../../src/shared/look/option-ranges.ts'
 import type { TransformModifier } from '../../src/shared/schema/index.ts'
 import { defineCommand, defineLayerCommand } from '../commands/command.ts'
 import { wrapInContainer } from '../commands/structure.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import { positionFieldsOf } from '../layout/standing.ts'
-import { childrenBoxOf, repeatTransforms } from '../look/repeat-places.ts'
-import { indexInParent, resolveTargetLayers } from './targets.ts'
+import { positionFieldsOf } from '../layout/position-fields.ts'
+import { childrenBoxOf, repeatTransforms } from '../look/repeat-transforms.ts'
+import { indexInParent, resolveTargetLayers } from './target-layers.ts'
 
 const FRESH: TransformModifier = {
   type: 'REPEAT',

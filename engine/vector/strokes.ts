@@ -8,29 +8,29 @@ import {
   layerRefs as REFS,
   text,
   valuesByName,
-} from '../../src/shared/calls/args.ts'
-import { canBeOpenPath } from '../../src/shared/document/kinds.ts'
+} from '../../src/shared/calls/arguments.ts'
+import { canBeOpenPath } from '../../src/shared/document/layer-kinds.ts'
 import { IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
-import { BUILTIN_BRUSHES, findBuiltinBrush } from '../../src/shared/look/brushes.ts'
+import { BUILTIN_BRUSHES, findBuiltinBrush } from '../../src/shared/look/builtin-brushes.ts'
 import {
   DYNAMIC_STROKE_DEFAULTS,
   DYNAMIC_STROKE_RANGES,
   SCATTER_STROKE_DEFAULTS,
   SCATTER_STROKE_RANGES,
   STROKE_END_SHAPES,
-} from '../../src/shared/look/constants.ts'
-import { joinPaths, PathBuilder, type PathData, parseFormattedPath } from '../../src/shared/look/path.ts'
+} from '../../src/shared/look/option-ranges.ts'
+import { joinPaths, PathBuilder, type PathData, parseFormattedPath } from '../../src/shared/look/path-data.ts'
 import {
+  parseWidthPoints,
   presetWidthPoints,
-  readWidthPoints,
   reverseWidthPoints,
-} from '../../src/shared/look/width-profile.ts'
+} from '../../src/shared/look/stroke-width-profile.ts'
 import type { BrushType, NodeChange, StrokeCap } from '../../src/shared/schema/index.ts'
 import { defineCommand, defineLayerCommand } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EnginePixels } from '../engine.ts'
-import { unbranchedLines } from '../geom/chains.ts'
-import { unitePaths } from '../geom/ops.ts'
+import { unbranchedLines } from '../geom/network-lines.ts'
+import { unitePaths } from '../geom/path-operations.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
@@ -42,8 +42,8 @@ import { drawPixels } from '../out/pixels.ts'
 import type { Write } from '../steps/write.ts'
 import { paintedAreasOf } from './flatten.ts'
 import { networkFromPath, networkLayerFields } from './network.ts'
-import { capsOf, editableNetwork, networkFieldsInSameBox, StyleTable } from './styles.ts'
-import { resolveTargetLayers } from './targets.ts'
+import { capsOf, editableNetwork, networkFieldsInSameBox, StyleTable } from './path-styles.ts'
+import { resolveTargetLayers } from './target-layers.ts'
 
 type Args = Record<string, unknown>
 
@@ -186,7 +186,7 @@ const commands: Hooks['commands'] = {
       ),
     },
     (it, { profile = 'UNIFORM', points: given }, refs) => {
-      const points = given ? readWidthPoints(given) : presetWidthPoints(profile)
+      const points = given ? parseWidthPoints(given) : presetWidthPoints(profile)
       it.write(
         'Width profile',
         widthProfileWriter(it, strokeTargetsOf(it, refs), () => (points.length ? points : undefined)),
@@ -200,7 +200,7 @@ const commands: Hooks['commands'] = {
     it.write(
       'Flip width',
       widthProfileWriter(it, layers, (l) =>
-        reverseWidthPoints(readWidthPoints(l.get('variableWidthPoints'))),
+        reverseWidthPoints(parseWidthPoints(l.get('variableWidthPoints'))),
       ),
     )
   }),

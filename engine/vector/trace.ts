@@ -1,8 +1,8 @@
 import { type ColorTriple, rgbToOklab } from '../../src/shared/design/color.ts'
 import type { EnginePixels, TracedShapes, TraceOptions } from '../engine.ts'
 import { type Contour, contourPath } from '../geom/contour.ts'
-import type { Point } from '../geom/smooth.ts'
-import { fitBorderCurves } from './loops.ts'
+import type { Point } from '../geom/smooth-curve.ts'
+import { fitBorderCurves } from './traced-borders.ts'
 
 const MOST_LOOPS = 3000
 const MOST_POINTS = 20_000

@@ -1,6 +1,6 @@
 // Runs in the browser. Measures the editor's part of AI features, with a simulated model that responds immediately.
 import { createEngine, type Engine } from '../../engine/index.ts'
-import { createNodes } from '../../src/renderer/editor/agents/tools/create.ts'
+import { createNodes } from '../../src/renderer/editor/agents/tools/create-nodes.ts'
 import { EditorController } from '../../src/renderer/editor/controller/controller.ts'
 import { EngineStore } from '../../src/renderer/editor/controller/engine-store.ts'
 import { AiActionsController } from '../../src/renderer/editor/features/ai/controller.ts'

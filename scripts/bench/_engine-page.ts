@@ -8,7 +8,7 @@ import {
   type Times,
   WIDTH,
   wholePageView,
-} from './_engine-steps.ts'
+} from './_canvas-steps.ts'
 import { INNER, MIDDLE, OUTER, shapeId } from './_mixed-page.ts'
 
 const pause = () => new Promise<void>((done) => setTimeout(done, 0))

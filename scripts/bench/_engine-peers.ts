@@ -2,7 +2,7 @@
 // images, groups outside the view are hidden, and a dragged shape is drawn separately.
 import Konva from 'konva'
 import { Application, BitmapText, Container, Graphics } from 'pixi.js'
-import { HEIGHT, type MeasuredCanvas, WIDTH, wholePageView } from './_engine-steps.ts'
+import { HEIGHT, type MeasuredCanvas, WIDTH, wholePageView } from './_canvas-steps.ts'
 import { FONT, GROUP, groups, INNER, MIDDLE, OUTER, type Shape, SIZE, TEXT } from './_mixed-page.ts'
 
 const hex = (color: number) => `#${color.toString(16).padStart(6, '0')}`

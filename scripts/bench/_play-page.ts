@@ -2,7 +2,7 @@
 import Konva from 'konva'
 import { Application, Graphics } from 'pixi.js'
 import { createEngine } from '../../engine/index.ts'
-import { HEIGHT, WIDTH } from './_engine-steps.ts'
+import { HEIGHT, WIDTH } from './_canvas-steps.ts'
 
 /** Reads a pixel, because that waits until everything is drawn. */
 function waitForPixels(canvas: HTMLCanvasElement) {

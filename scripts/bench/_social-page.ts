@@ -1,7 +1,7 @@
 // Runs in the browser. Checks a social media post with ten texts for design problems, without a graphics card.
 import { createEngine } from '../../engine/index.ts'
-import { checkPost } from '../../src/renderer/editor/social/checks/check.ts'
-import { createGreyFill } from '../../src/shared/look/new-layers.ts'
+import { checkPost } from '../../src/renderer/editor/social/checks/check-post.ts'
+import { createGreyFill } from '../../src/shared/look/new-layer-defaults.ts'
 import { postRecord, setPostData } from '../../src/shared/social/index.ts'
 
 const TEXTS = 10

@@ -1,8 +1,12 @@
 import { getHeapStatistics } from 'node:v8'
 import { isMainThread, parentPort, Worker } from 'node:worker_threads'
 import { encodeMessage } from '../../src/shared/schema/index.ts'
+import {
+  type CompactionInput,
+  type CompactionResult,
+  compactFiles,
+} from '../../src/store/files/compact-journal.ts'
 import { WORKER_MEMORY_LIMITS } from '../../src/store/files/compactor.ts'
-import { type CompactionInput, type CompactionResult, compactFiles } from '../../src/store/files/fold.ts'
 import { LocalStore } from '../../src/store/root.ts'
 import { newFileKey, newFileRecord } from '../../src/store/workspace/rules.ts'
 import { generateDocument } from '../generate-document.ts'

@@ -9,9 +9,9 @@ import { promisify } from 'node:util'
 import { inflateRaw as inflateRawWithCallback } from 'node:zlib'
 import { build } from 'esbuild'
 import { WebSocket } from 'ws'
-import { type PlainSocket, SocketChannel } from '../../src/shared/socket-line.ts'
+import { type PlainSocket, SocketChannel } from '../../src/shared/socket-channel.ts'
 import { connectionTransport, StoreClient } from '../../src/shared/store/index.ts'
-import type { MainToStore } from '../../src/shared/store-parent.ts'
+import type { MainToStore } from '../../src/shared/store-process-messages.ts'
 import { root } from '../setup.mjs'
 
 const inflate = promisify(inflateRawWithCallback)

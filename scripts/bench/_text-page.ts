@@ -1,7 +1,7 @@
 // Runs in the browser. Compares the engine's text layout with the browser's own.
 
 import type { Fields } from '../../engine/layer.ts'
-import { specForLabel } from '../../engine/text/spec.ts'
+import { specForLabel } from '../../engine/text/text-spec.ts'
 import { layOutLabel, startText } from '../../engine/text/texts.ts'
 
 const WORDS =

@@ -6,9 +6,9 @@ import { join } from 'node:path'
 import { startApplication, waitUntil } from '../../e2e/application.ts'
 import { generateFiles } from '../../e2e/generated-files.ts'
 import { buildAll } from '../build.mjs'
-import { median } from './_hands.ts'
+import { benchFileSearch, benchWebCapture } from './_agent-access.ts'
+import { median } from './_large-editor.ts'
 import { benchLongChat } from './_long-chat.ts'
-import { benchFileSearch, benchWebCapture } from './_reach.ts'
 import { benchStudio } from './_studio.ts'
 
 const TIMES = 200

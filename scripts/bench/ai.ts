@@ -1,7 +1,7 @@
 // Measures AI features without the time of the model: renaming 500 layers, and creating a first draft with 24 blocks.
 // Goal: at most 100 ms each.
 import { chromium } from 'playwright-core'
-import { median } from './_hands.ts'
+import { median } from './_large-editor.ts'
 import { buildAndServePage } from './_served-page.ts'
 
 const server = await buildAndServePage('_ai-page.ts', {})

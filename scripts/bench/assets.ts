@@ -2,8 +2,8 @@
 // each frame while it scrolls, and 50 ms for each key in its search field.
 import { startApplication } from '../../e2e/application.ts'
 import { openEditor, publishLibraryFor, switchToTab } from '../../e2e/editor.ts'
-import { traceFrames, traceTime } from './_frames.ts'
-import { median, whenShown } from './_hands.ts'
+import { median, whenShown } from './_large-editor.ts'
+import { traceFrames, traceTime } from './_trace-frames.ts'
 
 const COMPONENTS = 2000
 const TIMES = 7

@@ -1,7 +1,7 @@
 // Measures components, variables and styles on a page with 50,000 layers. 40,000 of them are in 2,000 equal instances.
 // Prints the time for opening the page and for single changes, and how many records, resolved instances and images each
 // of them needs. Everything is painted in software.
-import { contentHashOf, describeContent } from '../../engine/assets/content.ts'
+import { contentHashOf, describeContent } from '../../engine/assets/content-hash.ts'
 import { sha1Hex } from '../../engine/assets/sha1.ts'
 import { buildCards } from '../../engine/components/fixture.ts'
 import {
@@ -12,7 +12,7 @@ import {
 import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
 import { EngineInstance } from '../../engine/instance.ts'
 import { startLookInNode } from '../../engine/look/fixture.ts'
-import { PagePainter } from '../../engine/paint/page.ts'
+import { PagePainter } from '../../engine/paint/page-painter.ts'
 import { hooks } from '../../engine/parts.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../src/shared/schema/index.ts'
 import { generateDocument } from '../generate-document.ts'

@@ -2,7 +2,7 @@
 // long it takes until "Select all" and sorting are visible.
 import { startWebBuild } from '../../e2e/browser.ts'
 import { buildAll } from '../build.mjs'
-import { median } from './_hands.ts'
+import { median } from './_large-editor.ts'
 
 const [PEOPLE, ROUNDS, FRAMES] = [10_000, 5, 100]
 /** Distance to scroll in each frame, in pixels, as after a strong turn of the mouse wheel. */

@@ -1,7 +1,7 @@
 // Measures Dev Mode on a page with 50,000 layers: the script time for opening it, and for each layer that is selected
 // or hovered.
 import { waitUntil } from '../../e2e/application.ts'
-import { median, openLargeDocument } from './_hands.ts'
+import { median, openLargeDocument } from './_large-editor.ts'
 
 const CLICKS = 24
 

@@ -5,7 +5,7 @@ import { chromium } from 'playwright-core'
 import type { LargePageCosts, measureTenPages } from '../../e2e/large-page.ts'
 import { encodeMessage } from '../../src/shared/schema/index.ts'
 import { generateDocument } from '../generate-document.ts'
-import { STEPS, type Times } from './_engine-steps.ts'
+import { STEPS, type Times } from './_canvas-steps.ts'
 import { mixedPageDocument } from './_mixed-page.ts'
 import { buildAndServePage } from './_served-page.ts'
 

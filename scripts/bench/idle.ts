@@ -7,7 +7,7 @@ import type { Frame } from 'playwright-core'
 import { openEditor, switchToTab } from '../../e2e/editor.ts'
 import { generateFiles } from '../../e2e/generated-files.ts'
 import { buildAll } from '../build.mjs'
-import { runWithColleagues, sendPointer } from './_colleagues.ts'
+import { runWithColleagues, sendPointer } from './_simulated-people.ts'
 
 const MEASURED_MS = 20_000
 /** Time to wait until the page has finished earlier work, in ms. */

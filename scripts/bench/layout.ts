@@ -1,7 +1,7 @@
 // Measures the layout of whole documents in Node.js, and of single edits of a large document in a browser.
 import { startWebBuild } from '../../e2e/browser.ts'
-import { createLargeDocument } from '../../e2e/screens.ts'
-import { createOutlinedDocument, measureEdits } from '../../e2e/screens-edits.ts'
+import { createOutlinedDocument, measureEdits } from '../../e2e/edit-costs.ts'
+import { createLargeDocument } from '../../e2e/large-document.ts'
 import { testEngine } from '../../engine/fixture.ts'
 import { startTextInNode } from '../../engine/text/fixture.ts'
 import { encodeMessage } from '../../src/shared/schema/index.ts'

@@ -11,8 +11,8 @@ import {
   type MergeDirection,
   mergeDocuments,
 } from '../../src/shared/merge/index.ts'
-import { groupByParent } from '../../src/shared/merge/merged-table.ts'
-import { applyRandomEdits, createRandom } from '../../src/shared/merge/testing.ts'
+import { groupByParent } from '../../src/shared/merge/merged-document.ts'
+import { applyRandomEdits, createRandom } from '../../src/shared/merge/test-documents.ts'
 import { decodeMessage, encodeMessage, type GuidText, guidKey, MODEL } from '../../src/shared/schema/index.ts'
 import { generateDocument } from '../generate-document.ts'
 

@@ -1,8 +1,8 @@
 // Measures animations: moving the canvas to another point in time, drawing a frame in memory, and exporting a whole
 // video in a browser.
 import { chromium } from 'playwright-core'
+import { createAnimatedScene, SCENE } from '../../e2e/animated-scene.ts'
 import { startWebBuild } from '../../e2e/browser.ts'
-import { createAnimatedScene, SCENE } from '../../e2e/motion-scene.ts'
 import { panelOf } from '../../e2e/panel.ts'
 import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
 import { startLookInNode } from '../../engine/look/fixture.ts'

@@ -5,7 +5,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { CloudProcess, startSignedUp } from '../../e2e/people.ts'
+import { CloudProcess, startSignedUp } from '../../e2e/cloud-users.ts'
 import { buildAll } from '../build.mjs'
 import { root } from '../setup.mjs'
 

@@ -1,6 +1,6 @@
 // Measures the fields of the design panel with 1,000 selected layers. Goal: each step takes less than a frame of 16 ms.
-import { median } from './_hands.ts'
-import { measurePanelSteps, type StepTimes } from './_ui-panel.ts'
+import { median } from './_large-editor.ts'
+import { measurePanelSteps, type StepTimes } from './_panel-fields.ts'
 
 const FRAME = 16
 /** Number of runs. Each starts the application again, so that the first steps run code that isn't compiled yet. */

@@ -8,9 +8,9 @@ import { pressKeysThatClose, waitUntil } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
 import { generateFiles } from '../../e2e/generated-files.ts'
 import { buildAll } from '../build.mjs'
-import { runWithColleagues, sendPointer } from './_colleagues.ts'
-import { traceFrames, traceTime } from './_frames.ts'
-import { median, whenShown } from './_hands.ts'
+import { median, whenShown } from './_large-editor.ts'
+import { runWithColleagues, sendPointer } from './_simulated-people.ts'
+import { traceFrames, traceTime } from './_trace-frames.ts'
 
 const PEOPLE = 50
 const THREADS = 1000

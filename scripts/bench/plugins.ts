@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { startApplication, waitUntil } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
 import { generateFiles } from '../../e2e/generated-files.ts'
-import { createDevelopmentId } from '../../src/shared/plugins/manifest.ts'
+import { createDevelopmentId } from '../../src/shared/plugins/plugin-manifest.ts'
 import { buildAll } from '../build.mjs'
-import { median } from './_hands.ts'
+import { median } from './_large-editor.ts'
 
 const TIMES = 9
 

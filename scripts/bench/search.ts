@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { CLIP_DIM, type SearchEntry, TEXT_DIM } from '../../src/shared/store/index.ts'
 import { LocalStore } from '../../src/store/root.ts'
-import { openLargeDocument } from './_hands.ts'
+import { openLargeDocument } from './_large-editor.ts'
 import { startMeasuringPauses } from './_pauses.ts'
 
 const FILES = 40

@@ -6,11 +6,11 @@ import { chromium } from 'playwright-core'
 import { startApplication } from '../../e2e/application.ts'
 import { waitForEditorOf } from '../../e2e/editor.ts'
 import type { HomeBridge } from '../../src/shared/bridge.ts'
-import { createGreyFill } from '../../src/shared/look/new-layers.ts'
+import { createGreyFill } from '../../src/shared/look/new-layer-defaults.ts'
 import { postRecord, setPostData } from '../../src/shared/social/index.ts'
-import { traceFrames, traceTime } from './_frames.ts'
-import { median, whenShown } from './_hands.ts'
+import { median, whenShown } from './_large-editor.ts'
 import { buildAndServePage } from './_served-page.ts'
+import { traceFrames, traceTime } from './_trace-frames.ts'
 
 const POSTS = 200
 const MOVES = 40

@@ -8,8 +8,8 @@ import { build } from 'esbuild'
 import { type CDPSession, chromium, type Page } from 'playwright-core'
 import { serve } from '../serve.mjs'
 import { root } from '../setup.mjs'
-import { measureLayersPanel } from './_layers.ts'
-import { measureNavigation } from './_ui-place.ts'
+import { measureNavigation } from './_home-navigation.ts'
+import { measureLayersPanel } from './_layers-panel.ts'
 
 const FRAME = 16
 const folder = mkdtempSync(join(tmpdir(), 'mirelo-ui-'))

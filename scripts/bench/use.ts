@@ -1,8 +1,9 @@
 // Measures designing with mouse and keyboard in a document with 50,000 layers, in the real application. A mobile screen
 // is drawn, copied, undone and redone. Measures the script time from each input until all panels show its result.
 // Goals: 16 ms in the median, and at most 50 ms.
-import { median, openLargeDocument } from './_hands.ts'
-import { designNewScreen } from './_use.ts'
+
+import { designNewScreen } from './_design-session.ts'
+import { median, openLargeDocument } from './_large-editor.ts'
 
 const bench = await openLargeDocument(50_000)
 try {

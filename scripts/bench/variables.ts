@@ -1,8 +1,8 @@
 // Measures a table with 5,000 variables while it is scrolled, searched and edited. Goal: at most 16 ms for each frame.
 import { startApplication } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
-import { traceFrames, traceTime } from './_frames.ts'
-import { median } from './_hands.ts'
+import { median } from './_large-editor.ts'
+import { traceFrames, traceTime } from './_trace-frames.ts'
 
 const COUNT = 5000
 const TIMES = 12

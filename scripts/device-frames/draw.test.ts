@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findDeviceImage } from '../../src/shared/prototype/device-ui/art.ts'
+import { findDeviceImage } from '../../src/shared/prototype/device-ui/device-images.ts'
 import { DEVICE_MODELS, DEVICE_PRESETS } from '../../src/shared/prototype/devices.ts'
 import { createManifest, drawDeviceImages, toSvg } from './draw.ts'
 

@@ -1,4 +1,4 @@
-import type { DeviceFrameManifest, DeviceImage } from '../../src/shared/prototype/device-ui/art.ts'
+import type { DeviceFrameManifest, DeviceImage } from '../../src/shared/prototype/device-ui/device-images.ts'
 import { FRAMED_DEVICES, type FramedDevice } from './devices.ts'
 
 /**

@@ -7,10 +7,10 @@ import {
   guidKey,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import { type DeviceFolder, SimulatedDevice, SimulatedService, settlePromises } from './computers.ts'
-import { INDEPENDENT_EDITS, openPage, RESTRUCTURING_EDITS, randomPage } from './deeds.ts'
+import { describeFirstDifference, recordsAsJson } from './compare-records.ts'
 import { Fault, type Law } from './law.ts'
-import { describeFirstDifference, recordsAsJson } from './records.ts'
+import { INDEPENDENT_EDITS, openPage, RESTRUCTURING_EDITS, randomPage } from './random-edits.ts'
+import { type DeviceFolder, SimulatedDevice, SimulatedService, settlePromises } from './simulated-devices.ts'
 
 const PAGE = '0:1'
 const DEEDS = { ...INDEPENDENT_EDITS, ...RESTRUCTURING_EDITS }

@@ -1,11 +1,11 @@
 import { createRequire } from 'node:module'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { kit } from '../../engine/look/kit.ts'
-import { writeAnimatedSvg } from '../../src/shared/export/animated/svg.ts'
+import { writeAnimatedSvg } from '../../src/shared/export/animated/animated-svg.ts'
 import { findBrowser } from '../setup.mjs'
-import { HEIGHT, type RandomAnimation, randomAnimation, WIDTH } from './film-scenes.ts'
 import { compareFrames, exportAnimation, imageInfo, lottieOf, pngDataUrl } from './films.ts'
 import type { Law } from './law.ts'
+import { HEIGHT, type RandomAnimation, randomAnimation, WIDTH } from './random-animations.ts'
 
 interface Player {
   goToAndStop(frame: number, isFrame: boolean): void

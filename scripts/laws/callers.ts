@@ -11,17 +11,17 @@ import {
   canSetSize,
   resizeLayer,
 } from '../../src/renderer/editor/panel/layout/resize.ts'
-import { isMirrored, transformAfterMoveTo } from '../../src/renderer/editor/panel/position/place.ts'
+import { isMirrored, transformAfterMoveTo } from '../../src/renderer/editor/panel/position/layer-position.ts'
 import type { PluginContext } from '../../src/renderer/editor/plugins/host/context.ts'
 import { apiType } from '../../src/renderer/editor/plugins/host/nodes.ts'
 import { createDocumentOps } from '../../src/renderer/editor/plugins/host/ops.ts'
 import { members } from '../../src/renderer/editor/plugins/interface/members.ts'
 import { MIXED } from '../../src/renderer/machine/codec.ts'
-import { effective, isAbsentValue } from '../../src/shared/document/absent.ts'
-import { hasCorners, isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { isAbsentValue, valueOrDefault } from '../../src/shared/document/default-values.ts'
+import { hasCorners, isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
 import { decodeMessage, guidKey } from '../../src/shared/schema/index.ts'
-import { openStyledDesign, randomStyledDesign, type StyledDesign } from './art.ts'
 import { Fault, type Law } from './law.ts'
+import { openStyledDesign, randomStyledDesign, type StyledDesign } from './random-styled-designs.ts'
 
 type Fields = Record<string, unknown>
 type Plugin = Record<string, (...args: unknown[]) => unknown>
@@ -37,7 +37,7 @@ const normalizedValue = (_: string, value: unknown) => {
 
 /** Whether a field can be left out of a record without changing its meaning, because it has its default value. */
 function isDefaultField(record: Fields, name: string): boolean {
-  const [value, without] = [record[name], effective({ ...record, [name]: undefined }, name as 'opacity')]
+  const [value, without] = [record[name], valueOrDefault({ ...record, [name]: undefined }, name as 'opacity')]
   const text = JSON.stringify(value)
   return (
     isAbsentValue(name, value) || ['[]', '{"value":{"x":0,"y":0}}', JSON.stringify(without)].includes(text)

@@ -5,13 +5,13 @@ import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.t
 import { ViewerDoc } from '../../src/renderer/editor/inspect/viewer-doc.ts'
 import { isVectorClass } from '../../src/shared/dev/css-layer.ts'
 import { layerPaddingOf } from '../../src/shared/dev/notes.ts'
-import { isAutoLayoutMode, isGroup } from '../../src/shared/document/kinds.ts'
+import { isAutoLayoutMode, isGroup } from '../../src/shared/document/layer-kinds.ts'
 import { tracksOf } from '../../src/shared/geometry/grid-tracks.ts'
 import { hugsContent, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { findBrowser } from '../setup.mjs'
 import { Fault, type Law } from './law.ts'
-import { randomPhoneScreen, SCREEN_SIZE } from './screens.ts'
+import { randomPhoneScreen, SCREEN_SIZE } from './random-phone-screens.ts'
 
 interface Case {
   layers: EngineNodeChange[]

@@ -46,8 +46,8 @@ const modernColorFunction = (d: Dice, name: string, list: readonly string[]) =>
   `${name}(${list.map((each) => (d.is(0.03) ? 'none' : each)).join(' ')}${randomAlphaSuffix(d, ' / ')})`
 
 /**
- * Returns a `randomLabColor()` colour. Colour fields convert it with the white point D65 of screens, browsers with D50 of print,
- * so the browser gets it as XYZ.
+ * Returns a `randomLabColor()` colour. Colour fields convert it with the white point D65 of screens, browsers with D50
+ * of print, so the browser gets it as XYZ.
  */
 function randomLabColor(d: Dice): ColorNotation {
   const [L, a, b] = [d.next() * 100, d.next() * 120 - 60, d.next() * 120 - 60].map((each) =>

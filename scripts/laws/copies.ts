@@ -1,6 +1,7 @@
+import type { PointerInput } from '../../engine/core-interfaces.ts'
 import { type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { MoveLayers } from '../../engine/input/gestures/move.ts'
-import type { PointerInput } from '../../engine/kernel.ts'
+import { Fault, type Law } from './law.ts'
 import {
   type Design,
   expectSameBoxes,
@@ -8,8 +9,7 @@ import {
   layerBoxesIn,
   openDesign,
   randomDesign,
-} from './designs.ts'
-import { Fault, type Law } from './law.ts'
+} from './random-designs.ts'
 
 const dragLayer = (engine: TestEngine, ref: string, alt: boolean) => {
   const point = (x: number) => ({ x, y: 5000, page: { x, y: 5000 }, alt, ctrl: true }) as PointerInput

@@ -1,4 +1,4 @@
-import { greatestDifference, type Picture } from '../../e2e/ink.ts'
+import { greatestDifference, type Picture } from '../../e2e/image-difference.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
 import { paintWithMasks } from '../../engine/look/masks.ts'

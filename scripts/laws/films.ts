@@ -11,8 +11,15 @@ import {
   toTimelineTimes,
 } from '../../src/shared/export/animated/scene.ts'
 import { type FramePlan, frameUs, planFrames } from '../../src/shared/export/animated/settings.ts'
-import { HEIGHT, openAnimation, type RandomAnimation, ROOT, randomAnimation, WIDTH } from './film-scenes.ts'
 import { Fault, type Law } from './law.ts'
+import {
+  HEIGHT,
+  openAnimation,
+  type RandomAnimation,
+  ROOT,
+  randomAnimation,
+  WIDTH,
+} from './random-animations.ts'
 
 const FPS = 30
 const RUN = 1

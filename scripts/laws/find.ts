@@ -3,11 +3,11 @@ import type { NodeRecord } from '../../engine/index.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { testEditor } from '../../src/renderer/editor/controller/fixture.ts'
 import { replaceInLayers } from '../../src/renderer/editor/features/find/replace.ts'
-import { readPageForFind } from '../../src/renderer/editor/features/find/rows.ts'
 import { findLayers } from '../../src/renderer/editor/features/find/search.ts'
+import { readPageForFind } from '../../src/renderer/editor/features/find/searchable-layers.ts'
 import { decodeMessage } from '../../src/shared/schema/index.ts'
+import { describeFirstDifference, recordsAsJson } from './compare-records.ts'
 import { Fault, type Law } from './law.ts'
-import { describeFirstDifference, recordsAsJson } from './records.ts'
 
 /** A random text layer. */
 interface TextLayerCase {

@@ -1,13 +1,13 @@
 import type { CommandName } from '../../engine/engine.ts'
 import { layer, type TestEngine } from '../../engine/fixture.ts'
-import { latestCopies } from '../../engine/input/copies.ts'
 import { dragPointer, type Place } from '../../engine/input/fixture.ts'
 import { CanvasInput } from '../../engine/input/input.ts'
+import { latestCopies } from '../../engine/input/latest-copies.ts'
 import type { Layer } from '../../engine/layer.ts'
 import { solid } from '../../engine/look/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
-import { isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
 import {
   type Box,
   invert,
@@ -19,9 +19,9 @@ import {
   unionBoxes,
 } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
-import { type Design, openDesign, randomDesign } from './designs.ts'
+import { describeDifferences, recordsAsJson } from './compare-records.ts'
 import { Fault, type Law } from './law.ts'
-import { describeDifferences, recordsAsJson } from './records.ts'
+import { type Design, openDesign, randomDesign } from './random-designs.ts'
 
 interface Case extends Design {
   picked: string[]

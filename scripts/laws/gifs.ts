@@ -2,9 +2,16 @@ import type { EnginePixels } from '../../engine/engine.ts'
 import { kit } from '../../engine/look/kit.ts'
 import { encodeGif, type GifFrames } from '../../src/shared/export/animated/gif.ts'
 import { frameUs, planFrames } from '../../src/shared/export/animated/settings.ts'
-import { HEIGHT, openAnimation, type RandomAnimation, ROOT, randomAnimation, WIDTH } from './film-scenes.ts'
 import { compareFrames, imageInfo } from './films.ts'
 import { Fault, type Law } from './law.ts'
+import {
+  HEIGHT,
+  openAnimation,
+  type RandomAnimation,
+  ROOT,
+  randomAnimation,
+  WIDTH,
+} from './random-animations.ts'
 
 /** Frames per second: enough to see each change, but few enough to encode quickly. */
 const FPS = 10

@@ -3,6 +3,7 @@ import { kit } from '../../engine/look/kit.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { startTestPlayer } from '../../engine/player/fixture.ts'
 import type { EngineNodeChange, PrototypeAction, PrototypeEvent } from '../../src/shared/schema/index.ts'
+import { Fault, type Law } from './law.ts'
 import {
   CANVAS,
   DELAY_MS,
@@ -16,9 +17,8 @@ import {
   type ScrollDirection,
   TONE_BY_MODE,
   toneOf,
-} from './journey-model.ts'
-import { Fault, type Law } from './law.ts'
-import { type Action, openPrototype, VARIABLES } from './prototype-designs.ts'
+} from './prototype-model.ts'
+import { type Action, openPrototype, VARIABLES } from './random-prototypes.ts'
 
 type Key = Parameters<PrototypeModel['key']>[0]
 type Step =

@@ -1,7 +1,12 @@
 import type { CommandName } from '../../engine/engine.ts'
 import type { TestEngine } from '../../engine/fixture.ts'
 import { testEngine } from '../../engine/fixture.ts'
-import { canContainDesigns, isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import {
+  canContainDesigns,
+  isAutoLayoutMode,
+  isSizedByContent,
+} from '../../src/shared/document/layer-kinds.ts'
+import type { Law } from './law.ts'
 import {
   type Design,
   expectSameBoxes,
@@ -9,8 +14,7 @@ import {
   layerBoxesIn,
   openDesign,
   randomDesign,
-} from './designs.ts'
-import type { Law } from './law.ts'
+} from './random-designs.ts'
 
 const HAVE_LAYERS: CommandName[] = ['UNGROUP', 'REMOVE_AUTO_LAYOUT', 'CREATE_COMPONENT']
 const FOR_ANY: CommandName[] = ['GROUP', 'FRAME_SELECTION', 'CREATE_COMPONENT']

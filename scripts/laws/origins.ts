@@ -4,13 +4,13 @@ import { stepsByChance } from '../../engine/paint/chance/actions.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { act, type Call, difference, open } from '../../engine/paint/chance/play.ts'
 import { HEIGHT, type Stage, WIDTH } from '../../engine/paint/chance/stage.ts'
-import { isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
 import { type Box, multiply, translateMatrix, translation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange, Vector } from '../../src/shared/schema/index.ts'
-import { randomCommand } from './any-command.ts'
-import { randomDesign } from './designs.ts'
+import { describeFirstDifference } from './compare-records.ts'
 import { Fault, type Law } from './law.ts'
-import { describeFirstDifference } from './records.ts'
+import { randomCommand } from './random-command.ts'
+import { randomDesign } from './random-designs.ts'
 
 interface Case {
   layers: readonly EngineNodeChange[]

@@ -2,11 +2,11 @@ import { documentOf } from '../../engine/fixture.ts'
 import type { NodeRecord } from '../../engine/index.ts'
 import { testEditor } from '../../src/renderer/editor/controller/fixture.ts'
 import { resizeLayer } from '../../src/renderer/editor/panel/layout/resize.ts'
-import { positionOf, transformAfterMoveTo } from '../../src/renderer/editor/panel/position/place.ts'
-import { isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { positionOf, transformAfterMoveTo } from '../../src/renderer/editor/panel/position/layer-position.ts'
+import { isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
 import { hugsContent } from '../../src/shared/geometry/sizing.ts'
-import { type Design, openDesign, randomDesign } from './designs.ts'
 import { Fault, type Law } from './law.ts'
+import { type Design, openDesign, randomDesign } from './random-designs.ts'
 
 interface Case extends Design {
   ref: string

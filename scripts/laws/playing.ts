@@ -1,4 +1,5 @@
 import { type TestEngine, testEngine } from '../../engine/fixture.ts'
+import type { Law } from './law.ts'
 import {
   type Design,
   expectSameBoxes,
@@ -6,8 +7,7 @@ import {
   layerBoxesIn,
   openDesign,
   randomDesign,
-} from './designs.ts'
-import type { Law } from './law.ts'
+} from './random-designs.ts'
 
 const SECOND = 1_000_000
 const FIELDS = {

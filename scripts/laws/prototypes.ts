@@ -3,8 +3,8 @@ import type { Layer } from '../../engine/layer.ts'
 import { kit } from '../../engine/look/kit.ts'
 import { performActions } from '../../engine/player/actions.ts'
 import { engineCallsOf, startTestPlayer } from '../../engine/player/fixture.ts'
+import type { RunState } from '../../engine/player/run-state.ts'
 import { PROTOTYPE_SESSION } from '../../engine/player/screens.ts'
-import type { RunState } from '../../engine/player/state.ts'
 import type { PresentOptions } from '../../engine/player/types.ts'
 import { Fault, type Law } from './law.ts'
 import {
@@ -18,7 +18,7 @@ import {
   SCREENS,
   TRANSITION_MS,
   toPrototypeAction,
-} from './prototype-designs.ts'
+} from './random-prototypes.ts'
 
 /** Width and height of the canvas in pixels. The viewport may be smaller. */
 const SIDE = 400

@@ -8,15 +8,20 @@ import { createDocumentOps } from '../../src/renderer/editor/plugins/host/ops.ts
 import { MIXED } from '../../src/renderer/machine/codec.ts'
 import { colorRows, createBoxModel } from '../../src/shared/dev/panel/rows.ts'
 import { fontSettingsOf } from '../../src/shared/dev/type-info.ts'
-import { hasCorners, isAutoLayoutMode, isText } from '../../src/shared/document/kinds.ts'
+import { hasCorners, isAutoLayoutMode, isText } from '../../src/shared/document/layer-kinds.ts'
 import { boundsOf, IDENTITY_MATRIX, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
-import { withVisibleStyle } from '../../src/shared/text/seen.ts'
-import { applyLayerEdits, openStyledDesign, randomStyledDesign, type StyledDesign } from './art.ts'
+import { withVisibleStyle } from '../../src/shared/text/visible-styles.ts'
 import { Fault, type Law } from './law.ts'
+import {
+  applyLayerEdits,
+  openStyledDesign,
+  randomStyledDesign,
+  type StyledDesign,
+} from './random-styled-designs.ts'
 import { documentWithAllKinds } from './selections.ts'
 
 interface Case extends StyledDesign {
-  /** Whether to use the document of `documentOfKinds`, with one layer of each kind, instead of random screens. */
+  /** Whether to use the document of `documentWithAllKinds`, with one layer of each kind, instead of random screens. */
   isOfKinds: boolean
 }
 

@@ -4,10 +4,10 @@ import { kit } from '../../engine/look/kit.ts'
 import { COMMANDS, isEnabled } from '../../src/renderer/editor/commands/index.ts'
 import type { EditorCommand } from '../../src/renderer/editor/commands/types.ts'
 import { testEditor } from '../../src/renderer/editor/controller/fixture.ts'
-import { isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
+import { isAutoLayoutMode } from '../../src/shared/document/layer-kinds.ts'
 import { decodeMessage, type EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { describeFirstDifference, recordsAsJson } from './compare-records.ts'
 import { Fault, type Law } from './law.ts'
-import { describeFirstDifference, recordsAsJson } from './records.ts'
 
 type Fields = Partial<EngineNodeChange>
 

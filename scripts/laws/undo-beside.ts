@@ -1,10 +1,10 @@
 import type { TestEngine } from '../../engine/fixture.ts'
-import { isAutoLayoutMode } from '../../src/shared/document/kinds.ts'
+import { isAutoLayoutMode } from '../../src/shared/document/layer-kinds.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { Person, SimulatedRoom } from '../../src/store/cloud/people/fixture.ts'
-import { INDEPENDENT_EDITS, openPage, RESTRUCTURING_EDITS, randomPage } from './deeds.ts'
+import { describeDifferences } from './compare-records.ts'
 import { Fault, type Law } from './law.ts'
-import { describeDifferences } from './records.ts'
+import { INDEPENDENT_EDITS, openPage, RESTRUCTURING_EDITS, randomPage } from './random-edits.ts'
 
 const PAGE = '0:1'
 const DEEDS = { ...INDEPENDENT_EDITS, ...RESTRUCTURING_EDITS }
@@ -87,7 +87,7 @@ interface Seen {
   /** Id of the outermost ancestor, which is directly on the page. */
   top: string
   isGroup: boolean
-  /** The layer's visible properties as JSON, for `unlikeIn`. */
+  /** The layer's visible properties as JSON, for `describeDifferences`. */
   look: string
 }
 

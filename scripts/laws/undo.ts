@@ -2,9 +2,9 @@ import { documentByChance, stepsByChance } from '../../engine/paint/chance/actio
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { act, type Call, open, type Play } from '../../engine/paint/chance/play.ts'
 import type { Stage } from '../../engine/paint/chance/stage.ts'
-import { randomCommand } from './any-command.ts'
+import { describeDifferences, recordsAsJson } from './compare-records.ts'
 import { Fault, type Law } from './law.ts'
-import { describeDifferences, recordsAsJson } from './records.ts'
+import { randomCommand } from './random-command.ts'
 
 /** Calls that change the document. */
 const DOCUMENT_CALLS = new Set(['setProps', 'runCommand', 'moveNodes', 'applyChanges'])

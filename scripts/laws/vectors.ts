@@ -4,6 +4,7 @@ import type { EngineInstance } from '../../engine/instance.ts'
 import { solid } from '../../engine/look/fixture.ts'
 import { networkOf, outline } from '../../engine/look/outline.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
+import { recordsAsJson } from './compare-records.ts'
 import { Fault, type Law } from './law.ts'
 import {
   combineMasks,
@@ -16,8 +17,7 @@ import {
   renderView,
   type View,
   viewOfWholePage,
-} from './pixels.ts'
-import { recordsAsJson } from './records.ts'
+} from './pixel-masks.ts'
 import {
   BLACK,
   BOOLEAN_COMMANDS,
@@ -28,7 +28,7 @@ import {
   randomShape,
   randomShapes,
   type Shape,
-} from './shapes.ts'
+} from './random-shapes.ts'
 
 interface Case {
   work: string

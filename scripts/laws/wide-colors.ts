@@ -1,7 +1,7 @@
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
+import { addEncodedImage } from '../../engine/look/images.ts'
 import { kit } from '../../engine/look/kit.ts'
-import { addEncodedImage } from '../../engine/look/pictures.ts'
 import { pngOf } from '../../engine/out/images.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.ts'

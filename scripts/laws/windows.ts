@@ -3,9 +3,9 @@ import { documentByChance, stepsByChance } from '../../engine/paint/chance/actio
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { act, type Call, difference, open, type Play } from '../../engine/paint/chance/play.ts'
 import { clock, HEIGHT, Stage, WIDTH } from '../../engine/paint/chance/stage.ts'
-import { randomCommand } from './any-command.ts'
 import { randomPause } from './canvas.ts'
 import { Fault, type Law } from './law.ts'
+import { randomCommand } from './random-command.ts'
 
 interface Case extends Play {
   /** What the other window does after each step: camera moves and pauses. */

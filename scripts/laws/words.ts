@@ -5,10 +5,10 @@ import { createFontWithCharacters } from '../../engine/text/fixture.ts'
 import { texts } from '../../engine/text/texts.ts'
 import { type Box, intersectBoxes, rotation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { type ShownWord, wordsOnCanvas } from './canvas-words.ts'
 import { Fault, type Law } from './law.ts'
 import { readInBrowser, startBrowserReader } from './pdf-browser.ts'
 import { endReader, type ReadPage, readWithPdftotext, type Word } from './pdf-reader.ts'
-import { type ShownWord, wordsOnCanvas } from './shown-words.ts'
 
 type Fields = Partial<EngineNodeChange>
 

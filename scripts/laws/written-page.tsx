@@ -5,8 +5,8 @@ import { flushSync } from 'react-dom'
 import { createRoot, type Root } from 'react-dom/client'
 import { InlineEdit, RenameField, TextArea, TextInput } from '../../src/renderer/design/index.ts'
 import { EditorContext, type EditorController } from '../../src/renderer/editor/controller/controller.ts'
-import { CommentField } from '../../src/renderer/editor/features/comments/Composer.tsx'
-import { messageFromSegments } from '../../src/renderer/editor/features/comments/composing.ts'
+import { CommentField } from '../../src/renderer/editor/features/comments/CommentField.tsx'
+import { messageFromSegments } from '../../src/renderer/editor/features/comments/comment-field-rules.ts'
 import { readSegments } from '../../src/renderer/editor/features/comments/segments.ts'
 import { type CommentContent, segmentsOf } from '../../src/renderer/editor/features/comments/view.ts'
 import '../../src/renderer/editor/features/comments/comments.css'
@@ -15,7 +15,7 @@ import { RenameInput } from '../../src/renderer/editor/panel/components/RenameIn
 import { emojiName, FREQUENT } from '../../src/shared/comments/emoji.ts'
 import type { MessageSegment } from '../../src/shared/comments/records.ts'
 import '../../src/renderer/design/base.css'
-import { charactersToMentions, MENTION_CHARACTERS, mentionsToCharacters } from './written-names.ts'
+import { charactersToMentions, MENTION_CHARACTERS, mentionsToCharacters } from './mention-characters.ts'
 
 const MENTIONABLE = Object.keys(MENTION_CHARACTERS).map((name) => ({ id: name, name, email: null }))
 const EDITOR = { source: { fileKey: 'laws', images: null } } as unknown as EditorController

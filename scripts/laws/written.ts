@@ -3,14 +3,14 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { FREQUENT } from '../../src/shared/comments/emoji.ts'
 import { findBrowser, root } from '../setup.mjs'
-import { BrowserInput, type Point } from './hands.ts'
+import { BrowserInput, type Point } from './browser-input.ts'
 import { Fault, type Law } from './law.ts'
 import {
   charactersToMentions,
   MENTION_CHARACTERS,
   mentionsToCharacters,
   type Person,
-} from './written-names.ts'
+} from './mention-characters.ts'
 import type { FieldKind, WrittenPage } from './written-page.tsx'
 
 type Step =

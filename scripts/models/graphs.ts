@@ -57,8 +57,8 @@ export function imageSearchModel(): Buffer {
 }
 
 /**
- * Returns a replacement for a text model. Each token gets its own direction, so texts with common words match. `vectorLength`
- * is the length of the vectors: 512 to compare texts with images, 384 to compare sentences.
+ * Returns a replacement for a text model. Each token gets its own direction, so texts with common words match.
+ * `vectorLength` is the length of the vectors: 512 to compare texts with images, 384 to compare sentences.
  */
 export function textSearchModel(vectorLength: 384 | 512): Buffer {
   const waves = Float32Array.from({ length: vectorLength }, (_, j) => 0.37 + ((j * 0.618034) % 1) * 3)

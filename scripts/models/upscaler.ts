@@ -4,7 +4,7 @@
  * `npm pack @upscalerjs/esrgan-thick@1.0.0`, unpack it, `npx tsx scripts/models/upscaler.ts package/models/x4`
  */
 import { readFileSync, writeFileSync } from 'node:fs'
-import { toHalfPrecision } from '../../src/shared/half.ts'
+import { toHalfPrecision } from '../../src/shared/half-precision.ts'
 import { encodeModel, encodeNode, encodeTensor } from './onnx.ts'
 
 interface Layer {

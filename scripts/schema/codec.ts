@@ -1,5 +1,5 @@
-import { joinInLines } from './lines.ts'
 import type { SchemaDefinition, SchemaField } from './parse.ts'
+import { joinInLines } from './wrap-lines.ts'
 
 const READ: Record<string, string> = {
   bool: 'b.readBool()',

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { ByteBuffer } from '../../src/shared/schema/buffer.ts'
-import { joinInLines, wrapText } from './lines.ts'
 import { BUILT_IN_TYPES, type SchemaDefinition } from './parse.ts'
+import { joinInLines, wrapText } from './wrap-lines.ts'
 
 const KINDS = ['ENUM', 'STRUCT', 'MESSAGE']
 

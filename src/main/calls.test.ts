@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { anything, bytes, list, oneOf, optional, text } from '../shared/calls/args.ts'
-import { callGroup, callNamesFor, typed } from '../shared/calls/group.ts'
+import { anything, bytes, list, oneOf, optional, text } from '../shared/calls/arguments.ts'
+import { callGroup, callNamesFor, typed } from '../shared/calls/call-group.ts'
 import { registerCallHandlers, sendEventToPages } from './calls.ts'
 import { BrowserChannels } from './platform/channels.ts'
 import type { Role, View } from './platform/types.ts'

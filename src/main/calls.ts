@@ -2,8 +2,8 @@
  * Receives the calls that pages make to the main process, and sends events to pages. Arguments and roles are checked
  * against the table that defines a group of calls.
  */
-import { argumentsSchema, findArgumentProblem } from '../shared/calls/args.ts'
-import type { ArgumentsOf, Call, CallGroup, MainEvent, ResultOf } from '../shared/calls/group.ts'
+import { argumentsSchema, findArgumentProblem } from '../shared/calls/arguments.ts'
+import type { ArgumentsOf, Call, CallGroup, MainEvent, ResultOf } from '../shared/calls/call-group.ts'
 import type { Channels, View } from './platform/types.ts'
 
 /** Returns a text of 1 to `maxLength` characters, or null for anything else. Longer texts are refused, not cut off. */

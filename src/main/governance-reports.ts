@@ -1,9 +1,9 @@
-import { isHtmlResponse } from '../shared/cloud/answers.ts'
+import { isHtmlResponse } from '../shared/cloud/responses.ts'
 import { organisationSpaceOf } from '../shared/store/records.ts'
 import type { Account } from './account/account.ts'
 import type { Platform } from './platform/types.ts'
 import type { StoreHost } from './store-host.ts'
-import { waitAtMost } from './within.ts'
+import { waitAtMost } from './wait-at-most.ts'
 
 /** Number of waiting calls at which an organisation's batch is sent at once, without waiting for the timer. */
 const FLUSH_AT_CALLS = 50

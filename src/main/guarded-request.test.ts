@@ -1,9 +1,9 @@
 import type { NetworkInterfaceInfo } from 'node:os'
 import { expect, test, vi } from 'vitest'
-import { checkDestination } from './agents/reach/places.ts'
+import { checkDestination } from './agents/reach/check-destination.ts'
 import { isInOwnNetwork } from './guarded-request.ts'
 import { fetchLinkTitle } from './link-title/link-title.ts'
-import { pluginFetch } from './plugins/fetch.ts'
+import { pluginFetch } from './plugins/plugin-fetch.ts'
 
 const at = (address: string, family: 'IPv4' | 'IPv6', prefix: number) =>
   ({ address, family, cidr: `${address}/${prefix}` }) as NetworkInterfaceInfo

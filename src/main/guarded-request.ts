@@ -8,7 +8,7 @@ import * as https from 'node:https'
 import { isIP } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { Readable } from 'node:stream'
-import { isLocalHost, isPublicAddress, unbracketHost } from '../shared/cloud/addresses.ts'
+import { isLocalHost, isPublicAddress, unbracketHost } from '../shared/cloud/ip-addresses.ts'
 
 export interface Address {
   address: string

@@ -4,10 +4,10 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
-import { DataFolder } from './files.ts'
+import { DataFolder } from './data-folder.ts'
 import { createTemporaryKeyStore, openKeyStore } from './platform/key-store.ts'
 import { sealAsync, unsealAsync } from './secrets.ts'
-import { VuzirConnectionStore } from './vuzir.ts'
+import { VuzirConnectionStore } from './vuzir-connection.ts'
 
 const TOKEN = 'vuz_0123456789abcdefghij'
 const hashOf = (digit: string) => digit.repeat(40)

@@ -12,12 +12,12 @@ import {
   type StoreTransport,
   type WorkspaceEvent,
 } from '../shared/store/index.ts'
-import type { StoreToMain } from '../shared/store-parent.ts'
-import type { DataFolder } from './files.ts'
+import type { StoreToMain } from '../shared/store-process-messages.ts'
+import type { DataFolder } from './data-folder.ts'
 import type { Platform, Port, StoreProcess, View } from './platform/types.ts'
-import type { Appearance } from './settings/look.ts'
+import type { Appearance } from './settings/appearance.ts'
 import type { ProxyEnv } from './settings/policy.ts'
-import { waitAtMost } from './within.ts'
+import { waitAtMost } from './wait-at-most.ts'
 
 const RESTART_WINDOW_MS = 60_000
 const MOST_RESTARTS = 3

@@ -4,7 +4,10 @@
  */
 import type { Shell } from './shell.ts'
 
-/** A request from the test program. `runTestRequest` and `files` prepare the answers to the next questions and file dialogs. */
+/**
+ * A request from the test program. `runTestRequest` and `files` prepare the answers to the next questions and file
+ * dialogs.
+ */
 export type TestRequest =
   | { id: number; do: 'answer'; answers: string[] }
   | { id: number; do: 'files'; files: string[][] }

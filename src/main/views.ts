@@ -4,7 +4,7 @@ import { surfaceBackground, type Theme } from '../shared/design/tokens.ts'
 import type { Account } from './account/account.ts'
 import { sendEventToPages } from './calls.ts'
 import type { AppWindow, Platform, Role, View } from './platform/types.ts'
-import type { Appearance } from './settings/look.ts'
+import type { Appearance } from './settings/appearance.ts'
 import type { StoreHost } from './store-host.ts'
 
 /**

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import type { UserInputEvent } from '../shared/hands.ts'
+import type { UserInputEvent } from '../shared/early-input.ts'
 import { recordEarlyInput } from './early-input.ts'
 
 afterEach(() => void vi.unstubAllGlobals())

@@ -1,5 +1,5 @@
-import type { EarlyInput, UserInputEvent } from '../shared/hands.ts'
-import { isCancelledMouseDrag, isKeyForFile, isPasteKey, serialiseInputEvent } from './hands.ts'
+import type { EarlyInput, UserInputEvent } from '../shared/early-input.ts'
+import { isCancelledMouseDrag, isKeyForFile, isPasteKey, serialiseInputEvent } from './input-events.ts'
 
 const INPUT_EVENTS = [
   ...(['pointermove', 'pointerdown', 'pointerup', 'pointercancel'] as const),

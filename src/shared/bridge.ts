@@ -5,7 +5,7 @@
 
 import type { AgentCalls } from './agents/calls.ts'
 import type { CallsFrom } from './calls/to-main.ts'
-import type { EarlyInput } from './hands.ts'
+import type { EarlyInput } from './early-input.ts'
 import type { LinkedPosition } from './shared-link.ts'
 import type { Skipped } from './svg/importer.ts'
 

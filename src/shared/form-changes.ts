@@ -64,7 +64,7 @@ export function applyFormChanges<Fields extends object>(
   return { ...currentFields, ...Object.fromEntries(own) }
 }
 
-/** Returns the fields in which a form (`after`) differs from the stored values (`now`). */
+/** Returns the fields in which a form (`after`) differs from the stored values (`currentFields`). */
 export function findFormChanges<Fields extends object>(
   currentFields: Fields,
   after: NoInfer<Fields>,

@@ -47,7 +47,7 @@ const isHostName = (text: string, minParts: number): boolean => {
 }
 
 /**
- * Returns the URL if a pasted text is clearly one, otherwise null. Stricter than `normalizeLink`, so that "notes.txt"
+ * Returns the URL if a pasted text is clearly one, otherwise null. Stricter than `completeUrl`, so that "notes.txt"
  * stays plain text.
  */
 export function parsePastedUrl(text: string): string | null {
@@ -82,8 +82,8 @@ function fileKeyOf(link: string): string | null {
 }
 
 /**
- * Parses a layer id or link that the user typed or pasted. `ownFileKeys` lists the keys of the current file, so that links to
- * its own layers are recognised.
+ * Parses a layer id or link that the user typed or pasted. `ownFileKeys` lists the keys of the current file, so that
+ * links to its own layers are recognised.
  */
 export function parseLinkTarget(text: string, ownFileKeys: readonly string[] = []): LinkTarget | null {
   const link = text.trim()
@@ -124,8 +124,8 @@ export const toStoredLink = (target: LinkTarget): { url: string } | { guid: stri
 }
 
 /**
- * Returns a link to a file or to one of its layers. `frameName` is the name of the frame around the layer, for recipients
- * who can't open the file.
+ * Returns a link to a file or to one of its layers. `frameName` is the name of the frame around the layer, for
+ * recipients who can't open the file.
  */
 export function createFileLink(fileKey: string, nodeId?: string, frameName?: string | null): string {
   const file = FILE_LINK_PREFIX + encodeURIComponent(fileKey)

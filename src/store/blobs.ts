@@ -2,9 +2,9 @@ import { access, open, readdir, readFile, rm, stat, utimes } from 'node:fs/promi
 import { join } from 'node:path'
 import { bytesEqual } from '../shared/document/index.ts'
 import { type BlobsRepository, isBlobId, StoreError, sniffMime } from '../shared/store/index.ts'
-import { type BlobStat, detectBlobKind } from './details.ts'
-import { atomicWrite, createDurableFolder, isMissing } from './disk/atomic.ts'
+import { atomicWrite, createDurableFolder, isMissing } from './disk/atomic-files.ts'
 import { sha1Of } from './disk/schemas.ts'
+import { type BlobStat, detectBlobKind } from './file-details.ts'
 import { invalidInputError } from './workspace/rules.ts'
 
 const PREFIX = /^[0-9a-f]{2}$/
@@ -36,7 +36,7 @@ export class LocalBlobs implements BlobsRepository {
     const known = isLong ? await this.#read(sha1).catch(() => null) : null
     // compare the bytes instead of trusting the file's name, so that a damaged file is replaced
     if (known && bytesEqual(known, bytes)) {
-      // Renew the file's date, which protects it from `sweep`. The change that refers to the blob comes later.
+      // Renew the file's date, which protects it from `deleteUnused`. The change that refers to the blob comes later.
       const now = new Date()
       await utimes(path, now, now).catch(() => {})
     } else {
@@ -101,8 +101,8 @@ export class LocalBlobs implements BlobsRepository {
   }
 
   /**
-   * Deletes blobs that aren't in `usedIds`. Blobs added within the last `graceMs` are kept, since the change that refers
-   * to them may not be saved yet.
+   * Deletes blobs that aren't in `usedIds`. Blobs added within the last `graceMs` are kept, since the change that
+   * refers to them may not be saved yet.
    */
   async deleteUnused(
     usedIds: ReadonlySet<string>,

@@ -1,8 +1,8 @@
 import type { Socket } from 'node:net'
 import { WebSocketServer } from 'ws'
-import { type PlainSocket, SocketChannel } from '../shared/socket-line.ts'
+import { type PlainSocket, SocketChannel } from '../shared/socket-channel.ts'
 import { connectionTransport } from '../shared/store/index.ts'
-import type { MainToStore, StoreToMain } from '../shared/store-parent.ts'
+import type { MainToStore, StoreToMain } from '../shared/store-process-messages.ts'
 import type { StoreParent } from './process.ts'
 
 /** Connects the store process with the main process that started it, over Node.js's IPC channel. */

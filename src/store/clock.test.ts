@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { formatHlc, HlcClock } from './clock.ts'
-import { SerialQueue } from './queue.ts'
+import { SerialQueue } from './serial-queue.ts'
 
 test('timestamps increase even if the system clock stops, goes back or the counter overflows', () => {
   let ms = 1_700_000_000_000

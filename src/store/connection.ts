@@ -48,7 +48,7 @@ export class Connection {
 
   /**
    * Subscribes the client to a file and returns the changes after `fromSeq`. Newer changes are held back until
-   * `release` is called, so that they arrive after this response.
+   * `releaseHeldChanges` is called, so that they arrive after this response.
    */
   async subscribe(fileKey: string, fromSeq: number): Promise<FileChange[]> {
     const subscription: Subscription = { last: fromSeq, caughtUp: false, queued: [] }

@@ -3,8 +3,8 @@ const MAX_DELAY_MS = 10_000
 type Fetch = typeof fetch
 
 /**
- * Wraps `fetch` so that every request starts `delayMs` later, at most 10 seconds. For trying out how the application feels
- * on a slow connection.
+ * Wraps `fetch` so that every request starts `delayMs` later, at most 10 seconds. For trying out how the application
+ * feels on a slow connection.
  */
 export function withFakeLatency(request: Fetch, delayMs: unknown): Fetch {
   const given = delayMs === undefined || delayMs === null || delayMs === '' ? Number.NaN : Number(delayMs)

@@ -3,7 +3,7 @@ import { hasProxy } from '../shared/cloud/proxies.ts'
 import { openParentChannel } from './channel.ts'
 import { isStoreWorkerThread, runStoreWorkerThread } from './files/compactor.ts'
 import { runStoreProcess } from './process.ts'
-import { simulateColleague } from './testing.ts'
+import { simulateColleague } from './simulated-colleague.ts'
 
 if (isStoreWorkerThread()) {
   runStoreWorkerThread()

@@ -34,7 +34,7 @@ import {
   writeBinarySchema,
 } from '../shared/schema/index.ts'
 import type { FileMeta, OpenedFile, StoreRepositories } from '../shared/store/index.ts'
-import { encodeFrame, encodeHeader, HEADER_SIZE } from './disk/journal.ts'
+import { encodeFrame, encodeHeader, HEADER_SIZE } from './disk/journal-format.ts'
 import { sha1Of } from './disk/schemas.ts'
 import { SegmentWriter } from './disk/segment-writer.ts'
 import { readPackedSnapshot } from './disk/snapshot-file.ts'

@@ -9,10 +9,10 @@ import {
 } from '../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type GuidText, guidKey, type Message } from '../shared/schema/index.ts'
 import type { BatchKind } from '../shared/store/index.ts'
-import { correctSimultaneousChanges } from './live/crossing.ts'
+import { correctSimultaneousChanges } from './live/correct-tree.ts'
+import { restoreMovedOut } from './live/moved-out-layers.ts'
 import { buildTree } from './live/room-tree.ts'
-import { bringBackTaken } from './live/taken-out.ts'
-import { ownPositionsIn, positionsIn } from './live/waiting.ts'
+import { ownPositionsIn, positionsIn } from './live/unacknowledged-changes.ts'
 
 /** An older state of a document and all changes since then, still encoded. */
 export interface KeptHistory {
@@ -189,7 +189,7 @@ function restoreMovedOutLayers(
   const isOwn = ({ sessionID }: Message) => !!sessionID && sessionID === message.sessionID
   const missed = changes.slice(Math.max(0, first))
   const known = [...changes.slice(0, Math.max(0, first)), ...missed.filter(isOwn)]
-  return bringBackTaken(
+  return restoreMovedOut(
     [start, ...known],
     missed.filter((each) => !isOwn(each)),
     [message],

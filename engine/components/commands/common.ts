@@ -1,14 +1,11 @@
 import { INHERITED_ROOT_FIELDS } from '../../../src/shared/components/overrides.ts'
-import { isComponentSet } from '../../../src/shared/document/kinds.ts'
+import { isComponentSet } from '../../../src/shared/document/layer-kinds.ts'
 import { type GUID, guidKey, type NodeChange } from '../../../src/shared/schema/index.ts'
-import { isLibraryCopy, storedNodeOf } from '../../doc/layers.ts'
+import { isLibraryCopy, storedNodeOf } from '../../doc/layer-tree.ts'
 import { type DocNode, MAX_NESTING } from '../../doc/node.ts'
 import { E_READONLY } from '../../engine.ts'
 import { type EngineInstance, FailedWithStatus, Refused } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
-import { contentOf } from '../assigned.ts'
-import { isTooDeepToNest } from '../depth.ts'
-import { visibleRecordOf } from '../instances.ts'
 import {
   componentDataOf,
   componentSetOf,
@@ -16,7 +13,10 @@ import {
   findComponent,
   propertyOwnerOf,
   variantsIn,
-} from '../mains.ts'
+} from '../main-components.ts'
+import { isTooDeepToNest } from '../nesting-depth.ts'
+import { contentOf } from '../property-values.ts'
+import { visibleRecordOf } from '../visible-values.ts'
 
 export const storedLayers = (it: EngineInstance, refs: readonly string[]): DocNode[] =>
   refs.flatMap((ref) => it.doc.node(ref) ?? [])

@@ -5,7 +5,7 @@ import {
   oneOf,
   optional,
   valuesByName,
-} from '../../../src/shared/calls/args.ts'
+} from '../../../src/shared/calls/arguments.ts'
 import { newPropertyDef } from '../../../src/shared/components/properties.ts'
 import {
   formatVariantName,
@@ -13,26 +13,26 @@ import {
   toVariantSpecs,
   type VariantValuePair,
 } from '../../../src/shared/components/variants.ts'
-import { isComponentSet, isInstantiable } from '../../../src/shared/document/kinds.ts'
+import { isComponentSet, isInstantiable } from '../../../src/shared/document/layer-kinds.ts'
 import { extendBox } from '../../../src/shared/geometry/matrix.ts'
 import { type ComponentPropDef, keysBetween } from '../../../src/shared/schema/index.ts'
 import { newAssetTime } from '../../assets/keys.ts'
 import { movableLayers, requireMovableLayers } from '../../commands/arrange.ts'
-import { growToContain, VARIANT_GAP } from '../../commands/aside.ts'
 import { defineCommand } from '../../commands/command.ts'
 import { nextLayerName } from '../../commands/free-name.ts'
+import { growToContain, VARIANT_GAP } from '../../commands/free-space.ts'
 import { wrapInContainer, wrapInFrame } from '../../commands/structure.ts'
-import { isInComponent } from '../../doc/layers.ts'
+import { isInComponent } from '../../doc/layer-tree.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Box } from '../../layer.ts'
-import { commonConstraintsOf } from '../../layout/standing.ts'
-import { setUndoLabel } from '../../variables/lists.ts'
-import { containingComponent, propertyOwnerOf, variantsIn } from '../mains.ts'
+import { commonConstraintsOf } from '../../layout/position-fields.ts'
+import { setUndoLabel } from '../../variables/asset-lists.ts'
+import { containingComponent, propertyOwnerOf, variantsIn } from '../main-components.ts'
 import { requireVariantNames, storedLayers } from './common.ts'
-import { mergeProperties } from './defs.ts'
-import { moveOutOfComponent } from './extract.ts'
+import { mergeProperties } from './merge-properties.ts'
+import { moveOutOfComponent } from './move-out-component.ts'
 
 const PURPLE = { r: 0x97 / 255, g: 0x47 / 255, b: 1, a: 1 }
 const SET_STROKE = { type: 'SOLID', color: PURPLE, opacity: 1, visible: true } as const
@@ -196,8 +196,8 @@ function addVariant(it: EngineInstance, _args: unknown, refs: readonly string[])
 }
 
 /**
- * Changes the values of a variant by renaming it, because its name contains them. `setShown` then updates the variant's
- * `variantPropSpecs`.
+ * Changes the values of a variant by renaming it, because its name contains them. `setVisibleFields` then updates the
+ * variant's `variantPropSpecs`.
  */
 function setVariantValues(it: EngineInstance, variant: DocNode, values: Readonly<Record<string, string>>) {
   const pairs = parseVariantName(variant.rec.name ?? '') ?? []

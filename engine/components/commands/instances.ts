@@ -6,7 +6,7 @@ import {
   number,
   optional,
   text,
-} from '../../../src/shared/calls/args.ts'
+} from '../../../src/shared/calls/arguments.ts'
 import { findOverride } from '../../../src/shared/components/overrides.ts'
 import { toPlainPropValue } from '../../../src/shared/components/properties.ts'
 import {
@@ -15,26 +15,35 @@ import {
   findVariantWithValue,
   variantValues,
 } from '../../../src/shared/components/variants.ts'
-import { canContainLayers, isAutoLayoutMode, isComponentSet } from '../../../src/shared/document/kinds.ts'
+import {
+  canContainLayers,
+  isAutoLayoutMode,
+  isComponentSet,
+} from '../../../src/shared/document/layer-kinds.ts'
 import { invert, transformPoint, translation } from '../../../src/shared/geometry/matrix.ts'
 import type { ComponentPropDef, NodeChange } from '../../../src/shared/schema/index.ts'
 import { aliasData } from '../../../src/shared/variables/values.ts'
 import { defineCommand } from '../../commands/command.ts'
 
-import { isLibraryCopy, storedNodeOf } from '../../doc/layers.ts'
+import { isLibraryCopy, storedNodeOf } from '../../doc/layer-tree.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { E_READONLY } from '../../engine.ts'
 import { type Command, hooks } from '../../hooks.ts'
 import { type EngineInstance, FailedWithStatus } from '../../instance.ts'
 import type { Layer, Vector } from '../../layer.ts'
-import { aliasIdIn } from '../../variables/given.ts'
-import { setUndoLabel } from '../../variables/lists.ts'
-import { assetRegistryOf } from '../../variables/shelf.ts'
-import { canBindVariableType, contentOf, findInstanceProperty, toStoredPropertyValue } from '../assigned.ts'
-import { changeComponentsKeepingOverrides } from '../carry.ts'
-import { componentSetOf, containingComponent, propertyOwnerOf, variantsIn } from '../mains.ts'
-import { getOrCreateSlotContent } from '../slots.ts'
-import { setPropertyValue } from '../write.ts'
+import { setUndoLabel } from '../../variables/asset-lists.ts'
+import { assetRegistryOf } from '../../variables/asset-registry.ts'
+import { aliasIdIn } from '../../variables/parse-value.ts'
+import { changeComponentsKeepingOverrides } from '../carry-overrides.ts'
+import { componentSetOf, containingComponent, propertyOwnerOf, variantsIn } from '../main-components.ts'
+import {
+  canBindVariableType,
+  contentOf,
+  findInstanceProperty,
+  toStoredPropertyValue,
+} from '../property-values.ts'
+import { getOrCreateSlotContent } from '../slot-content.ts'
+import { setPropertyValue } from '../write-overrides.ts'
 import {
   copiedComponentFields,
   hasInstance,

@@ -7,7 +7,7 @@ import {
   oneOf,
   optional,
   text,
-} from '../../../src/shared/calls/args.ts'
+} from '../../../src/shared/calls/arguments.ts'
 import {
   BINDING_OF,
   boundPropertyId,
@@ -23,7 +23,7 @@ import {
   parseVariantName,
   renameInVariantName,
 } from '../../../src/shared/components/variants.ts'
-import { isComponentSet } from '../../../src/shared/document/kinds.ts'
+import { isComponentSet } from '../../../src/shared/document/layer-kinds.ts'
 import {
   type ComponentPropDef,
   type ComponentPropType,
@@ -38,10 +38,10 @@ import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
-import { setUndoLabel } from '../../variables/lists.ts'
-import { propertyValueFromFields, toStoredPropertyValue } from '../assigned.ts'
-import { visibleRecordOf } from '../instances.ts'
-import { containingComponent, layerKeyOf, propertyOwnerOf, variantsIn } from '../mains.ts'
+import { setUndoLabel } from '../../variables/asset-lists.ts'
+import { containingComponent, layerKeyOf, propertyOwnerOf, variantsIn } from '../main-components.ts'
+import { propertyValueFromFields, toStoredPropertyValue } from '../property-values.ts'
+import { visibleRecordOf } from '../visible-values.ts'
 import {
   guidText,
   refuseCircularDefault,
@@ -52,8 +52,13 @@ import {
   storedLayers,
 } from './common.ts'
 import { combineAsVariants } from './create.ts'
-import { layersFrom } from './defs.ts'
-import { type BoundField, keepValuesAsOverrides, keepValuesInNested, visibleValueOf } from './handover.ts'
+import {
+  type BoundField,
+  keepValuesAsOverrides,
+  keepValuesInNested,
+  visibleValueOf,
+} from './keep-overrides.ts'
+import { layersFrom } from './merge-properties.ts'
 
 const PROPERTY_TYPE_NAMES: Readonly<Record<ComponentPropType, { word: string; base: string }>> = {
   BOOL: { word: 'boolean', base: 'Boolean' },
@@ -165,7 +170,7 @@ export function addProperty(
 
 /**
  * Creates a component set around a single component, to which the caller adds a variant property. Removes the property
- * that `combine` creates by default, unless it comes from the component's name.
+ * that `combineAsVariants` creates by default, unless it comes from the component's name.
  */
 function createSetAround(it: EngineInstance, main: DocNode): DocNode {
   const isNamed = parseVariantName(main.rec.name ?? '') !== null

@@ -1,6 +1,6 @@
+import type { Gesture, PointerInput } from '../../core-interfaces.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { Gesture, PointerInput } from '../../kernel.ts'
 import type { GUID } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
 

@@ -4,14 +4,14 @@ import {
   transformPoint,
   withoutStretchAndSkew,
 } from '../../../src/shared/geometry/matrix.ts'
+import type { ChromePen, Gesture, PointerInput } from '../../core-interfaces.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Vector } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
-import { type ResizeHandle, type SelectionBox, sizeOnScreen } from '../box.ts'
-import { Snapping } from '../snap.ts'
+import { type ResizeHandle, type SelectionBox, sizeOnScreen } from '../selection-box.ts'
+import { Snapping } from '../snapping.ts'
 
 const STEP = Math.PI / 4
 

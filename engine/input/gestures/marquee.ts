@@ -1,9 +1,9 @@
 import { boxContains, boxesOverlap } from '../../../src/shared/geometry/matrix.ts'
-import { boundingBoxOnPage } from '../../doc/layers.ts'
+import type { ChromePen, Gesture, PointerInput } from '../../core-interfaces.ts'
+import { boundingBoxOnPage } from '../../doc/layer-tree.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Box, Layer } from '../../layer.ts'
-import { isOpenContainer } from '../pick.ts'
+import { isOpenContainer } from '../pick-layers.ts'
 
 /**
  * Selects the layers that a dragged rectangle touches, already during the drag. Only layers in `ground` are selected,

@@ -5,7 +5,7 @@ import {
   isFrame,
   isShape,
   isSizedByContent,
-} from '../../../src/shared/document/kinds.ts'
+} from '../../../src/shared/document/layer-kinds.ts'
 import {
   extendBox,
   invert,
@@ -14,6 +14,7 @@ import {
   translation,
 } from '../../../src/shared/geometry/matrix.ts'
 import { sizingOf } from '../../../src/shared/geometry/sizing.ts'
+import type { ChromePen, Gesture, PointerInput } from '../../core-interfaces.ts'
 import {
   boundingBoxOnPage,
   canMoveIntoSlot,
@@ -21,20 +22,19 @@ import {
   indexesInParents,
   isPositionedByComponent,
   withAncestors,
-} from '../../doc/layers.ts'
+} from '../../doc/layer-tree.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { type DropSlot, hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Box, Layer, Matrix, NodeChange, Vector } from '../../layer.ts'
-import { isWrappingRow, resizeFields, sizingFieldsOf } from '../../layout/slots.ts'
-import { collapsesWhenEntered } from '../../layout/standing.ts'
-import { sortByPaintOrder } from '../../scene/scenes.ts'
+import { isWrappingRow, resizeFields, sizingFieldsOf } from '../../layout/edit-in-layout.ts'
+import { collapsesWhenEntered } from '../../layout/position-fields.ts'
+import { sortByPaintOrder } from '../../scene/page-scenes.ts'
 import type { Write } from '../../steps/write.ts'
-import { BoardDrag } from '../board.ts'
-import { copyInFrontOfOriginals, hasOwnName, latestCopies, nameOfCopy } from '../copies.ts'
-import { dropContainerAt } from '../pick.ts'
-import { Snapping } from '../snap.ts'
+import { BoardDrag } from '../board-drag.ts'
+import { copyInFrontOfOriginals, hasOwnName, latestCopies, nameOfCopy } from '../latest-copies.ts'
+import { dropContainerAt } from '../pick-layers.ts'
+import { Snapping } from '../snapping.ts'
 
 /**
  * A group or auto layout that contains a dragged layer when the drag begins. It may shrink when the layer leaves it.
@@ -222,8 +222,8 @@ export class MoveLayers implements Gesture {
       // in its original parent, a layer stays part of the auto layout; elsewhere it becomes part of one when it is
       // dropped
       const stays = flows && home === parent && !this.#copies
-      // Layers in `held` are painted in front of their siblings until the drag ends. This one is written both now and
-      // at the end, so it is also repainted both times.
+      // Layers in `draggedLayoutPositions` are painted in front of their siblings until the drag ends. This one is
+      // written both now and at the end, so it is also repainted both times.
       if (flows && home === parent) held.set(node, start.laid)
       const positioning = flows && !stays ? 'ABSOLUTE' : start.positioning
       const space = home.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(home))

@@ -1,5 +1,5 @@
+import type { Gesture, PointerInput } from '../../core-interfaces.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { Gesture, PointerInput } from '../../kernel.ts'
 
 /** Moves the view with the pointer. */
 export class PanView implements Gesture {

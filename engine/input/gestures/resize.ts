@@ -1,4 +1,4 @@
-import { isAutoLayoutMode, isSizedByContent } from '../../../src/shared/document/kinds.ts'
+import { isAutoLayoutMode, isSizedByContent } from '../../../src/shared/document/layer-kinds.ts'
 import {
   IDENTITY_MATRIX,
   invert,
@@ -7,18 +7,18 @@ import {
   transformPoint,
   translation,
 } from '../../../src/shared/geometry/matrix.ts'
-import { convertToCroppedImage, isCroppable } from '../../../src/shared/look/image-map.ts'
+import { convertToCroppedImage, isCroppable } from '../../../src/shared/look/image-placement.ts'
 import type { Paint } from '../../../src/shared/schema/index.ts'
-import { isPositionedByComponent } from '../../doc/layers.ts'
+import type { ChromePen, Gesture, PointerInput } from '../../core-interfaces.ts'
+import { isPositionedByComponent } from '../../doc/layer-tree.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Matrix, NodeChange, Vector } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
-import { type ResizeHandle, type SelectionBox, selectionBox, sizeOnScreen } from '../box.ts'
 import { captureRecords, resizeGroup, resizeRotatedLayers, scaleLayer, stretchLayer } from '../scale.ts'
-import { Snapping } from '../snap.ts'
+import { type ResizeHandle, type SelectionBox, selectionBox, sizeOnScreen } from '../selection-box.ts'
+import { Snapping } from '../snapping.ts'
 
 const MIN_SIZE = 0.01
 

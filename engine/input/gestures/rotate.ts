@@ -1,11 +1,11 @@
 import { multiply, rotation, roundRotation, transformPoint } from '../../../src/shared/geometry/matrix.ts'
-import { transformInParent } from '../../doc/layers.ts'
+import type { Gesture, PointerInput } from '../../core-interfaces.ts'
+import { transformInParent } from '../../doc/layer-tree.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { Gesture, PointerInput } from '../../kernel.ts'
 import type { Matrix, Vector } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
-import { type ResizeHandle, type SelectionBox, selectionBox, sizeOnScreen } from '../box.ts'
+import { type ResizeHandle, type SelectionBox, selectionBox, sizeOnScreen } from '../selection-box.ts'
 
 /** Rotates the selection around its middle, or around a centre that the user has chosen. */
 export class RotateLayers implements Gesture {

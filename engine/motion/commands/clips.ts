@@ -9,14 +9,14 @@ import {
   oneOf,
   optional,
   text,
-} from '../../../src/shared/calls/args.ts'
+} from '../../../src/shared/calls/arguments.ts'
 import { isObject } from '../../../src/shared/json.ts'
 import { clipTrackToRecords } from '../../../src/shared/motion/clip-records.ts'
+import type { MotionTrack, TextStagger } from '../../../src/shared/motion/create-track.ts'
 import { type Easing, easingFromData, easingToData } from '../../../src/shared/motion/easing.ts'
-import type { EasingOrVariable } from '../../../src/shared/motion/input.ts'
+import type { EasingOrVariable } from '../../../src/shared/motion/parse-input.ts'
 import { DEFAULT_PRESET_EASING, findPreset } from '../../../src/shared/motion/presets.ts'
-import { contentSizedKindOf } from '../../../src/shared/motion/root.ts'
-import type { MotionTrack, TextStagger } from '../../../src/shared/motion/tweens.ts'
+import { contentSizedKindOf } from '../../../src/shared/motion/timeline-frame.ts'
 import {
   type GUID,
   guidKey,
@@ -27,7 +27,7 @@ import { aliasData } from '../../../src/shared/variables/values.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Write } from '../../steps/write.ts'
-import { easingFields, writeMotionFields } from '../keys.ts'
+import { easingFields, writeMotionFields } from '../keyframes.ts'
 import {
   defineMotionCommand,
   EASING,
@@ -43,7 +43,7 @@ import {
   roundedTimeUs,
   timeUs,
   VALUE,
-} from './given.ts'
+} from './arguments.ts'
 
 type Fields = Record<string, unknown>
 

@@ -7,14 +7,14 @@ import {
   oneOf,
   optional,
   text,
-} from '../../../src/shared/calls/args.ts'
-import { PLAYBACK_MODES } from '../../../src/shared/motion/fields.ts'
-import { frameRateToFraction, MAX_DURATION_US } from '../../../src/shared/motion/records.ts'
+} from '../../../src/shared/calls/arguments.ts'
+import { PLAYBACK_MODES } from '../../../src/shared/motion/keyframe-fields.ts'
+import { frameRateToFraction, MAX_DURATION_US } from '../../../src/shared/motion/timeline-records.ts'
 import { type AudioFill, type AudioTrack, guidKey } from '../../../src/shared/schema/index.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Write } from '../../steps/write.ts'
-import { writeMotionFields } from '../keys.ts'
+import { writeMotionFields } from '../keyframes.ts'
 import { shownComponentOf, soundOwnerOf, timelineFrameOf, timelineOwnerOf } from '../timeline.ts'
 import {
   defineMotionCommand,
@@ -24,7 +24,7 @@ import {
   refuseArguments,
   roundedTimeUs,
   timeUs,
-} from './given.ts'
+} from './arguments.ts'
 
 const toBigIntUs = (time: number) => BigInt(Math.round(time))
 const idKeyOf = ({ id }: { id?: AudioFill['id'] }) => (id ? guidKey(id) : '')

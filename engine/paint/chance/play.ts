@@ -1,7 +1,7 @@
 import { expandBox } from '../../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../../src/shared/schema/index.ts'
 import type { Box } from '../../layer.ts'
-import { addEncodedImage } from '../../look/pictures.ts'
+import { addEncodedImage } from '../../look/images.ts'
 import { texts } from '../../text/texts.ts'
 import { clock, HEIGHT, Stage, WIDTH } from './stage.ts'
 

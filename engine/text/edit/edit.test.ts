@@ -1,15 +1,15 @@
 import { beforeAll, expect, test } from 'vitest'
 import { COMPONENTS_DOCUMENT } from '../../../src/renderer/editor/samples/components.ts'
 import type { EngineNodeChange } from '../../../src/shared/schema/index.ts'
+import type { InputMode, PointerInput } from '../../core-interfaces.ts'
 import { OK, PointerType } from '../../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../fixture.ts'
 import { CanvasInput } from '../../input/input.ts'
-import type { InputMode, PointerInput } from '../../kernel.ts'
 import { hooks } from '../../parts.ts'
+import { defaultFillAt } from '../default-fill.ts'
 import { startTextInNode } from '../fixture.ts'
-import { defaultFillAt } from '../new-fill.ts'
 import { textLayoutOf } from '../texts.ts'
-import { caretPositionAt, graphemesOnLine } from './caret.ts'
+import { caretPositionAt, graphemesOnLine } from './caret-positions.ts'
 import { TextEdit } from './text-edit.ts'
 
 beforeAll(startTextInNode)

@@ -1,9 +1,7 @@
 import { invert, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import type { NodeChange, TextData, TextLineData } from '../../../src/shared/schema/index.ts'
+import { positionMapper } from '../../../src/shared/text/alignment.ts'
 import { directionOfParagraph } from '../../../src/shared/text/direction.ts'
-import { positionMapper } from '../../../src/shared/text/letters-stayed.ts'
-import { mergeText } from '../../../src/shared/text/merge-text.ts'
-import { isSinglePrice, mayEndInPrice } from '../../../src/shared/text/prices.ts'
 import {
   countParagraphs,
   findDifference,
@@ -11,19 +9,20 @@ import {
   replaceTextRange,
   styleIdForInsertion,
   styleTextRange,
-} from '../../../src/shared/text/text-data.ts'
-import { hasLeftPage, isRemoved } from '../../doc/layers.ts'
+} from '../../../src/shared/text/edit-text.ts'
+import { mergeText } from '../../../src/shared/text/merge-text.ts'
+import { isSinglePrice, mayEndInPrice } from '../../../src/shared/text/prices.ts'
+import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../core-interfaces.ts'
+import { hasLeftPage, isRemoved } from '../../doc/layer-tree.ts'
 import type { DocNode } from '../../doc/node.ts'
-import { checkFields } from '../../doc/walk.ts'
+import { checkFields } from '../../doc/record-values.ts'
 import { OK, PointerType } from '../../engine.ts'
 import { scrollIntoView } from '../../input/camera.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
 import type { Layer, Vector } from '../../layer.ts'
+import { UntruncatedText } from '../shown-untruncated.ts'
+import { CHARACTER_STYLE_FIELDS, styleTargetOf } from '../style-range.ts'
 import { previewComposedText, textLayoutOf } from '../texts.ts'
-import { UntruncatedText } from '../whole.ts'
-import { CHARACTER_STYLE_FIELDS, styleTargetOf } from '../write.ts'
-import { caretAfterRemoteEdit, selectionAfterRemoteEdit, type TypedRun } from './beside.ts'
 import {
   caretPositionAt,
   highlightBoxes,
@@ -31,11 +30,12 @@ import {
   nextGraphemeIndex,
   paragraphRangeAt,
   wordRangeAt,
-} from './caret.ts'
-import { drawTextEdit, type MisspeltRange } from './draw.ts'
-import { handleKey } from './keys.ts'
-import { insertTypedText } from './typing.ts'
-import { type CopyOrigin, isListItem, pasteStyledText, styleNewEmptyLine } from './words.ts'
+} from './caret-positions.ts'
+import { caretAfterRemoteEdit, selectionAfterRemoteEdit, type TypedRun } from './concurrent-caret.ts'
+import { type CopyOrigin, isListItem, pasteStyledText, styleNewEmptyLine } from './copied-text.ts'
+import { drawTextEdit, type MisspeltRange } from './draw-text-edit.ts'
+import { handleKey } from './key-actions.ts'
+import { insertTypedText } from './typed-text.ts'
 
 /** Maximum pause in milliseconds between changes that are merged into one undo step. */
 const MAX_TYPING_PAUSE_MS = 1000

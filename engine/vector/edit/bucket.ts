@@ -1,13 +1,18 @@
-import { GREY_FILL } from '../../../src/shared/look/new-layers.ts'
-import { type EnclosedAreas, enclosedAreasOf, innermostAreaAt, pointInsideArea } from '../../geom/areas.ts'
-import { regionPaths } from '../../geom/chains.ts'
-import { isInsidePath } from '../../geom/ops.ts'
-import type { PointerInput } from '../../kernel.ts'
+import { GREY_FILL } from '../../../src/shared/look/new-layer-defaults.ts'
+import type { PointerInput } from '../../core-interfaces.ts'
+import {
+  type EnclosedAreas,
+  enclosedAreasOf,
+  innermostAreaAt,
+  pointInsideArea,
+} from '../../geom/network-areas.ts'
+import { regionPaths } from '../../geom/network-lines.ts'
+import { isInsidePath } from '../../geom/path-operations.ts'
 import type { Vector } from '../../layer.ts'
 import { isVisiblePaint } from '../../look/paints.ts'
+import type { EditedPath } from './edited-path.ts'
 import { type Drag, OpenStep, pointsBetween } from './gesture.ts'
-import type { VectorEdit } from './mode.ts'
-import type { EditedPath } from './path.ts'
+import type { VectorEdit } from './vector-edit.ts'
 
 /** Returns the frontmost edited path that encloses an area under a page point. */
 export const pathWithAreaAt = (edit: VectorEdit, at: Vector): EditedPath | undefined =>

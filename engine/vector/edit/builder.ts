@@ -1,6 +1,7 @@
 import { invert, multiply } from '../../../src/shared/geometry/matrix.ts'
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
-import type { PathData } from '../../../src/shared/look/path.ts'
+import type { PathData } from '../../../src/shared/look/path-data.ts'
+import type { PointerInput } from '../../core-interfaces.ts'
 import {
   areasOfTouchingShapes,
   type EnclosedAreas,
@@ -8,19 +9,18 @@ import {
   innermostAreaAt,
   networkOfArea,
   pointInsideArea,
-} from '../../geom/areas.ts'
-import { regionPaths } from '../../geom/chains.ts'
-import { removeSegments } from '../../geom/edits.ts'
-import { isInsidePath } from '../../geom/ops.ts'
-import type { PointerInput } from '../../kernel.ts'
+} from '../../geom/network-areas.ts'
+import { removeSegments } from '../../geom/network-edits.ts'
+import { regionPaths } from '../../geom/network-lines.ts'
+import { isInsidePath } from '../../geom/path-operations.ts'
 import type { Vector } from '../../layer.ts'
-import { sameItems } from '../../look/lately.ts'
+import { sameItems } from '../../look/recent-results.ts'
 import type { Write } from '../../steps/write.ts'
 import { combineNetworks, transformNetwork } from '../network.ts'
+import type { EditedPath } from './edited-path.ts'
 import { type Drag, OpenStep, pointsBetween } from './gesture.ts'
-import type { VectorEdit } from './mode.ts'
-import { DRAG_THRESHOLD } from './moves.ts'
-import type { EditedPath } from './path.ts'
+import { DRAG_THRESHOLD } from './point-drags.ts'
+import type { VectorEdit } from './vector-edit.ts'
 
 const keepStyle = (style: number) => style
 

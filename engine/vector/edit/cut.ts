@@ -1,20 +1,25 @@
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
-import { PathBuilder } from '../../../src/shared/look/path.ts'
-import { type EnclosedAreas, enclosedAreasOf, networkOfArea, pointInsideArea } from '../../geom/areas.ts'
-import { regionPaths, segmentCurve, segmentsByVertex } from '../../geom/chains.ts'
+import { PathBuilder } from '../../../src/shared/look/path-data.ts'
+import type { PointerInput } from '../../core-interfaces.ts'
 import { curveAt, curveLength, straightCurve } from '../../geom/contour.ts'
-import { findCurveCrossings } from '../../geom/crossings.ts'
-import { copyNetwork, removeSegments, splitSegment } from '../../geom/edits.ts'
-import { isInsidePath } from '../../geom/ops.ts'
-import type { PointerInput } from '../../kernel.ts'
+import { findCurveCrossings } from '../../geom/curve-crossings.ts'
+import {
+  type EnclosedAreas,
+  enclosedAreasOf,
+  networkOfArea,
+  pointInsideArea,
+} from '../../geom/network-areas.ts'
+import { copyNetwork, removeSegments, splitSegment } from '../../geom/network-edits.ts'
+import { regionPaths, segmentCurve, segmentsByVertex } from '../../geom/network-lines.ts'
+import { isInsidePath } from '../../geom/path-operations.ts'
 import type { Vector } from '../../layer.ts'
 import { isVisiblePaint } from '../../look/paints.ts'
 import { combineNetworks, networkFromPath } from '../network.ts'
+import type { EditedPath } from './edited-path.ts'
 import { type Drag, OpenStep, pointsBetween, snapTo45Degrees } from './gesture.ts'
-import type { VectorEdit } from './mode.ts'
-import { DRAG_THRESHOLD } from './moves.ts'
-import type { EditedPath } from './path.ts'
 import { pickPathPart } from './pick.ts'
+import { DRAG_THRESHOLD } from './point-drags.ts'
+import type { VectorEdit } from './vector-edit.ts'
 
 /**
  * Disconnects the segments that meet at a vertex: all but the first get their own copy of the vertex. Regions lose the

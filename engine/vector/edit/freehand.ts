@@ -3,23 +3,23 @@ import {
   DRAW_WEIGHT_RANGE,
   DYNAMIC_STROKE_DEFAULTS,
   type DynamicStroke,
-} from '../../../src/shared/look/constants.ts'
+} from '../../../src/shared/look/option-ranges.ts'
 import type { Color, NodeChange } from '../../../src/shared/schema/index.ts'
 import { nextLayerName } from '../../commands/free-name.ts'
-import { transformInParent } from '../../doc/layers.ts'
+import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../core-interfaces.ts'
+import { transformInParent } from '../../doc/layer-tree.ts'
 import { PointerType } from '../../engine.ts'
 import { contourPath } from '../../geom/contour.ts'
-import { fitCurves } from '../../geom/fit.ts'
-import type { Point } from '../../geom/smooth.ts'
+import { fitCurves } from '../../geom/fit-curves.ts'
+import type { Point } from '../../geom/smooth-curve.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
 import { hasStroke } from '../../look/stroke.ts'
-import { pageSceneOf } from '../../scene/scenes.ts'
-import { defaultFillAt } from '../../text/new-fill.ts'
+import { pageSceneOf } from '../../scene/page-scenes.ts'
+import { defaultFillAt } from '../../text/default-fill.ts'
 import { networkFromPath, networkLayerFields } from '../network.ts'
+import { containerAt } from './edited-path.ts'
 import { OpenStep } from './gesture.ts'
-import { StrokePreview } from './live-ink.ts'
-import { containerAt } from './path.ts'
+import { StrokePreview } from './stroke-preview.ts'
 
 interface DrawSettings {
   color?: Color

@@ -1,5 +1,5 @@
+import type { PointerInput } from '../../core-interfaces.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { PointerInput } from '../../kernel.ts'
 import type { Vector } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
 
@@ -59,7 +59,7 @@ export function snapTo45Degrees(from: Vector, to: Vector): Vector {
   return { x: from.x + Math.cos(angle) * length, y: from.y + Math.sin(angle) * length }
 }
 
-/** Largest distance in CSS pixels between two points that `wayBetween` returns. */
+/** Largest distance in CSS pixels between two points that `pointsBetween` returns. */
 const STRIDE = 3
 
 /**

@@ -4,10 +4,10 @@ import { findMovedEntries } from '../../../src/shared/document/index.ts'
 import { invert, multiply, transformPoint, unitSquareToBox } from '../../../src/shared/geometry/matrix.ts'
 import { isGradient, layerToGradientTransform, type Stop } from '../../../src/shared/look/gradient.ts'
 import type { Matrix, Paint } from '../../../src/shared/schema/index.ts'
-import { hasLeftPage } from '../../doc/layers.ts'
+import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../core-interfaces.ts'
+import { hasLeftPage } from '../../doc/layer-tree.ts'
 import { PointerType } from '../../engine.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
 import type { Box, Layer, Vector } from '../../layer.ts'
 import { gradientBoxOf } from '../../look/paints.ts'
 import { OpenStep, snapTo45Degrees } from './gesture.ts'
@@ -240,10 +240,10 @@ export class GradientEdit implements InputMode {
       const stops = (this.paint?.stops ?? []).map((s, i) => (i === held.index ? { ...s, position } : s))
       this.holdStop(stops, held.index)
     } else if (held) {
-      const { handles, visibleHandles, hasCenter: round } = this
-      const turns = held.index === 1 || (held.index === 0 && !round)
+      const { handles, visibleHandles, hasCenter } = this
+      const turns = held.index === 1 || (held.index === 0 && !hasCenter)
       const target = e.shift && turns ? snapTo45Degrees(visibleHandles[1 - held.index], to) : to
-      const moved = moveGradientHandle(handles, held.index, target, round)
+      const moved = moveGradientHandle(handles, held.index, target, hasCenter)
       this.write({ transform: transformFromHandles(moved, gradientBoxOf(layer)) })
     }
   }

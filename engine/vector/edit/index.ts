@@ -3,14 +3,14 @@ import { E_INVALID, E_NOT_FOUND, E_READONLY, OK } from '../../engine.ts'
 import type { Hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
-import { isEditableAsPath, sortBackToFront } from '../targets.ts'
-import { BlurEdit } from './blur.ts'
+import { isEditableAsPath, sortBackToFront } from '../target-layers.ts'
 import { Freehand, setDrawSettings } from './freehand.ts'
 import { GradientEdit } from './gradient.ts'
-import { VectorEdit } from './mode.ts'
 import { installPathTool } from './path-tool.ts'
 import { placePathsInAutoLayout } from './pen.ts'
-import { installPointCommands } from './points.ts'
+import { installPointCommands } from './point-commands.ts'
+import { BlurEdit } from './progressive-blur.ts'
+import { VectorEdit } from './vector-edit.ts'
 
 function createVectorEdit(it: EngineInstance, layer: Layer): VectorEdit | null {
   if (layer.node !== layer || !isEditableAsPath(layer.node.type)) return null

@@ -5,7 +5,7 @@ import type { EngineInstance } from '../../instance.ts'
 import { engineOf, startLookInNode } from '../../look/fixture.ts'
 import { networkOf } from '../../look/outline.ts'
 import { networkLayerFields } from '../network.ts'
-import { VectorEdit } from './mode.ts'
+import { VectorEdit } from './vector-edit.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {

@@ -1,6 +1,6 @@
-import { nearestPointOn } from '../../geom/edits.ts'
+import { nearestPointOn } from '../../geom/network-edits.ts'
 import type { Vector } from '../../layer.ts'
-import type { EditedPath } from './path.ts'
+import type { EditedPath } from './edited-path.ts'
 
 /** Distance in CSS pixels within which a click hits a point or handle. */
 const POINT_REACH = 8

@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { registerIpc } from '../ipc.ts'
 import { openLink } from '../lifecycle/links.ts'
-import { createMemoryPlatform, type MemoryPlatform, type MemoryView } from '../platform/memory.ts'
+import { createMemoryPlatform, type MemoryPlatform, type MemoryView } from '../platform/memory-platform.ts'
 import { Shell } from '../shell.ts'
-import { openFile } from '../tabs/opening.ts'
+import { openFile } from '../tabs/open-tabs.ts'
 
 // Users keep their work when their session ends, whether they log out, are logged out, or change to another server.
 

@@ -12,7 +12,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AccountSession } from '../../shared/account/session.ts'
-import { DataFolder } from '../files.ts'
+import { DataFolder } from '../data-folder.ts'
 import { AccountList, MAX_ACCOUNTS } from './account-list.ts'
 import { AccountsFile } from './accounts-file.ts'
 

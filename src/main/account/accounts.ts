@@ -1,15 +1,15 @@
-import { fetchServerStatus } from '../../shared/account/health.ts'
-import { type IdleSession, parseIdleSession } from '../../shared/account/idle.ts'
-import { isAllowedAccountRequest } from '../../shared/account/paths.ts'
+import { isAllowedAccountRequest } from '../../shared/account/allowed-requests.ts'
+import { type IdleSession, parseIdleSession } from '../../shared/account/idle-timer.ts'
+import { fetchServerStatus } from '../../shared/account/server-status.ts'
 import { type AccountSession, parseAccountUser } from '../../shared/account/session.ts'
 import { isTenantId, SignInError, type SignInOptions } from '../../shared/account/sign-in.ts'
 import type { AccountState, SignInResult } from '../../shared/account/state.ts'
-import { parseResponseBody } from '../../shared/cloud/answers.ts'
+import { parseResponseBody } from '../../shared/cloud/responses.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { AccountList, MAX_ACCOUNTS } from './account-list.ts'
 import type { AccountsFile } from './accounts-file.ts'
 import { type BrowserSignIn, signInWithBrowser } from './browser-sign-in.ts'
-import { ProfilePictures } from './pictures.ts'
+import { ProfilePictures } from './profile-pictures.ts'
 
 /** What windows do when the account changes. */
 export interface AccountWindows {
@@ -130,8 +130,8 @@ export class Accounts {
   }
 
   /**
-   * Logs in through the browser. `beforeChange` is called before the new session is used; if it returns false, the session
-   * is ended again.
+   * Logs in through the browser. `beforeChange` is called before the new session is used; if it returns false, the
+   * session is ended again.
    */
   async signIn(
     requested: { tenant?: unknown; method?: unknown; isNew?: unknown } = {},

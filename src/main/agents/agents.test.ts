@@ -4,7 +4,7 @@ import { createServer } from 'node:net'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { AttachResult } from '../../shared/agents/files.ts'
+import type { AttachResult } from '../../shared/agents/attachments.ts'
 import {
   createTextResult,
   type PageToolCall,
@@ -19,7 +19,7 @@ import type {
   ListedFile,
   WorkspaceRepository,
 } from '../../shared/store/index.ts'
-import { createMemoryPlatform, type MemoryPlatform, type MemoryView } from '../platform/memory.ts'
+import { createMemoryPlatform, type MemoryPlatform, type MemoryView } from '../platform/memory-platform.ts'
 import { Agents } from './index.ts'
 import type { Session } from './server/sessions.ts'
 import { toAgentSettings } from './settings.ts'

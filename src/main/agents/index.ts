@@ -7,22 +7,21 @@ import { createErrorResult } from '../../shared/agents/tool-call.ts'
 import { TOOLS } from '../../shared/agents/tools/index.ts'
 import type { ToolDescription } from '../../shared/agents/turns.ts'
 import type { AiRepository, ChatsRepository, WorkspaceRepository } from '../../shared/store/index.ts'
-import type { QuestionDialogs } from '../ask.ts'
 import { sendEventToPages } from '../calls.ts'
 import type { FileDialogs } from '../file-dialogs.ts'
 import { ImageProcessor } from '../pictures/index.ts'
 import type { Platform, View } from '../platform/types.ts'
+import type { QuestionDialogs } from '../question-dialogs.ts'
 import { sealAsync, unsealAsync } from '../secrets.ts'
 import type { Windows } from '../windows/windows.ts'
-import { registerAgentCalls } from './channels.ts'
-import { Connectors } from './connectors/hub.ts'
-import { ServerFile } from './discovery.ts'
-import { OpenFiles } from './editors.ts'
+import { createPermissionHandler } from './ask-permission.ts'
+import { Connectors } from './connectors/connectors.ts'
+import { EncryptedKeys } from './encrypted-keys.ts'
+import { createFileToolsHandler } from './file-tools.ts'
 import { ATTACHMENTS_DIR, deleteUnusedAttachments } from './files/attachments.ts'
-import { isChatId } from './files/names.ts'
+import { isChatId } from './files/file-names.ts'
 import { copyExports, EXPORTS_DIR, listExports } from './files/tool-files.ts'
-import { createFileToolsHandler } from './home-tools.ts'
-import { EncryptedKeys } from './keys.ts'
+import { OpenFiles } from './open-files.ts'
 import {
   connectCommandFor,
   countRevocation,
@@ -30,21 +29,22 @@ import {
   validTokensOf,
 } from './outside-apps/access.ts'
 import { thisDevice } from './outside-apps/apps.ts'
-import { addToSettings, findTokensInSettings } from './outside-apps/files.ts'
-import { createPermissionHandler } from './owner.ts'
-import { PageToolCalls } from './pages.ts'
+import { addToSettings, findTokensInSettings } from './outside-apps/settings-files.ts'
+import { registerAgentCalls } from './page-calls.ts'
+import { PageToolCalls } from './page-tool-calls.ts'
+import { PermissionQuestions } from './permission-questions.ts'
 import { PrivateFile } from './private-file.ts'
 import { Providers } from './providers.ts'
-import { PermissionQuestions } from './questions.ts'
 import { Reach, type ReachParts } from './reach/index.ts'
 import { ToolCallRouter } from './router.ts'
-import { McpServer } from './server/server.ts'
+import type { RunningTurn } from './running-turn.ts'
+import { McpServer } from './server/mcp-server.ts'
 import type { Session } from './server/sessions.ts'
-import { isOurServer, newToken } from './server/tokens.ts'
+import { createToken, isOurServer } from './server/tokens.ts'
+import { ServerFile } from './server-file.ts'
 import { toAgentSettings } from './settings.ts'
 import { Skills } from './skills/index.ts'
-import type { RunningTurn } from './turn.ts'
-import { ChatTurns } from './turns/turns.ts'
+import { ChatTurns } from './turns/chat-turns.ts'
 
 export interface AgentsNeeds extends Pick<ReachParts, 'orgs' | 'account' | 'github' | 'web'> {
   platform: Platform
@@ -363,7 +363,7 @@ export class Agents {
    * only.
    */
   async #createToken(): Promise<string> {
-    const token = newToken()
+    const token = createToken()
     try {
       const sealed = await sealAsync(token, { keys: this.needs.platform.keys })
       await this.settings.change((now) => ({ ...now, token: sealed }))

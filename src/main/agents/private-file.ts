@@ -1,7 +1,7 @@
 import { copyFile, readFile, rename } from 'node:fs/promises'
 import { isObject } from '../../shared/json.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
-import { writeFileAtomically } from '../fonts/disk.ts'
+import { writeFileAtomically } from '../fonts/file-access.ts'
 
 type JsonObject = Record<string, unknown>
 

@@ -1,8 +1,8 @@
+import { parseArgsWrittenAsText } from '../../shared/agents/parse-text-args.ts'
 import type { AgentToolCall } from '../../shared/agents/tool-call.ts'
 import { createErrorResult } from '../../shared/agents/tool-call.ts'
-import { parseArgsWrittenAsText } from '../../shared/agents/written-args.ts'
-import type { ToolRunResult } from './server/host.ts'
-import type { RunningTurn } from './turn.ts'
+import type { RunningTurn } from './running-turn.ts'
+import type { ToolRunResult } from './server/mcp-host.ts'
 
 export interface RoutedCall extends AgentToolCall {
   /** The file that the call works on. Null if none is open. */

@@ -1,5 +1,5 @@
 import type { AgentSettings } from '../../shared/agents/calls.ts'
-import { sanitizeManagerSettings } from '../../shared/agents/manager.ts'
+import { sanitizeManagerSettings } from '../../shared/agents/manager-settings.ts'
 import { sanitizeTeam } from '../../shared/agents/team.ts'
 import { isObject } from '../../shared/json.ts'
 import type { PrivateFile } from './private-file.ts'

@@ -1,4 +1,4 @@
-import type { TurnAttachment } from '../../shared/agents/files.ts'
+import type { TurnAttachment } from '../../shared/agents/attachments.ts'
 import type { AgentTurnRequest } from '../../shared/agents/turns.ts'
 import type { CliRequest, OneShotInput } from './cli/spec.ts'
 

@@ -1,13 +1,13 @@
 import { constants, inflateSync } from 'node:zlib'
 import { TooLargeError } from '../../shared/svg/budget.ts'
-import type { Inflate } from './pdf/file.ts'
+import type { Inflate } from './pdf/pdf-file.ts'
 
 /** Maximum size of all decompressed streams of a PDF, in bytes. */
 const MAX_INFLATED_BYTES = 128 * 2 ** 20
 
 /**
- * Creates the decompression function for one PDF. All streams of the file share the limit of `maxBytes` bytes, because a
- * few kilobytes of compressed data can expand to gigabytes.
+ * Creates the decompression function for one PDF. All streams of the file share the limit of `maxBytes` bytes, because
+ * a few kilobytes of compressed data can expand to gigabytes.
  */
 export function createLimitedInflate(maxBytes = MAX_INFLATED_BYTES): Inflate {
   let left = maxBytes

@@ -1,6 +1,6 @@
 /** Reads vector artwork that another program has copied to the system's clipboard. */
 import type { VectorClipboardResult } from '../../shared/bridge.ts'
-import { isSvgText } from '../../shared/svg/sniff.ts'
+import { isSvgText } from '../../shared/svg/detect.ts'
 import type { SystemClipboard } from '../platform/types.ts'
 import type { PdfDrawing } from './pdf/page.ts'
 

@@ -3,7 +3,7 @@ import type { FontScope } from '../../shared/fonts/face.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { registerCallHandlers, sendEventToPages } from '../calls.ts'
 import type { Channels, Dialogs, View } from '../platform/types.ts'
-import type { FontService } from './service.ts'
+import type { FontService } from './font-service.ts'
 
 const CANCELLED = { cancelled: true } as const
 const MAX_FILES = 200

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { open } from 'node:fs/promises'
+import { type CharacterRanges, readCharacterRanges } from '../../shared/fonts/character-coverage.ts'
 import type { FontFaceEntry } from '../../shared/fonts/face.ts'
 import { type FontReader, isCollection, readFontFaces, readTableList } from '../../shared/fonts/font-file.ts'
-import { type CharacterRanges, readCharacterRanges } from '../../shared/fonts/signs.ts'
 
 /** Reads font files on this device, and extracts single fonts from collections. */
 

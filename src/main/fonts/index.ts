@@ -4,8 +4,8 @@ import type { Dialogs, Platform } from '../platform/types.ts'
 import type { StoreHost } from '../store-host.ts'
 import type { Windows } from '../windows/windows.ts'
 import { serveFonts } from './channels.ts'
-import { FontService } from './service.ts'
-import type { SharedFonts } from './shared.ts'
+import { FontService } from './font-service.ts'
+import type { SharedFonts } from './shared-fonts.ts'
 
 /** How long after the start the installed fonts are read. Reading them earlier would delay the first window. */
 const INDEX_AFTER_MS = 1500

@@ -3,14 +3,14 @@
  * questions, all windows stay open.
  */
 
-import type { QuestionDialogs } from '../ask.ts'
 import { drainGovernanceReportsWithin } from '../governance-reports.ts'
 import type { Updater } from '../help/updater.ts'
 import type { Platform } from '../platform/types.ts'
+import type { QuestionDialogs } from '../question-dialogs.ts'
 import type { StoreHost } from '../store-host.ts'
+import { waitAtMost } from '../wait-at-most.ts'
 import type { Windows } from '../windows/windows.ts'
-import { waitAtMost } from '../within.ts'
-import type { SignInGate } from './gate.ts'
+import type { SignInGate } from './sign-in-gate.ts'
 
 const UPLOADS_ASK_TIMEOUT_MS = 2000
 /** How long quitting waits for the positions of the windows. A browser that hangs must not delay it further. */

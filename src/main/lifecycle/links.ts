@@ -8,11 +8,11 @@ import {
   signOnTenantFromLink,
 } from '../../shared/shared-link.ts'
 import type { Account } from '../account/account.ts'
-import type { QuestionDialogs } from '../ask.ts'
 import type { Platform } from '../platform/types.ts'
-import { openFile } from '../tabs/opening.ts'
+import type { QuestionDialogs } from '../question-dialogs.ts'
+import { openFile } from '../tabs/open-tabs.ts'
 import type { Windows } from '../windows/windows.ts'
-import type { SignInGate } from './gate.ts'
+import type { SignInGate } from './sign-in-gate.ts'
 
 export interface LinkNeeds {
   platform: Platform

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { expect, test, vi } from 'vitest'
 import type { Resolver } from '../guarded-request.ts'
 import { fetchLinkTitle, type LinkTitleOptions } from './link-title.ts'
-import { decodePage, parseTitle, readUntilTitle } from './title.ts'
+import { decodePage, parseTitle, readUntilTitle } from './parse-title.ts'
 
 test.each([
   ['<TITLE lang="en">\n A &amp;amp; B\n</title >', 'A &amp; B'],

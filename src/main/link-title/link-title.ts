@@ -10,7 +10,7 @@ import {
   resolveAllowedAddress,
   systemResolver,
 } from '../guarded-request.ts'
-import { decodePage, parseTitle, readUntilTitle } from './title.ts'
+import { decodePage, parseTitle, readUntilTitle } from './parse-title.ts'
 
 const LINK_TITLE_TIMEOUT_MS = 5000
 const LINK_TITLE_MAX_BYTES = 512 * 1024

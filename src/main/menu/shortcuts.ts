@@ -1,9 +1,9 @@
 import { shortcutCalls } from '../../shared/shortcuts/calls.ts'
-import { sanitizeShortcutSettings } from '../../shared/shortcuts/settings.ts'
+import { sanitizeShortcutSettings } from '../../shared/shortcuts/shortcut-settings.ts'
 import { registerCallHandlers, sendEventToPages } from '../calls.ts'
 import type { Platform } from '../platform/types.ts'
 import type { Settings } from '../settings/settings.ts'
-import type { AppMenu } from './menu.ts'
+import type { AppMenu } from './app-menu.ts'
 
 interface ShortcutNeeds {
   platform: Platform

@@ -1,8 +1,8 @@
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
-import type { EncodedImage, ImageRequest } from './work.ts'
+import type { EncodedImage, ImageRequest } from './image-request.ts'
 
-export type { EncodedImage, ImageRequest } from './work.ts'
+export type { EncodedImage, ImageRequest } from './image-request.ts'
 
 /** Time limit for processing an image. One that takes longer was probably made to block the application. */
 const IMAGE_TIMEOUT_MS = 20_000

@@ -1,7 +1,7 @@
 import { createRequire } from 'node:module'
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
-import { processImage } from './make.ts'
+import { processImage } from './process-image.ts'
 import { readTiff } from './tiff.ts'
 
 /**

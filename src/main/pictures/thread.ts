@@ -1,10 +1,10 @@
-/** The script of the worker thread in which `Pictures` processes images. */
+/** The script of the worker thread in which `ImageProcessor` processes images. */
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { parentPort } from 'node:worker_threads'
 import type { CanvasKit } from 'canvaskit-wasm'
-import { processImage } from './make.ts'
-import type { ImageRequest } from './work.ts'
+import type { ImageRequest } from './image-request.ts'
+import { processImage } from './process-image.ts'
 
 const require = createRequire(import.meta.url)
 const script = require.resolve('canvaskit-wasm/bin/full/canvaskit.js')

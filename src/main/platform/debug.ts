@@ -1,8 +1,8 @@
 import { createWriteStream } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import type { ProtocolResult } from './browser.ts'
-import type { PlatformCore } from './layer.ts'
-import { memoryOfProcess } from './memory-of.ts'
+import type { PlatformCore } from './platform-core.ts'
+import { memoryOfProcess } from './process-memory.ts'
 import type { Debug, Off } from './types.ts'
 
 const CATEGORIES = [

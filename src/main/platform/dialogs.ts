@@ -3,12 +3,12 @@ import { link, mkdir, mkdtemp, readdir, rm, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, extname, join, resolve } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
-import { explainSystemError } from '../../shared/store/reasons.ts'
-import type { FolderChooserData, MessageFromHost } from '../../shared/wire.ts'
+import type { FolderChooserData, MessageFromHost } from '../../shared/page-messages.ts'
+import { explainSystemError } from '../../shared/store/error-messages.ts'
+import type { BrowserWindow } from './browser-window.ts'
 import { followDownload } from './download.ts'
-import type { PlatformCore } from './layer.ts'
+import type { PlatformCore } from './platform-core.ts'
 import type { AppWindow, BoxOptions, Dialogs, Filter, FolderOptions, Saved, SaveOptions } from './types.ts'
-import type { BrowserWindow } from './windows.ts'
 
 const acceptedExtensions = (filters: Filter[]) =>
   filters.flatMap((filter) => filter.extensions.map((extension) => `.${extension}`)).join(',')

@@ -1,17 +1,18 @@
 /** Implements the platform with Node.js and an installed browser. */
+
+import { BrowserView } from './browser-view.ts'
+import type { BrowserWindow } from './browser-window.ts'
 import { openClipboard } from './clipboard.ts'
 import { openDebug } from './debug.ts'
 import { Events } from './events.ts'
 import { createTemporaryKeyStore, openKeyStore } from './key-store.ts'
 import type { Launch } from './launch.ts'
-import { PlatformCore, type PlatformOptions } from './layer.ts'
 import { openOtherWindows } from './other-windows.ts'
+import { PlatformCore, type PlatformOptions } from './platform-core.ts'
 import { FRAME_SUFFIX } from './server.ts'
-import { ForkedStore } from './store.ts'
+import { ForkedStore } from './store-process.ts'
 import type { App, AppEvents, Platform } from './types.ts'
 import { UnseenBrowser } from './unseen/browser.ts'
-import { BrowserView } from './views.ts'
-import type { BrowserWindow } from './windows.ts'
 
 export { Events } from './events.ts'
 

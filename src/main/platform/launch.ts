@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { type Browser, findBrowser, startBrowser } from './browser.ts'
 import { type LoopbackPort, openPort, urlOfHost } from './port.ts'
 import { freeDiskSpace } from './profile.ts'
-import { becomeOnlyInstance, type Instance } from './single.ts'
+import { becomeOnlyInstance, type Instance } from './single-instance.ts'
 
 export interface LaunchOptions {
   userData: string

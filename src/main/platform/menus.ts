@@ -1,8 +1,8 @@
-import type { MessageFromHost } from '../../shared/wire.ts'
+import type { MessageFromHost } from '../../shared/page-messages.ts'
+import type { BrowserWindow } from './browser-window.ts'
 import { Events } from './events.ts'
-import type { PlatformCore } from './layer.ts'
+import type { PlatformCore } from './platform-core.ts'
 import type { AppWindow, MenuEvents, MenuItem, Menus, View } from './types.ts'
-import type { BrowserWindow } from './windows.ts'
 
 const handlesShortcut = (item: MenuItem) =>
   item.accelerator !== undefined && item.registered !== false && item.enabled !== false

@@ -61,8 +61,8 @@ export function freeDiskSpace(profile: string, data: string): boolean {
 
 /**
  * Removes the lock that a crash has left in the profile, if the device was renamed since. The lock contains the
- * device's name, so the browser would believe that another device is using the profile, and never start. `becomeOnly`
- * has already ensured that no other instance uses the folder.
+ * device's name, so the browser would believe that another device is using the profile, and never start.
+ * `becomeOnlyInstance` has already ensured that no other instance uses the folder.
  */
 function removeStaleLock(profile: string) {
   const lock = join(profile, 'SingletonLock')

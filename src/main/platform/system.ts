@@ -81,7 +81,7 @@ export class DesktopSystem extends Events<SystemEvents> implements System {
 
   async becomeHandler() {
     if (process.platform !== 'linux') return
-    const { registerAsDefaultProgram } = await import('./handler.ts')
+    const { registerAsDefaultProgram } = await import('./default-program.ts')
     await registerAsDefaultProgram([process.execPath, process.argv[1]!])
   }
 

@@ -1,10 +1,10 @@
 /**
  * Interfaces to the system on which the application runs: windows, views, menus, dialogs and system services. The rest
  * of the main process imports only this file. `index.ts` implements the interfaces with an installed browser,
- * `memory.ts` in memory for tests.
+ * `memory-platform.ts` in memory for tests.
  */
-import type { PageStorageItems } from '../../shared/account/unsent.ts'
-import type { CallNames } from '../../shared/wire.ts'
+import type { PageStorageItems } from '../../shared/account/drafts.ts'
+import type { CallNames } from '../../shared/page-messages.ts'
 
 export type Off = () => void
 export type Role = 'editor' | 'home' | 'tabbar' | 'welcome'

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
 import { readdir, rename, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import type { StorageCall } from '../../shared/plugins/calls.ts'
-import { writeFileAtomically } from '../fonts/disk.ts'
-import { readJsonFile } from './files.ts'
+import type { StorageCall } from '../../shared/plugins/plugin-calls.ts'
+import { writeFileAtomically } from '../fonts/file-access.ts'
+import { readJsonFile } from './plugin-files.ts'
 
 const QUOTA_BYTES = 5 * 1024 * 1024
 const QUOTA_TEXT = 'clientStorage: the plugin has used up its 5 MB of storage'

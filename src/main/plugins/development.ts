@@ -1,10 +1,14 @@
 import { rename } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
-import type { DevelopmentPlugin } from '../../shared/plugins/calls.ts'
-import { createDevelopmentId, type PluginBundle, type PluginManifest } from '../../shared/plugins/manifest.ts'
-import { writeFileAtomically } from '../fonts/disk.ts'
-import { loadManifest, PluginFileError, readBundle, readJsonFile } from './files.ts'
+import type { DevelopmentPlugin } from '../../shared/plugins/plugin-calls.ts'
+import {
+  createDevelopmentId,
+  type PluginBundle,
+  type PluginManifest,
+} from '../../shared/plugins/plugin-manifest.ts'
+import { writeFileAtomically } from '../fonts/file-access.ts'
+import { loadManifest, PluginFileError, readBundle, readJsonFile } from './plugin-files.ts'
 
 const isEntry = (value: unknown): value is DevelopmentPlugin => {
   const { path, id, name, addedAt } = (value ?? {}) as Record<string, unknown>

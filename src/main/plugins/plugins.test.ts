@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { TemplateId } from '../../shared/plugins/calls.ts'
+import type { TemplateId } from '../../shared/plugins/plugin-calls.ts'
 import { ClientStorage } from './client-storage.ts'
 import { DevelopmentPlugins } from './development.ts'
 import { templateFiles } from './templates.ts'

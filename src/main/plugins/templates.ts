@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto'
-import type { TemplateId } from '../../shared/plugins/calls.ts'
-import type { PluginEditor } from '../../shared/plugins/manifest.ts'
+import type { TemplateId } from '../../shared/plugins/plugin-calls.ts'
+import type { PluginEditor } from '../../shared/plugins/plugin-manifest.ts'
 
 interface Template {
   editor: PluginEditor

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { DataFolder } from '../files.ts'
+import { DataFolder } from '../data-folder.ts'
 import { Settings, sanitizeSettings } from './settings.ts'
 
 let folder: string

@@ -1,7 +1,7 @@
 import { isAbsolute } from 'node:path'
 import type { ShortcutSettings } from '../../shared/bridge.ts'
-import { sanitizeShortcutSettings } from '../../shared/shortcuts/settings.ts'
-import type { DataFolder } from '../files.ts'
+import { sanitizeShortcutSettings } from '../../shared/shortcuts/shortcut-settings.ts'
+import type { DataFolder } from '../data-folder.ts'
 
 /** The available scales of the interface, in percent. */
 export const ZOOM_STOPS = [50, 67, 75, 80, 90, 100, 110, 125, 150, 175, 200]

@@ -48,7 +48,7 @@ export function requestFlush(
   })
 }
 
-/** Handles a page's response to `askFlush`. Responses from any other page are ignored. */
+/** Handles a page's response to `requestFlush`. Responses from any other page are ignored. */
 export function handleFlushResponse(
   sender: View,
   answer: { reqId?: unknown; ok?: unknown; error?: unknown; works?: unknown },

@@ -5,9 +5,9 @@ import { t } from '../../shared/i18n/index.ts'
 import { GROUP_COLOR_NAMES, GROUP_COLORS, HOME_TAB_ID } from '../../shared/tabs.ts'
 import { sendEventToPages } from '../calls.ts'
 import type { MenuItem } from '../platform/types.ts'
-import { displayTitle, type TabManager } from './manager.ts'
-import { listRecentlyClosed, reopenClosed } from './opening.ts'
+import { listRecentlyClosed, reopenClosed } from './open-tabs.ts'
 import { groupsOf, isPageTab, newTabId, splitPartner, type TabGroup, type TabRecord } from './state.ts'
+import { displayTitle, type TabManager } from './tab-manager.ts'
 
 const SEPARATOR: MenuItem = { type: 'separator' }
 const groupLabel = (group: TabGroup) => group.name || t('Group {number}', { number: group.number })

@@ -3,10 +3,10 @@ import { tabCalls } from '../../shared/calls/tabs.ts'
 import { size } from '../../shared/design/tokens.ts'
 import { sendEventToPages } from '../calls.ts'
 import type { View } from '../platform/types.ts'
-import type { TabManager } from './manager.ts'
-import { displayTitle } from './manager.ts'
+import type { TabNeeds, TabWindow } from './needs.ts'
 import { isPageTab } from './state.ts'
-import type { TabNeeds, TabWindow } from './window.ts'
+import type { TabManager } from './tab-manager.ts'
+import { displayTitle } from './tab-manager.ts'
 
 /** Size of the preview card's view in CSS pixels, with space for the card's shadow. */
 const PREVIEW_SIZE = { width: 260, height: 260 }

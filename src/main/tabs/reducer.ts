@@ -53,8 +53,8 @@ export type TabAction =
   | { type: 'unsplit'; id: string }
 
 /**
- * Applies an action and returns the next state, in the order that `arrange` defines. Returns the same object if nothing
- * changes.
+ * Applies an action and returns the next state, in the order that `arrangeTabs` defines. Returns the same object if
+ * nothing changes.
  */
 export function tabsReducer(state: TabsState, action: TabAction): TabsState {
   const next = reduce(state, action)

@@ -38,7 +38,7 @@ export type ClosedTab = Pick<TabRecord, 'kind' | 'fileKey' | 'title' | 'pageId' 
 
 export interface TabsState {
   tabs: TabRecord[]
-  /** Id of the front tab, or `HOME`. */
+  /** Id of the front tab, or `HOME_TAB_ID`. */
   active: string
   /** Recently closed tabs, newest first. */
   closed: ClosedTab[]

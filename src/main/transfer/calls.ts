@@ -1,5 +1,5 @@
 import { fileCalls } from '../../shared/calls/files.ts'
-import { MAX_EXPORTED_FILES } from '../../shared/export/paths.ts'
+import { MAX_EXPORTED_FILES } from '../../shared/export/file-names.ts'
 import { isFileKey } from '../../shared/store/index.ts'
 import { registerCallHandlers, textUpTo, throwRefusal } from '../calls.ts'
 import type { Platform, Role } from '../platform/types.ts'

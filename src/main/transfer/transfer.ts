@@ -2,21 +2,21 @@
 import { existsSync } from 'node:fs'
 import { dirname, isAbsolute, join } from 'node:path'
 import type { ImportAnswer, PreviewParts, SavedCopy } from '../../shared/calls/files.ts'
-import { missingContentMessage } from '../../shared/export/lacking.ts'
-import { planExportPaths, splitExt } from '../../shared/export/paths.ts'
-import type { MissingContent } from '../../shared/export/pipeline.ts'
-import { IMAGE_FORMAT_NAMES, IMAGE_FORMATS } from '../../shared/export/stills.ts'
+import { planExportPaths, splitExt } from '../../shared/export/file-names.ts'
+import { IMAGE_FORMAT_NAMES, IMAGE_FORMATS } from '../../shared/export/image-formats.ts'
+import { missingContentMessage } from '../../shared/export/loss-messages.ts'
+import type { MissingContent } from '../../shared/export/render-export.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
 import { canExportFile } from '../../shared/store/export-access.ts'
 import { errorMessageForUsers } from '../../shared/store/index.ts'
-import type { QuestionDialogs } from '../ask.ts'
 import type { FileDialogs } from '../file-dialogs.ts'
 import type { AppWindow, View } from '../platform/types.ts'
+import type { QuestionDialogs } from '../question-dialogs.ts'
 import type { Settings } from '../settings/settings.ts'
 import type { StoreHost } from '../store-host.ts'
 import { requestFlush } from '../tabs/flush.ts'
-import type { TabManager } from '../tabs/manager.ts'
-import { createFolder, writeFileAtomically } from './whole-file.ts'
+import type { TabManager } from '../tabs/tab-manager.ts'
+import { createFolder, writeFileAtomically } from './atomic-write.ts'
 
 export interface TransferNeeds {
   store: StoreHost
@@ -204,7 +204,7 @@ const announcedFiles = new WeakMap<View, Map<string, number>>()
 
 /**
  * Lets the user choose a folder, and returns an unused path in it for each file. The page then sends the files one at a
- * time to `writeAsset`, because all of them together could take gigabytes of memory.
+ * time to `writeAnnouncedFile`, because all of them together could take gigabytes of memory.
  */
 export async function chooseExportPaths(
   needs: TransferNeeds,

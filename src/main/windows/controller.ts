@@ -1,12 +1,12 @@
 import { size } from '../../shared/design/tokens.ts'
 import { t } from '../../shared/i18n/index.ts'
 import type { AppWindow, Rect, View } from '../platform/types.ts'
-import { TabManager } from '../tabs/manager.ts'
+import type { TabNeeds, TabWindow } from '../tabs/needs.ts'
 import { TabPreviewView } from '../tabs/preview.ts'
 import { emptyTabs } from '../tabs/state.ts'
-import type { TabNeeds, TabWindow } from '../tabs/window.ts'
+import { TabManager } from '../tabs/tab-manager.ts'
 import { backgroundColorOf } from '../views.ts'
-import { reloadAfterCrash } from './revive.ts'
+import { reloadAfterCrash } from './reload-after-crash.ts'
 import { type Bounds, restoreTabs, toSavedTabs, type WindowSession } from './session.ts'
 
 const DEFAULT_WINDOW_SIZE = { width: 1440, height: 900 }

@@ -3,7 +3,7 @@
 import { isObject } from '../../shared/json.ts'
 import { isFileKey } from '../../shared/store/index.ts'
 import { GROUP_COLORS, type GroupColor, HOME_TAB_ID, type TabKind } from '../../shared/tabs.ts'
-import type { DataFolder } from '../files.ts'
+import type { DataFolder } from '../data-folder.ts'
 import {
   arrangeTabs,
   type ClosedTab,

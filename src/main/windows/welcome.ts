@@ -1,9 +1,9 @@
 import { t } from '../../shared/i18n/index.ts'
 import type { AppWindow, View } from '../platform/types.ts'
-import type { TabNeeds } from '../tabs/window.ts'
+import type { TabNeeds } from '../tabs/needs.ts'
 import { backgroundColorOf } from '../views.ts'
 import { MIN_WINDOW_SIZE } from './controller.ts'
-import { reloadAfterCrash } from './revive.ts'
+import { reloadAfterCrash } from './reload-after-crash.ts'
 import type { Bounds } from './session.ts'
 
 export type WelcomeNeeds = Pick<TabNeeds, 'platform' | 'look' | 'views' | 'questions'>

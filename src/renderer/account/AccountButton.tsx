@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Avatar, Icon, MenuButton, useT, useTheme } from '../design/index.ts'
 import './account.css'
-import { accountMenu } from './menu.ts'
+import { accountMenu } from './account-menu.ts'
 import { ServerDialog } from './ServerDialog.tsx'
 import { useAccount } from './use-account.ts'
 

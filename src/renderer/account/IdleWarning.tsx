@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { Button, Dialog, showToast, useT } from '../design/index.ts'
-import { accountBridge } from './api.ts'
+import { accountBridge } from './account-bridge.ts'
 
 /** How often the countdown is updated, in ms. */
 const COUNTDOWN_INTERVAL_MS = 250

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { EmptyState, useT } from '../design/index.ts'
 import { useSettingsState } from '../settings/state.ts'
+import type { PolicyText } from './access-rule.ts'
 import { PolicyModal } from './gates.tsx'
-import type { PolicyText } from './read-gate.ts'
 
 interface PolicyGateProps {
   title: string

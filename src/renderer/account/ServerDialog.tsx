@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { Banner, Button, Dialog, TextInput, useT } from '../design/index.ts'
-import { accountBridge, isDesktopAccount } from './api.ts'
+import { accountBridge, isDesktopAccount } from './account-bridge.ts'
 import './account.css'
-import { LogInAddress } from './LogInElsewhere.tsx'
+import { LogInAddress } from './LogInAddress.tsx'
 import { useAccount } from './use-account.ts'
 
 /** URL of a cloud service that was started on this device with `npm run cloud`. */

@@ -6,7 +6,7 @@ import { useState } from 'react'
 import { GUEST_EXPIRY_WARNING_MS } from '../../shared/cloud/governance.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
 import { Banner, Button, Dialog, EmptyState, useT } from '../design/index.ts'
-import type { PolicyText } from './read-gate.ts'
+import type { PolicyText } from './access-rule.ts'
 import './gates.css'
 
 export function TwoFactorRequired({ orgName, onSetUp }: { orgName: string; onSetUp: () => void }) {

@@ -1,6 +1,6 @@
 import { createRoot } from 'react-dom/client'
 import { t } from '../../shared/i18n/index.ts'
-import { accountBridge, isDesktopAccount } from './api.ts'
+import { accountBridge, isDesktopAccount } from './account-bridge.ts'
 import { ServerDialog } from './ServerDialog.tsx'
 
 /**

@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react'
 import type { AccountState } from '../../shared/account/state.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { setThemePreference, showToast } from '../design/index.ts'
-import { accountBridge, isDesktopAccount } from './api.ts'
-import { withLogInDialog } from './log-in-window.tsx'
-import { signInErrorMessage } from './menu.ts'
+import { accountBridge, isDesktopAccount } from './account-bridge.ts'
+import { signInErrorMessage } from './account-menu.ts'
+import { withLogInDialog } from './log-in-dialog.tsx'
 
 let latestState: AccountState | null = null
 

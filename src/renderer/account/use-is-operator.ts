@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { Answer } from '../../shared/cloud/routes.ts'
-import { requestAsUser } from './call.ts'
+import { requestAsUser } from './account-request.ts'
 import { useAccount } from './use-account.ts'
 
 /**

@@ -1,6 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
-vi.mock('../boot/web.ts', async (original) => ({ ...(await original<object>()), isWebApp: () => true }))
+vi.mock('../boot/web-version.ts', async (original) => ({
+  ...(await original<object>()),
+  isWebApp: () => true,
+}))
 
 const SERVER = 'https://design.example.com'
 const USER = { id: 'ada', email: 'ada@example.com', name: 'Ada', picture: null }

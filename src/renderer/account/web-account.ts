@@ -1,7 +1,7 @@
+import { isAllowedAccountRequest } from '../../shared/account/allowed-requests.ts'
 import type { AccountCalls } from '../../shared/account/calls.ts'
-import { fetchServerStatus } from '../../shared/account/health.ts'
-import { type IdleSession, IdleTimer, parseIdleSession } from '../../shared/account/idle.ts'
-import { isAllowedAccountRequest } from '../../shared/account/paths.ts'
+import { type IdleSession, IdleTimer, parseIdleSession } from '../../shared/account/idle-timer.ts'
+import { fetchServerStatus } from '../../shared/account/server-status.ts'
 import { type AccountSession, parseAccountUser } from '../../shared/account/session.ts'
 import {
   createLoginUrl,
@@ -13,11 +13,11 @@ import {
   type SignInOptions,
 } from '../../shared/account/sign-in.ts'
 import type { AccountState, IdleNotice, SignInResult } from '../../shared/account/state.ts'
-import { parseResponseBody } from '../../shared/cloud/answers.ts'
+import { parseResponseBody } from '../../shared/cloud/responses.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { deleteStoredFilesOf } from '../../store/page/index.ts'
-import { webPageFor } from '../boot/web.ts'
-import { storeBeforeLogIn } from './over-log-in.ts'
+import { webPageFor } from '../boot/web-version.ts'
+import { storeBeforeLogIn } from './data-during-log-in.ts'
 import {
   currentWebSession,
   endedByInactivity,

@@ -1,7 +1,7 @@
+import { restoreDraftsOf } from '../../shared/account/drafts.ts'
 import { type AccountSession, parseAccountUser } from '../../shared/account/session.ts'
-import { restoreDraftsOf } from '../../shared/account/unsent.ts'
-import { DEFAULT_SERVER, isSameServer, isWebApp } from '../boot/web.ts'
-import { writeDeviceValue } from '../kept.ts'
+import { DEFAULT_SERVER, isSameServer, isWebApp } from '../boot/web-version.ts'
+import { writeDeviceValue } from '../device-storage.ts'
 
 const SESSION_KEY = 'mirelo-session'
 const IDLE_KEY = 'mirelo-went-idle'

@@ -1,12 +1,11 @@
 import { type KeyboardEvent, useEffect, useState } from 'react'
 import type { OrgInfo } from '../../shared/cloud/orgs/records.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { parseAccessRule } from '../account/read-gate.ts'
+import { parseAccessRule } from '../account/access-rule.ts'
 import { useLocale } from '../boot/locale.ts'
 import { Avatar, Badge, Button, Icon, IconButton, moveFocusByKey } from '../design/index.ts'
 import './admin.css'
-import { useImage } from '../home/organizations/icons.ts'
-import { type Area, areasFor } from './areas.ts'
+import { useImage } from '../home/organizations/image-cache.ts'
 import {
   AdminContext,
   type AdminInputs,
@@ -14,7 +13,8 @@ import {
   useAdmin,
   useAdminData,
   useAdminState,
-} from './context.ts'
+} from './admin-state.ts'
+import { type Area, areasFor } from './areas.ts'
 
 export interface AdminAppProps extends AdminInputs {
   /** Called by the "Back" button. Without it, there is no such button. */
@@ -80,7 +80,7 @@ function AdminLayout({ onBack, initial }: Pick<AdminAppProps, 'onBack' | 'initia
   const policies = gate?.kind === 'policy' ? gate : null
   const agree = async () => {
     // in a dialog over the console, so that nothing typed in the console is lost
-    const { letUserMeetRule } = await import('../account/way-past.tsx')
+    const { letUserMeetRule } = await import('../account/access-rule-dialogs.tsx')
     if (policies && (await letUserMeetRule(policies, orgId))) changed()
   }
   const Page = area.page

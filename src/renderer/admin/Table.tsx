@@ -22,8 +22,8 @@ import {
   sortAfterClick,
   VirtualList,
 } from '../design/index.ts'
-import { AdminContext } from './context.ts'
-import { nameOf } from './words.ts'
+import { AdminContext } from './admin-state.ts'
+import { nameOf } from './labels.ts'
 
 export interface TableColumn<Row> {
   id: string

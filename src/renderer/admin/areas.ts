@@ -1,7 +1,7 @@
 /** The areas of the admin console, in the order in which its sidebar lists them. */
 import type { ComponentType } from 'react'
 import type { IconName } from '../design/index.ts'
-import type { AdminInputs, AreaId, ConsoleStore } from './context.ts'
+import type { AdminInputs, AreaId, ConsoleStore } from './admin-state.ts'
 import { ActivityTab } from './logs/ActivityTab.tsx'
 import { DeveloperLogsTab } from './logs/DeveloperLogsTab.tsx'
 import { Dashboard } from './overview/Dashboard.tsx'
@@ -12,10 +12,10 @@ import { BillingTab } from './places/BillingTab.tsx'
 import { DraftsTab } from './places/DraftsTab.tsx'
 import { TeamsTab } from './places/TeamsTab.tsx'
 import { WorkspaceSettings, WorkspacesTab } from './places/WorkspacesTab.tsx'
+import { FontsTab } from './resources/FontsTab.tsx'
+import { LibrariesTab } from './resources/LibrariesTab.tsx'
+import { PluginsTab } from './resources/PluginsTab.tsx'
 import { SettingsTab } from './settings/SettingsTab.tsx'
-import { FontsTab } from './shelf/FontsTab.tsx'
-import { LibrariesTab } from './shelf/LibrariesTab.tsx'
-import { PluginsTab } from './shelf/PluginsTab.tsx'
 
 export interface Area {
   id: AreaId

@@ -5,7 +5,7 @@
 
 import { type ComponentProps, type ReactNode, useContext, useEffect, useState } from 'react'
 import { t, tx } from '../../shared/i18n/index.ts'
-import { searchKey } from '../../shared/store/browse.ts'
+import { normalizeForSearch } from '../../shared/store/browse.ts'
 import {
   Button,
   Checkbox,
@@ -17,9 +17,9 @@ import {
   SearchField,
   TextInput,
 } from '../design/index.ts'
-import { AdminContext } from './context.ts'
+import { AdminContext } from './admin-state.ts'
+import { nameOf } from './labels.ts'
 import { PersonCell } from './Table.tsx'
-import { nameOf } from './words.ts'
 
 /** Result of a dialog's button. Null means that the change failed, and keeps the dialog open. */
 export type ActionResult = Promise<unknown> | unknown
@@ -270,8 +270,10 @@ export function PickDialog({
   const [text, setText] = useState('')
   const [before] = useState(initial)
   const [chosen, setChosen] = useState<readonly string[]>(before)
-  const wanted = searchKey(text.trim())
-  const shown = items.filter(({ label, sub }) => searchKey(`${label}\n${sub ?? ''}`).includes(wanted))
+  const wanted = normalizeForSearch(text.trim())
+  const shown = items.filter(({ label, sub }) =>
+    normalizeForSearch(`${label}\n${sub ?? ''}`).includes(wanted),
+  )
   const toggle = (id: string) =>
     setChosen(chosen.includes(id) ? chosen.filter((one) => one !== id) : [...chosen, id])
   return (

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { ToastHost, TooltipManager, useThemeRoot } from '../design/index.ts'
 import { AdminApp } from './AdminApp.tsx'
-import type { AreaId } from './context.ts'
+import type { AreaId } from './admin-state.ts'
 import { createTestStore } from './test-store/index.ts'
 
 /**

@@ -1,5 +1,5 @@
 import { lazy, Suspense, useEffect, useState } from 'react'
-import { readDeviceValue } from '../kept.ts'
+import { readDeviceValue } from '../device-storage.ts'
 
 const Panel = lazy(() => import('./dev/DevPanel.tsx').then(({ DevPanel }) => ({ default: DevPanel })))
 

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { tokensForBrandColor } from './dev/tokens.ts'
 import { figFileName } from './download.ts'
-import { isSameServer, webPageFor } from './web.ts'
+import { isSameServer, webPageFor } from './web-version.ts'
 
 it('creates file names that are valid on every operating system', () => {
   expect(figFileName('a/b: c\n"d"')).toBe('a b  c  d.fig')

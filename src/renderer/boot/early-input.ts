@@ -1,5 +1,5 @@
 import type { EditorBridge } from '../../shared/bridge.ts'
-import type { EarlyInput } from '../../shared/hands.ts'
+import type { EarlyInput } from '../../shared/early-input.ts'
 import { recordEarlyInput } from '../early-input.ts'
 
 let recorded: EarlyInput | undefined

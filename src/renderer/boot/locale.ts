@@ -11,7 +11,7 @@ import {
   setLocale,
   t,
 } from '../../shared/i18n/index.ts'
-import { readDeviceValue, writeDeviceValue } from '../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../device-storage.ts'
 
 export const LOCALE_STORAGE_KEY = 'quorix-locale'
 

@@ -2,16 +2,16 @@
 import { Suspense } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import { ICON } from '../../shared/icon.ts'
-import { hideCompositionKeys } from '../compositions.ts'
+import { hideCompositionKeys } from '../composition-keys.ts'
 import '../design/base.css'
-import { keepFocusInWindows } from '../design/overlay/held-focus.ts'
+import { keepFocusInWindows } from '../design/overlay/keep-focus.ts'
 import { DevTools } from './DevTools.tsx'
 import { earlyInputOfPage } from './early-input.ts'
 import { initLocale } from './locale.ts'
+import { reportMissingCode } from './missing-code.ts'
 import { findPage } from './pages.ts'
 import { installTextFieldKeys } from './text-field-keys.ts'
-import { reportMissingCode } from './updates.ts'
-import { isWebApp } from './web.ts'
+import { isWebApp } from './web-version.ts'
 
 declare global {
   interface Window {
@@ -46,7 +46,7 @@ if (isWebApp()) {
 }
 const page =
   isWebApp() && !loadExplanation
-    ? import('../account/web-people.ts').then(({ separateFilesByUser }) => {
+    ? import('../account/web-users.ts').then(({ separateFilesByUser }) => {
         separateFilesByUser()
         return loadPage()
       })

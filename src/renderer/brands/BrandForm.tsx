@@ -1,15 +1,15 @@
 import { useRef, useState } from 'react'
 import type { Brand } from '../../shared/brands/records.ts'
 import { NumericInput, TextArea, TextInput, useT } from '../design/index.ts'
-import { useFormDraft } from '../drafts.ts'
+import { useFormDraft } from '../form-drafts.ts'
+import { forgetPictureEdits } from './brand-images.ts'
+import { useBrands } from './brands-repository.ts'
 import { EditableRows, Field, HexField } from './Fields.tsx'
 import { FormFrame } from './FormFrame.tsx'
-import { type BrandFields, brandChanges, brandFieldsOf, normaliseColors } from './inputs.ts'
+import { type BrandFields, brandChanges, brandFieldsOf, normaliseColors } from './form-changes.ts'
 import { Pictures } from './Pictures.tsx'
-import { forgetPictureEdits } from './pictures.ts'
-import { readSuggestedBrand } from './prefill.ts'
-import { useBrands } from './repo.ts'
-import { useFormSaving } from './saving.ts'
+import { readSuggestedBrand } from './suggested-values.ts'
+import { useFormSaving } from './use-form-saving.ts'
 
 interface FormProps {
   /** The brand to edit, or null to create one. */

@@ -17,9 +17,9 @@ import {
 } from '../design/index.ts'
 import { useBrandsActions } from './actions.ts'
 import { BrandsLibraryButton } from './BrandsLibraryButton.tsx'
+import { type BrandsState, brandsRepository } from './brands-repository.ts'
+import { CompletionMeter, ConfirmDelete, TopBar } from './common.tsx'
 import { BrandLogo } from './Pictures.tsx'
-import { CompletionMeter, ConfirmDelete, TopBar } from './parts.tsx'
-import { type BrandsState, brandsRepository } from './repo.ts'
 
 interface BrandListProps extends BrandsState {
   query: string

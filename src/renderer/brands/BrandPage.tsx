@@ -5,9 +5,9 @@ import { tx } from '../../shared/i18n/index.ts'
 import { Button, Icon, MenuButton, ScrollArea, Tabs, useT } from '../design/index.ts'
 import { useBrandsActions } from './actions.ts'
 import { DeleteBrand } from './BrandList.tsx'
+import { Section, TopBar } from './common.tsx'
 import { BrandLogo, StoredPicture } from './Pictures.tsx'
 import { ProductsTab } from './ProductsTab.tsx'
-import { Section, TopBar } from './parts.tsx'
 
 export type BrandTab = 'products' | 'identity' | 'formats'
 

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import type { Brand } from '../../shared/brands/records.ts'
 import { Button, showToast, useT } from '../design/index.ts'
+import { errorText } from './brands-repository.ts'
 import { createBrandsLibrary, libraryFileCalls } from './library-file.ts'
-import { errorText } from './repo.ts'
 
 export function BrandsLibraryButton({ brands }: { brands: readonly Brand[] }) {
   const t = useT()

@@ -6,10 +6,10 @@ import { BrandForm } from './BrandForm.tsx'
 import { BrandList } from './BrandList.tsx'
 import { BrandPage, type BrandTab } from './BrandPage.tsx'
 import './brands.css'
+import { useBrands } from './brands-repository.ts'
+import { DeletedNotice } from './common.tsx'
 import { ProductForm } from './ProductForm.tsx'
 import { ProductPage } from './ProductPage.tsx'
-import { DeletedNotice } from './parts.tsx'
-import { useBrands } from './repo.ts'
 
 /**
  * The open form, with the brand or product as it was when the form opened. The form stays open even if the brand is

@@ -1,8 +1,8 @@
 import { type ReactNode, useRef, useState } from 'react'
 import { hexToRgba, normalizeHex, rgbToHex } from '../../shared/design/color.ts'
-import { EntryIds } from '../../shared/document/went-to.ts'
+import { EntryIds } from '../../shared/document/moved-entries.ts'
 import { Button, ColorPicker, IconButton, Swatch, TextInput, useT } from '../design/index.ts'
-import { alphaDigitsOf } from './inputs.ts'
+import { alphaDigitsOf } from './form-changes.ts'
 
 export const Field = ({ label, children }: { label: string; children: ReactNode }) => (
   <div className="brands-field">

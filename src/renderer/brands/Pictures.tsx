@@ -4,8 +4,8 @@ import { intlLocale } from '../../shared/i18n/index.ts'
 import { splitGraphemes } from '../../shared/text-rules.ts'
 import { Icon, IconButton, useT } from '../design/index.ts'
 import './brands.css'
-import { type PictureEdits, type StagedPicture, stageFiles, useImageUrl } from './pictures.ts'
-import { errorText } from './repo.ts'
+import { type PictureEdits, type StagedPicture, stageFiles, useImageUrl } from './brand-images.ts'
+import { errorText } from './brands-repository.ts'
 
 const ACCEPTED_TYPES = 'image/png,image/jpeg,image/webp,image/svg+xml'
 

@@ -16,10 +16,10 @@ import {
   useT,
 } from '../design/index.ts'
 import { useBrandsActions } from './actions.ts'
+import { brandsRepository, errorText } from './brands-repository.ts'
+import { ConfirmDelete, Section, TopBar } from './common.tsx'
 import { StoredPicture } from './Pictures.tsx'
 import { TIERS } from './ProductForm.tsx'
-import { ConfirmDelete, Section, TopBar } from './parts.tsx'
-import { brandsRepository, errorText } from './repo.ts'
 
 interface ProductPageProps {
   brand: Brand

@@ -6,8 +6,8 @@ import {
   isStoreError,
 } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
-import { openFileTab } from '../files/open.ts'
-import { brandsRepository } from './repo.ts'
+import { openFileTab } from '../files/open-file.ts'
+import { brandsRepository } from './brands-repository.ts'
 
 /** The brands' library file. It contains the colours, fonts and logos of all brands, for use in designs. */
 

@@ -1,6 +1,6 @@
 import type { AgentToolCalls } from '../../shared/agents/calls.ts'
 import { createErrorResult, type PageToolCall, type PageToolResult } from '../../shared/agents/tool-call.ts'
-import type { MainConnection } from './line.ts'
+import type { MainConnection } from './main-connection.ts'
 
 type Run = Parameters<AgentToolCalls['onToolCall']>[0]
 

@@ -1,5 +1,5 @@
-import type { CallKind, CallNames } from '../../shared/wire.ts'
-import type { MainConnection } from './line.ts'
+import type { CallKind, CallNames } from '../../shared/page-messages.ts'
+import type { MainConnection } from './main-connection.ts'
 
 const MEMBERS: Record<CallKind, (line: MainConnection, channel: string) => unknown> = {
   call: (line, channel) => (given?: unknown) => line.request(channel, given),

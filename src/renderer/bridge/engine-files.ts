@@ -1,6 +1,6 @@
-import { type FetchedFile, prefetchGlobals } from '../../shared/ahead.ts'
+import { type FetchedFile, prefetchGlobals } from '../../shared/prefetched-files.ts'
 import type { FileReply } from '../workers/engine-files.ts'
-import { startWorker } from '../workers/start.ts'
+import { startWorker } from '../workers/start-worker.ts'
 
 /** Fetches the engine's files in a worker. Reading and compiling ten megabytes would block the page for a long time. */
 export function fetchEngineFiles(files: string[]) {

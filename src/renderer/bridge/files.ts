@@ -1,5 +1,5 @@
-import type { MainConnection } from './line.ts'
-import { toText } from './plain.ts'
+import type { MainConnection } from './main-connection.ts'
+import { toText } from './plain-values.ts'
 
 /**
  * Files whose path on disk the page has asked for, by number. A page can't find out the path itself. The main process

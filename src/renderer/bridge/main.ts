@@ -2,16 +2,16 @@
  * The first script of each page in the desktop application. It creates `window.quorix`, connects the page to the main
  * process and to a storage that all pages share, and turns off the browser's shortcuts, menus and navigation.
  */
-import type { BridgeStart } from '../../shared/wire.ts'
+import type { BridgeStart } from '../../shared/page-messages.ts'
 import { recordEarlyInput } from '../early-input.ts'
-import { forwardMisdirectedInput } from './carry.ts'
+import { disableBrowserDefaults } from './browser-defaults.ts'
+import { buildBridge } from './build-bridge.ts'
 import { fetchEngineFiles } from './engine-files.ts'
-import { disableBrowserDefaults } from './guard.ts'
-import { connectToMain } from './line.ts'
-import { buildBridge } from './members.ts'
-import { createPreviewOpener } from './preview.ts'
-import { replaceLocalStorage } from './storage.ts'
-import { connectPageToStore } from './store.ts'
+import { forwardMisdirectedInput } from './forward-input.ts'
+import { connectToMain } from './main-connection.ts'
+import { createPreviewOpener } from './preview-window.ts'
+import { replaceLocalStorage } from './shared-storage.ts'
+import { connectPageToStore } from './store-port.ts'
 import { overrideVisibility } from './visibility.ts'
 
 declare global {

@@ -1,6 +1,6 @@
 import type { EditorBridge, Locale } from '../../shared/bridge.ts'
 import type { SpellingReply, SpellingRequest } from '../workers/spelling.ts'
-import { startWorker } from '../workers/start.ts'
+import { startWorker } from '../workers/start-worker.ts'
 
 /** How long the dictionaries stay in memory after the last request, in ms. They take about 40 MB. */
 const IDLE_MS = 120_000

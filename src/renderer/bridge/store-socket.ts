@@ -1,4 +1,4 @@
-import { SocketChannel } from '../../shared/socket-line.ts'
+import { SocketChannel } from '../../shared/socket-channel.ts'
 import { CLOSE_MESSAGE } from '../../shared/store/transport.ts'
 
 /**

@@ -1,5 +1,5 @@
-import type { BridgeStart } from '../../shared/wire.ts'
-import type { MainConnection } from './line.ts'
+import type { BridgeStart } from '../../shared/page-messages.ts'
+import type { MainConnection } from './main-connection.ts'
 
 /**
  * Makes the pages of background tabs count as hidden, as in any browser. To the browser they are frames in a visible

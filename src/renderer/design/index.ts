@@ -108,8 +108,7 @@ export {
 export * from './files/navigation.tsx'
 export { AgentLogo, hasAgentLogo, Icon } from './icons/Icon.tsx'
 export { ICON_NAMES, type IconName, iconBoxSize } from './icons/icons.ts'
-export { suggestionKeyAction } from './lists/pick-key.ts'
-export { moveFocusByKey, nextEnabledIndex, nextIndexForKey } from './lists/roving.ts'
+export { moveFocusByKey, nextEnabledIndex, nextIndexForKey } from './lists/roving-focus.ts'
 export { ScrollArea } from './lists/ScrollArea.tsx'
 export {
   idsInListOrder,
@@ -118,13 +117,19 @@ export {
   selectionModifiersOf,
   useSelection,
 } from './lists/selection.ts'
+export { suggestionKeyAction } from './lists/suggestion-keys.ts'
 export { createTypeahead, findLabelByStart } from './lists/typeahead.ts'
 export { type StickyBlock, VirtualList } from './lists/VirtualList.tsx'
 export { shrinkingListStyle, thumbGeometry, visibleRange } from './lists/windowing.ts'
 export { ContextMenu, type ContextMenuProps } from './menus/ContextMenu.tsx'
-export { type MenuEntry, type MenuItem, removeExtraSeparators, toNativeTemplate } from './menus/entries.ts'
 export type { SelectOption } from './menus/Listbox.tsx'
 export { MenuButton, type MenuButtonProps } from './menus/MenuButton.tsx'
+export {
+  type MenuEntry,
+  type MenuItem,
+  removeExtraSeparators,
+  toNativeTemplate,
+} from './menus/menu-entries.ts'
 export { Select, type SelectProps } from './menus/Select.tsx'
 export { hapticTick } from './numbers/haptic.ts'
 export { NumericInput, type NumericInputProps } from './numbers/NumericInput.tsx'
@@ -136,9 +141,8 @@ export {
   valueAfterScrub,
 } from './numbers/stepping.ts'
 export { finishScrubs } from './numbers/use-scrub.ts'
-export { copyTextWithToast } from './overlay/copy.ts'
+export { copyTextWithToast } from './overlay/copy-text.ts'
 export { Dialog, type DialogProps } from './overlay/Dialog.tsx'
-export { useDismiss } from './overlay/dismiss.ts'
 export {
   FocusTrap,
   focusableElements,
@@ -149,8 +153,8 @@ export {
 } from './overlay/focus.tsx'
 export { isPressOnHeaderControl, startHeaderDrag } from './overlay/header-drag.ts'
 export { FloatingPanel, type Placement, Popover, type PopoverProps } from './overlay/Popover.tsx'
-export * from './overlay/place.ts'
 export { getOverlayRoot, OverlayWindow, Portal, useOverlayWindow } from './overlay/portal.tsx'
+export * from './overlay/position.ts'
 export { Toast, ToastHost } from './overlay/Toast.tsx'
 export { TooltipBubble, TooltipManager, tooltipProps } from './overlay/Tooltip.tsx'
 export {
@@ -161,6 +165,7 @@ export {
   toastDuration,
   updateToast,
 } from './overlay/toasts.ts'
+export { useDismiss } from './overlay/use-dismiss.ts'
 export * from './panels/LayerRow.tsx'
 export { PageRow } from './panels/PageRow.tsx'
 export { PanelSection, PropertyGrid, PropertyRow } from './panels/PanelSection.tsx'
@@ -171,6 +176,6 @@ export { TabBar, type TabBarProps } from './strip/TabBar.tsx'
 export { TabBarUpdate, type UpdateNotice } from './strip/TabBarUpdate.tsx'
 export { clearTextWidths, onFontsLoaded, textWidth } from './text-width.ts'
 export * from './theme.ts'
-export { useNow } from './time.ts'
 export { EditorToolbar } from './toolbar/EditorToolbar.tsx'
 export * from './toolbar/Toolbar.tsx'
+export { useNow } from './use-now.ts'

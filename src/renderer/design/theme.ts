@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useSyncExternalStore } from 'react'
 import type { CommonBridge, ThemeState } from '../../shared/bridge.ts'
 import type { Theme } from '../../shared/design/tokens.ts'
-import { readDeviceValue, writeDeviceValue } from '../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../device-storage.ts'
 
 const THEME_STORAGE_KEY = 'quorix-theme'
 const CONTRAST_STORAGE_KEY = 'quorix-contrast'

@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, type TestEngine, testEngine } from '../../../engine/fixture.ts'
 import type { Engine } from '../../../engine/index.ts'
-import { strokeReach } from '../../../engine/look/bounds.ts'
 import { outline } from '../../../engine/look/outline.ts'
-import { padding as paddingForAgents } from '../../shared/agents/schema/layers/own.ts'
+import { strokeReach } from '../../../engine/look/painted-bounds.ts'
+import { padding as paddingForAgents } from '../../shared/agents/schema/layers/agent-properties.ts'
 import { layerPaddingOf as paddingInDevMode } from '../../shared/dev/notes.ts'
-import { effective } from '../../shared/document/absent.ts'
-import { RestDocument, type RestEngine } from './outside/document.ts'
+import { valueOrDefault } from '../../shared/document/default-values.ts'
 import { paddingOf } from './panel/layout/padding.ts'
-import { sideWeight } from './panel/strokes/model.ts'
+import { sideWeight } from './panel/strokes/stroke-model.ts'
 import { runPluginOn } from './plugins/host/fixture.ts'
+import { RestDocument, type RestEngine } from './rest-api/document.ts'
 
 const BLACK = { type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } }
 const [FRAME, STAR, BOX] = ['1:2', '1:4', '1:5']
@@ -60,7 +60,7 @@ test('panels, Dev Mode, agents and outside programs read the same default values
   expect(paddingOf(read(FRAME))).toEqual({ left: 24, top: 0, right: 24, bottom: 0 })
   expect(paddingInDevMode(read(FRAME))).toEqual([0, 24, 0, 24])
   expect(paddingForAgents.read(read(FRAME), null)).toEqual([0, 24, 0, 24])
-  expect(effective(read(STAR), 'count')).toBe(5)
+  expect(valueOrDefault(read(STAR), 'count')).toBe(5)
   expect(sideWeight(read(BOX), 'LEFT')).toBe(1)
   const outside = new RestDocument(
     Object.assign(engine, { destroyed: false }) as unknown as Engine & RestEngine,

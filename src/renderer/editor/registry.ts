@@ -1,10 +1,10 @@
 import type { ComponentType } from 'react'
-import type { AgentToolFunctions } from './agents/calls/env.ts'
+import type { AgentToolFunctions } from './agents/calls/tool-env.ts'
 import { type EditorCommand, registerCommands } from './commands/index.ts'
 import type { EditorController } from './controller/controller.ts'
-import { runCleanups } from './ends.ts'
 import type { PanelPartName, PanelParts } from './panel/places.ts'
-import type { SlotName } from './places.ts'
+import { runCleanups } from './run-cleanups.ts'
+import type { SlotName } from './screen-slots.ts'
 
 /** The editor's main elements, which a service may listen to or measure. */
 export interface EditorParts {

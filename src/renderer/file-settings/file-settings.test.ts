@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ActivityEntry, FileMeta, FolderRecord } from '../../shared/store/index.ts'
-import { filterActivity, mergeActivity } from './activity.ts'
+import { filterActivity, mergeActivity } from './activity-events.ts'
 import { fileLocationText } from './location.ts'
 
 const folder = (id: string, parentId: string | null) =>

@@ -1,5 +1,5 @@
 import { t } from '../../shared/i18n/index.ts'
-import type { KnownDetails } from './use-details.ts'
+import type { KnownDetails } from './use-file-details.ts'
 
 /** Maximum depth of folders. Faulty data may have folders that contain one another. */
 const MAX_FOLDER_DEPTH = 12

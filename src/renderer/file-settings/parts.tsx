@@ -3,7 +3,7 @@ import { tp } from '../../shared/i18n/index.ts'
 import type { StoragePart } from '../../shared/store/index.ts'
 import { EmptyState, Spinner, Switch, useT } from '../design/index.ts'
 import { formatBytes } from '../transfers/texts.ts'
-import type { ServiceReport } from './use-details.ts'
+import type { ServiceReport } from './use-file-details.ts'
 
 export function Row({ label, children }: { label: string; children: ReactNode }) {
   return (

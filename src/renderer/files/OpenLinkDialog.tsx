@@ -8,8 +8,8 @@ import {
   serverFromLink,
 } from '../../shared/shared-link.ts'
 import { Button, Dialog, TextInput, useT } from '../design/index.ts'
-import { errorMessageOf } from '../reads.ts'
-import { openSharedFile } from './shared.ts'
+import { errorMessageOf } from '../load-and-run.ts'
+import { openSharedFile } from './open-shared-file.ts'
 
 interface OpenLinkDialogProps {
   onClose: () => void

@@ -6,7 +6,7 @@ import { canExportFile } from '../../shared/store/export-access.ts'
 import type { OrgFolderLocation, StoreClient } from '../../shared/store/index.ts'
 import { detectStoreMode, getStoreClient, thumbnailUrl } from '../../store/page/index.ts'
 import { getBridge } from './desktop.ts'
-import { openSharedFile } from './shared.ts'
+import { openSharedFile } from './open-shared-file.ts'
 
 /**
  * Returns a file's current document as an encoded message, with all changes from the journal applied, and the number of

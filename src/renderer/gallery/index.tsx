@@ -11,8 +11,8 @@ import {
   TooltipManager,
   useThemeRoot,
 } from '../design/index.ts'
-import { readUrlOptions, SECTIONS } from './address.ts'
 import { GalleryProvider } from './context.tsx'
+import { readUrlOptions, SECTIONS } from './url-options.ts'
 import './gallery.css'
 import { ScreensSection } from './screens/index.tsx'
 import { IconsSection } from './sections/Icons.tsx'

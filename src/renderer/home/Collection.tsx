@@ -12,14 +12,14 @@ import type { BrowseSort } from '../../shared/store/index.ts'
 import { useLocale } from '../boot/locale.ts'
 import { type ListColumn, ListHeader, useT, VirtualList } from '../design/index.ts'
 import { useFileBrowser } from './browser.ts'
-import type { WorkspaceData } from './data.ts'
-import type { FolderIndex } from './folders.ts'
+import type { FolderIndex } from './folder-index.ts'
 import { computeCardGrid, GAP, type ItemGrid, LIST_ROW, MARGIN } from './grid.ts'
 import { ItemCard, ItemRow } from './Item.tsx'
 import { dateColumn, type HomeItem } from './items.ts'
 import { useFocusAfterRemoval } from './keep-focus.ts'
+import { type HomeLocation, locationKey, sortAfterHeaderClick, sortViewOf } from './locations.ts'
 import { startMarquee } from './marquee.ts'
-import { type HomeLocation, locationKey, sortAfterHeaderClick, sortViewOf } from './places.ts'
+import type { WorkspaceData } from './workspace-data.ts'
 
 interface CollectionProps {
   location: HomeLocation

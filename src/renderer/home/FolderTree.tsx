@@ -3,8 +3,8 @@ import type { FolderRecord } from '../../shared/store/index.ts'
 import { FolderGlyph, Icon, SidebarItem, useT } from '../design/index.ts'
 import { useFileBrowser, useFileBrowserState } from './browser.ts'
 import { openSidebarFolderMenu } from './commands.ts'
-import { DropTarget } from './drops.tsx'
-import type { FolderIndex } from './folders.ts'
+import { DropTarget } from './drag-and-drop.tsx'
+import type { FolderIndex } from './folder-index.ts'
 import { folderItemId } from './items.ts'
 
 interface FolderTreeProps {

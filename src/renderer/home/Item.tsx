@@ -16,12 +16,12 @@ import {
 } from '../design/index.ts'
 import { useFileBrowser, useFileBrowserState } from './browser.ts'
 import { finishRenaming, openListItemMenu, runCommand } from './commands.ts'
-import type { WorkspaceData } from './data.ts'
-import { DropTarget, startItemDrag } from './drops.tsx'
+import { DropTarget, startItemDrag } from './drag-and-drop.tsx'
 import type { HomeItem } from './items.ts'
 import { selectionAfterClick } from './selection.ts'
 import { homeSlots } from './slots.ts'
 import { ItemTime, sortDateOf } from './times.tsx'
+import type { WorkspaceData } from './workspace-data.ts'
 
 /** Returns the selection state and the event handlers that cards and rows share. */
 function useItemHandlers(item: HomeItem) {

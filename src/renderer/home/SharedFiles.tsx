@@ -15,9 +15,9 @@ import {
   useT,
 } from '../design/index.ts'
 import { useFileBrowser } from './browser.ts'
-import { LoadFailed } from './Empty.tsx'
+import { LoadFailed } from './EmptyLocation.tsx'
 import { errorText } from './messages.ts'
-import { useOrgData } from './organizations/live.ts'
+import { useOrgData } from './organizations/use-org-data.ts'
 
 /** Lists the files that other people have shared with the signed-in user. */
 export function SharedFiles() {

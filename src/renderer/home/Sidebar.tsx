@@ -1,16 +1,16 @@
 import { memo, useState } from 'react'
 import type { ListedFile } from '../../shared/store/index.ts'
 import { useAccount } from '../account/use-account.ts'
-import { isBrandLibraryAvailable } from '../brands/repo.ts'
+import { isBrandLibraryAvailable } from '../brands/brands-repository.ts'
 import { FileKindIcon, IconButton, ScrollArea, SidebarHeader, SidebarItem, useT } from '../design/index.ts'
 import { useFileBrowser, useFileBrowserState } from './browser.ts'
 import { openSidebarFileMenu } from './commands.ts'
-import { DropTarget } from './drops.tsx'
+import { DropTarget } from './drag-and-drop.tsx'
 import { FolderTree } from './FolderTree.tsx'
-import type { FolderIndex } from './folders.ts'
-import { focusFileList } from './keys.ts'
+import type { FolderIndex } from './folder-index.ts'
 import { SpaceButton } from './organizations/SpaceButton.tsx'
-import { handleSidebarArrowKey } from './walk.ts'
+import { focusFileList } from './shortcuts.ts'
+import { handleSidebarArrowKey } from './sidebar-keys.ts'
 
 const LOCATIONS = [
   ['recents', '24.recent', 'Recents'],

@@ -3,9 +3,9 @@ import { currentToast, dismissToast } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { FileBrowserModel } from './browser.ts'
 import { moveItems, runCommand, runMenuCommand, trashSelected } from './commands.ts'
-import { EMPTY_WORKSPACE } from './data.ts'
-import { FolderIndex } from './folders.ts'
-import { handleKey } from './keys.ts'
+import { FolderIndex } from './folder-index.ts'
+import { handleKey } from './shortcuts.ts'
+import { EMPTY_WORKSPACE } from './workspace-data.ts'
 
 vi.stubGlobal('requestAnimationFrame', () => 0)
 

@@ -4,16 +4,15 @@
  */
 import { createContext, useContext, useRef, useSyncExternalStore } from 'react'
 import { t } from '../../shared/i18n/index.ts'
-import type { NotificationItem } from '../../shared/notifications/records.ts'
+import type { NotificationItem } from '../../shared/notifications/notification-types.ts'
 import type { OpenIntent } from '../../shared/shared-link.ts'
 import type { BrowseSort, ListedFile } from '../../shared/store/index.ts'
 import type { MenuEntry } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { bridgeFor } from '../files/desktop.ts'
-import { newDesignFile, openFile } from '../files/open.ts'
-import { openSharedFile } from '../files/shared.ts'
-import { EMPTY_WORKSPACE, type LiveWorkspace } from './data.ts'
-import { FolderIndex } from './folders.ts'
+import { newDesignFile, openFile } from '../files/open-file.ts'
+import { openSharedFile } from '../files/open-shared-file.ts'
+import { FolderIndex } from './folder-index.ts'
 import {
   fileItemId,
   folderItemId,
@@ -22,9 +21,10 @@ import {
   type HomeTargets,
   targetsOfItemIds,
 } from './items.ts'
+import { folderForNewFiles, type HomeLocation, locationKey, sortViewOf } from './locations.ts'
 import { errorText, guarded, showError, showMessage } from './messages.ts'
-import { folderForNewFiles, type HomeLocation, locationKey, sortViewOf } from './places.ts'
 import { EMPTY_SELECTION, type HomeSelection } from './selection.ts'
+import { EMPTY_WORKSPACE, type LiveWorkspace } from './workspace-data.ts'
 
 export type HomeDialog =
   | { kind: 'join-org'; orgId: string; invitation: NotificationItem }
@@ -77,7 +77,7 @@ export interface ShownContents {
   layout: 'grid' | 'list'
   /** Number of cards per row, or 1 for a list. */
   columns: number
-  /** Scrolls to the item whose id is in `Browser.wanted` and focuses it, if the list contains it. */
+  /** Scrolls to the item whose id is in `FileBrowserModel.itemToFocus` and focuses it, if the list contains it. */
   focusWantedItem: () => void
 }
 

@@ -1,18 +1,18 @@
 /** Commands for files and folders. Context menus, shortcuts and the application's menu bar all use them. */
 import type { MouseEvent } from 'react'
-import { outdatedCopiesMessage } from '../../shared/export/lacking.ts'
+import { outdatedCopiesMessage } from '../../shared/export/loss-messages.ts'
 import { t } from '../../shared/i18n/index.ts'
 import type { CopyAge, FileMeta, FolderRecord, ListedFile } from '../../shared/store/index.ts'
 import { bridgeFor } from '../files/desktop.ts'
 import { downloadFig, savedCopyMessage } from '../files/download.ts'
-import { openFileTab } from '../files/open.ts'
+import { openFileTab } from '../files/open-file.ts'
 import type { FileBrowserModel } from './browser.ts'
-import { chooseAndImportFiles } from './imports.ts'
+import { chooseAndImportFiles } from './import-files.ts'
 import { fileItemId, folderItemId, type HomeItem, type HomeTargets, targetsOfItemIds } from './items.ts'
+import type { HomeLocation } from './locations.ts'
 import { emptySpaceMenu, itemMenu } from './menus.ts'
 import { guarded, showError, showMessage, showMessageWhile } from './messages.ts'
 import { type ActionContext, moveToFolder, moveToTrash } from './moves.ts'
-import type { HomeLocation } from './places.ts'
 import { selectionForContextMenu } from './selection.ts'
 import { homeSlots } from './slots.ts'
 
@@ -140,7 +140,8 @@ async function openFileSettings(browser: FileBrowserModel, fileKey: string): Pro
 }
 
 /**
- * Runs a command on files and folders. `sidebarFolder` is set if the command was chosen in the sidebar's menu of that folder.
+ * Runs a command on files and folders. `sidebarFolder` is set if the command was chosen in the sidebar's menu of that
+ * folder.
  */
 export async function runCommand(
   browser: FileBrowserModel,

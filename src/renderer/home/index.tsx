@@ -1,12 +1,13 @@
 /**
  * The home page. `FileBrowser` renders it, `browser.ts` contains its state, `commands.ts` its commands for files and
- * folders, and `data.ts` loads its data from the store. Features with their own screens register in `slots.ts`.
+ * folders, and `workspace-data.ts` loads its data from the store. Features with their own screens register in
+ * `slots.ts`.
  */
 import { type ComponentType, lazy, Suspense, useEffect, useState } from 'react'
 import { IdleWarning } from '../account/IdleWarning.tsx'
 import { loadAccount } from '../account/use-account.ts'
-import { useShortSessionNotice } from '../account/use-log-in-note.ts'
-import { isWebApp } from '../boot/web.ts'
+import { useShortSessionNotice } from '../account/use-short-session-notice.ts'
+import { isWebApp } from '../boot/web-version.ts'
 import { ToastHost, TooltipManager, useThemeRoot } from '../design/index.ts'
 import { type FilesBackend, getFilesBackend } from '../files/backend.ts'
 import { bridgeFor } from '../files/desktop.ts'
@@ -14,11 +15,11 @@ import { closeSettings, openSettings, useSettingsState } from '../settings/state
 import { Transfers } from '../transfers/Transfers.tsx'
 import { createBranchSwitcher } from './branch-switcher.tsx'
 import { FIRST_LOCATION } from './browser.ts'
-import { loadWorkspaceData } from './data.ts'
 import { FileBrowser, LoadingSpinner } from './FileBrowser.tsx'
-import { lazyComponent } from './later.tsx'
+import { lazyComponent } from './lazy.tsx'
 import { errorText } from './messages.ts'
 import { homeSlots } from './slots.ts'
+import { loadWorkspaceData } from './workspace-data.ts'
 
 homeSlots.openSettings = openSettings
 homeSlots.convertToSocial = true
@@ -32,7 +33,7 @@ const FileSettingsDialog = lazyComponent(
   async () => (await import('../file-settings/FileSettingsDialog.tsx')).FileSettingsDialog,
   ({ onClose }) => onClose(),
 )
-const WebGate = lazy(() => import('../welcome/WebGate.tsx'))
+const WebGate = lazy(() => import('../welcome/RequireWebLogin.tsx'))
 
 export default function FilesApp() {
   useThemeRoot()

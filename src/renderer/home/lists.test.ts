@@ -1,14 +1,14 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { FolderRecord, ListedFile } from '../../shared/store/index.ts'
-import { branchSwitchMenu } from './branches.ts'
-import { debounceWithLimit, loadWorkspaceData } from './data.ts'
-import { FolderIndex } from './folders.ts'
+import { branchSwitchMenu } from './branch-menu.ts'
+import { FolderIndex } from './folder-index.ts'
 import { computeCardGrid, itemIndicesInBox } from './grid.ts'
 import { listItems, sortFiles, targetsOfItemIds } from './items.ts'
+import { fileQueryFor, locationTitle, sortAfterHeaderClick } from './locations.ts'
 import { itemMenu } from './menus.ts'
-import { fileQueryFor, locationTitle, sortAfterHeaderClick } from './places.ts'
 import { createPagePrefetcher } from './prefetch.ts'
 import { EMPTY_SELECTION, itemAfterKey, itemBeforeKey, selectionAfterClick } from './selection.ts'
+import { debounceWithLimit, loadWorkspaceData } from './workspace-data.ts'
 
 const folder = (id: string, parentId: string | null = null, more: Partial<FolderRecord> = {}) =>
   ({

@@ -8,7 +8,7 @@ import {
   type MenuEntry,
   type MenuItem,
 } from '../design/index.ts'
-import type { HomeLocation } from './places.ts'
+import type { HomeLocation } from './locations.ts'
 
 export interface ItemMenuContext {
   location: HomeLocation

@@ -1,7 +1,7 @@
 import { t } from '../../shared/i18n/index.ts'
 import { errorMessageForUsers, isStoreError } from '../../shared/store/index.ts'
 import { currentToast, dismissToast, showToast, type ToastOptions, updateToast } from '../design/index.ts'
-import { runOrShowError } from '../reads.ts'
+import { runOrShowError } from '../load-and-run.ts'
 
 /** Messages within this time count as results of the same action, in ms. */
 const SAME_ACTION_MS = 700

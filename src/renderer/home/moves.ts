@@ -1,10 +1,10 @@
 /** Moves files and folders to Trash and from folder to folder. The message after each move offers "Undo". */
 import { t, tp } from '../../shared/i18n/index.ts'
 import type { ListedFile } from '../../shared/store/index.ts'
-import type { WorkspaceService } from './data.ts'
-import type { FolderIndex } from './folders.ts'
+import type { FolderIndex } from './folder-index.ts'
 import type { HomeTargets } from './items.ts'
 import { guarded, showMessage } from './messages.ts'
+import type { WorkspaceService } from './workspace-data.ts'
 
 export interface ActionContext {
   workspace: Pick<WorkspaceService, 'trash' | 'restore' | 'getFile' | 'moveFiles' | 'updateFolder'>

@@ -1,6 +1,6 @@
 import { getBridge } from '../files/desktop.ts'
 import type { FileBrowserModel, LocationHistory } from './browser.ts'
-import { locationKey } from './places.ts'
+import { locationKey } from './locations.ts'
 
 /** The file browser's state in one entry of the browser tab's history. */
 interface HistoryEntry extends LocationHistory {

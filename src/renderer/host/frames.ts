@@ -1,4 +1,4 @@
-import type { FrameState } from '../../shared/wire.ts'
+import type { FrameState } from '../../shared/page-messages.ts'
 import { closePreview } from './previews.ts'
 
 const frames = new Map<string, { element: HTMLIFrameElement; load: number }>()

@@ -1,6 +1,6 @@
 import { acceleratorLabel } from '../../shared/accelerator.ts'
 import type { MenuItemData } from '../../shared/menus.ts'
-import { searchKey } from '../../shared/store/browse.ts'
+import { normalizeForSearch } from '../../shared/store/browse.ts'
 
 const mac = /Mac/.test(navigator.platform)
 const SUBMENU_DELAY = 100
@@ -210,11 +210,11 @@ function closeSubmenu() {
 }
 
 function highlightItemByLetter(list: OpenList, letter: string) {
-  const wanted = searchKey(letter)
+  const wanted = normalizeForSearch(letter)
   const order = list.items.map((_, i) => (list.at + 1 + i) % list.items.length)
   const found = order.find((i) => {
     const item = list.items[i]!
-    return item.enabled !== false && searchKey(item.label ?? '').startsWith(wanted)
+    return item.enabled !== false && normalizeForSearch(item.label ?? '').startsWith(wanted)
   })
   if (found !== undefined) highlightItem(list, found)
 }

@@ -3,8 +3,11 @@ import type { LibraryAssetFigures, LibraryTeam } from '../../shared/cloud/analyt
 import { ASSET_TYPES, type AssetType, RANGES, type Range } from '../../shared/library-usage/usage.ts'
 import { downloadBytes, safeFileName } from '../boot/download.ts'
 import { Button, Select, Tabs, useT } from '../design/index.ts'
-import { runOrShowError, useLoadedData } from '../reads.ts'
+import { runOrShowError, useLoadedData } from '../load-and-run.ts'
 import type { FiguresStore } from './context.ts'
+import { InsertionsGraph } from './InsertionsGraph.tsx'
+import { DataDateNote, LoadingOrError, ShareBar } from './parts.tsx'
+import { ModesTable, StatsTable } from './StatsTable.tsx'
 import {
   formatShare,
   hasOwnRow,
@@ -13,10 +16,7 @@ import {
   TYPE_LABEL,
   teamNameOf,
   topTeamsOf,
-} from './figures.ts'
-import { InsertionsGraph } from './InsertionsGraph.tsx'
-import { DataDateNote, LoadingOrError, ShareBar } from './parts.tsx'
-import { ModesTable, StatsTable } from './StatsTable.tsx'
+} from './usage-figures.ts'
 
 /**
  * Lists the organisation's other libraries, to compare the usage of this library with. Empty if they can't be loaded.

@@ -1,10 +1,10 @@
 import { type PointerEvent, useEffect, useRef, useState } from 'react'
 import type { LibraryWeek } from '../../shared/cloud/analytics-routes.ts'
+import { DAY, formatDay, nextWeek, parseDay } from '../../shared/library-usage/calendar.ts'
 import type { AssetType } from '../../shared/library-usage/usage.ts'
-import { DAY, formatDay, nextWeek, parseDay } from '../../shared/library-usage/weeks.ts'
 import { useT } from '../design/index.ts'
-import { dayText, formatCount, insertionsText } from './figures.ts'
-import { type GraphWeek, graphSegments, weeksOfGraph } from './weeks.ts'
+import { type GraphWeek, graphSegments, weeksOfGraph } from './graph-weeks.ts'
+import { dayText, formatCount, insertionsText } from './usage-figures.ts'
 
 /** Height of the graph, in px. */
 const HEIGHT = 200
@@ -15,8 +15,8 @@ const MIN_LABEL_DISTANCE = 72
 const GRID_LINES = 4
 
 /**
- * Returns the highest value of the vertical axis. It is at least `highestValue`, and a round number that the grid lines divide
- * evenly.
+ * Returns the highest value of the vertical axis. It is at least `highestValue`, and a round number that the grid lines
+ * divide evenly.
  */
 export function axisMaximum(highestValue: number): number {
   const step = Math.max(1, highestValue / GRID_LINES)

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { LibraryAssetFigures } from '../../shared/cloud/analytics-routes.ts'
-import { formatUtcDay } from '../../shared/library-usage/weeks.ts'
+import { formatUtcDay } from '../../shared/library-usage/calendar.ts'
 import { Dialog, Tabs, useT } from '../design/index.ts'
 import { AnalyticsTab } from './AnalyticsTab.tsx'
 import type { FiguresStore } from './context.ts'

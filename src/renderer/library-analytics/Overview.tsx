@@ -1,7 +1,8 @@
 import type { LibraryAssetFigures } from '../../shared/cloud/analytics-routes.ts'
 import { EmptyState, Icon, useT } from '../design/index.ts'
-import { useLoadedData } from '../reads.ts'
+import { useLoadedData } from '../load-and-run.ts'
 import type { FiguresStore } from './context.ts'
+import { DataDateNote, LoadingOrError, Stat } from './parts.tsx'
 import {
   detachmentsText,
   formatCount,
@@ -9,8 +10,7 @@ import {
   insertionsText,
   instancesText,
   variablesText,
-} from './figures.ts'
-import { DataDateNote, LoadingOrError, Stat } from './parts.tsx'
+} from './usage-figures.ts'
 
 interface OverviewProps {
   analytics: FiguresStore['analytics']

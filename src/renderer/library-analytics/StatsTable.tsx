@@ -2,10 +2,10 @@ import { useState } from 'react'
 import type { LibraryAssetFigures, LibraryMode } from '../../shared/cloud/analytics-routes.ts'
 import type { AssetType } from '../../shared/library-usage/usage.ts'
 import { Button, useT } from '../design/index.ts'
-import { useLoadedData } from '../reads.ts'
+import { useLoadedData } from '../load-and-run.ts'
 import type { FiguresStore } from './context.ts'
-import { COLUMNS, type Column, type Direction, formatCount, MODE_COLUMNS, sortRows } from './figures.ts'
 import { LoadingOrError } from './parts.tsx'
+import { COLUMNS, type Column, type Direction, formatCount, MODE_COLUMNS, sortRows } from './usage-figures.ts'
 
 /** Number of rows to render at first. A button shows more. */
 const FIRST_ROWS = 100

@@ -1,11 +1,18 @@
 import type { LibraryAssetFigures } from '../../shared/cloud/analytics-routes.ts'
 import { IconButton, useT } from '../design/index.ts'
-import { useLoadedData } from '../reads.ts'
+import { useLoadedData } from '../load-and-run.ts'
 import type { FiguresStore } from './context.ts'
-import { filesText, formatCount, instancesText, TYPE_LABEL, teamNameOf, variantsFromCsv } from './figures.ts'
 import { InsertionsGraph } from './InsertionsGraph.tsx'
 import { DataDateNote, LoadingOrError, ShareBar, Stat } from './parts.tsx'
 import { StatsTable } from './StatsTable.tsx'
+import {
+  filesText,
+  formatCount,
+  instancesText,
+  TYPE_LABEL,
+  teamNameOf,
+  variantsFromCsv,
+} from './usage-figures.ts'
 
 interface UsageViewProps {
   analytics: FiguresStore['analytics']

@@ -1,6 +1,6 @@
 import type { CSSProperties, ReactNode } from 'react'
 import { EmptyState, Icon, Spinner, useT } from '../design/index.ts'
-import { dayText } from './figures.ts'
+import { dayText } from './usage-figures.ts'
 
 export function LoadingOrError({ error }: { error: string | null }) {
   const t = useT()

@@ -160,7 +160,8 @@ export function makeLoopsInterruptible(module: Uint8Array): {
 }
 
 /**
- * Number of integers that follow each instruction, by opcode. `addLoopCounters` handles instructions with other operands.
+ * Number of integers that follow each instruction, by opcode. `addLoopCounters` handles instructions with other
+ * operands.
  */
 const OPERANDS = new Uint8Array(256)
 for (const [first, last, numbers] of [

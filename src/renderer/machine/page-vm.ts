@@ -1,5 +1,5 @@
 import type { QuickJSContext, QuickJSHandle, QuickJSRuntime, VmCallResult } from 'quickjs-emscripten-core'
-import { UnhandledRejections } from './rejections.ts'
+import { UnhandledRejections } from './unhandled-rejections.ts'
 
 export interface VmOptions {
   /** Handles a script's call of `__hostCall` and returns the result as JSON. `args` is a list in JSON. */

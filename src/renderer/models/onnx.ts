@@ -3,7 +3,7 @@
  * computes.
  */
 import type { InferenceSession, Tensor as OrtTensor } from 'onnxruntime-web'
-import { fromHalfPrecisionArray, toHalfPrecisionArray } from '../../shared/half.ts'
+import { fromHalfPrecisionArray, toHalfPrecisionArray } from '../../shared/half-precision.ts'
 import { type Backend, SessionCache } from './session-cache.ts'
 
 type Runtime = typeof import('onnxruntime-web')

@@ -5,8 +5,8 @@ import { addIntentToLink } from '../../shared/shared-link.ts'
 import type { PrototypeMember } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { Button, Dialog, Select, Spinner, showToast, TextInput, useT } from '../design/index.ts'
-import { errorMessageOf } from '../reads.ts'
-import { invitationText } from '../sharing/invited.ts'
+import { errorMessageOf } from '../load-and-run.ts'
+import { invitationText } from '../sharing/invitation-texts.ts'
 import { AUDIENCES, type Audience, audienceSettings, audiencesOf } from './sharing.ts'
 
 interface Props {

@@ -2,8 +2,8 @@ import { t } from '../../shared/i18n/index.ts'
 import { addIntentToLink } from '../../shared/shared-link.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { showToast } from '../design/index.ts'
-import { requireServerReachable } from '../files/open.ts'
-import { errorMessageOf } from '../reads.ts'
+import { requireServerReachable } from '../files/open-file.ts'
+import { errorMessageOf } from '../load-and-run.ts'
 
 /**
  * Returns the link with which other people can play a file's prototype. If `screen` is set, the prototype starts there.

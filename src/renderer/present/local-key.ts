@@ -1,6 +1,6 @@
 import { t } from '../../shared/i18n/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
-import { openSharedFile } from '../files/shared.ts'
+import { openSharedFile } from '../files/open-shared-file.ts'
 
 /**
  * Returns the key of the local file for a key in a URL. If the key belongs to a shared file, this first creates a local

@@ -1,5 +1,5 @@
 import type { FileInfo } from '../../shared/cloud/records.ts'
-import { generalAccessOf } from '../sharing/people.ts'
+import { generalAccessOf } from '../sharing/file-sharing.ts'
 
 type ProtoAccess = Pick<FileInfo, 'protoLinkAccess' | 'protoOrgLinkAccess'>
 

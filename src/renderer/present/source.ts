@@ -70,7 +70,7 @@ export function applyMissedChanges(engine: Engine, source: PresentationSource) {
 
 /**
  * Passes the source's changes to an engine while a prototype runs on it. At other times the changes are collected for
- * `catchUp`. Returns a function that stops this.
+ * `applyMissedChanges`. Returns a function that stops this.
  */
 export function followSource(
   engine: Engine,

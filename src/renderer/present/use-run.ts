@@ -10,7 +10,7 @@ import {
   restoreProgress,
   saveProgress,
   saveScale,
-} from './kept.ts'
+} from './saved-settings.ts'
 import { applyMissedChanges, type PresentationSource } from './source.ts'
 import { updateViewport } from './use-engine.ts'
 import { PresentationVideos } from './videos.ts'

@@ -1,6 +1,6 @@
 import type { Engine, PresentMedia } from '../../../engine/index.ts'
-import { detectVideoType } from '../../shared/media/sniff.ts'
-import { type GifFrames, readGifFrames } from '../editor/images/import.ts'
+import { detectVideoType } from '../../shared/media/detect-file-type.ts'
+import { type GifFrames, readGifFrames } from '../editor/images/import-media.ts'
 
 type Load = (hash: string) => Promise<Uint8Array | null>
 

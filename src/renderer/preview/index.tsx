@@ -18,15 +18,15 @@ import {
   useT,
   useThemeRoot,
 } from '../design/index.ts'
+import { readDeviceValue } from '../device-storage.ts'
 import { EditorContext, type EditorController } from '../editor/controller/controller.ts'
 import { Measurements } from '../editor/features/dev-mode/Measurements.tsx'
 import { EditorLayers } from '../editor/features/left-panel/Layers.tsx'
 import { CanvasController } from '../editor/input/canvas-controller.ts'
-import { readDeviceValue } from '../kept.ts'
 import { updateViewport } from '../present/use-engine.ts'
-import { createPreviewEditor } from './editor.ts'
 import { Inspector } from './Inspector.tsx'
-import { type LoadedPreview, loadPreview } from './load.ts'
+import { type LoadedPreview, loadPreview } from './load-preview.ts'
+import { createPreviewEditor } from './preview-editor.ts'
 import './preview.css'
 
 /** Loads the preview. Viewers have no settings here, so its texts are in the language of their browser. */

@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import { Button, Icon, ignoreDoubleClick, showToast, useT } from '../design/index.ts'
 import { getBridge } from '../files/desktop.ts'
-import { useLoadedData } from '../reads.ts'
+import { useLoadedData } from '../load-and-run.ts'
+import { LoadingOrError } from './LoadingOrError.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
-import { LoadingOrError } from './Waiting.tsx'
 
 function agentsCalls() {
   const desktop = getBridge()

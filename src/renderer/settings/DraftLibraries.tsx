@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import { getStoreClient } from '../../store/page/index.ts'
 import { Button, Dialog, Switch, useT } from '../design/index.ts'
-import { runOrShowError, useLoadedData } from '../reads.ts'
+import { runOrShowError, useLoadedData } from '../load-and-run.ts'
+import { LoadingOrError } from './LoadingOrError.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
-import { LoadingOrError } from './Waiting.tsx'
 
 /** Lets the user choose which libraries are enabled in all drafts, new ones included. */
 export function DraftLibraries() {

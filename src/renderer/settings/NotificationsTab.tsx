@@ -1,13 +1,13 @@
 import { useRef, useState } from 'react'
-import type { NotificationPrefs } from '../../shared/notifications/records.ts'
+import type { NotificationPrefs } from '../../shared/notifications/notification-types.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { useAccount } from '../account/use-account.ts'
 import { Select, Switch, useT } from '../design/index.ts'
-import { runOrShowError, useLoadedData } from '../reads.ts'
-import { LoginRequired } from './LogInFirst.tsx'
+import { runOrShowError, useLoadedData } from '../load-and-run.ts'
+import { LoadingOrError } from './LoadingOrError.tsx'
+import { LoginRequired } from './LoginRequired.tsx'
 import { SettingsRow } from './SettingsRow.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
-import { LoadingOrError } from './Waiting.tsx'
 
 export function NotificationsTab() {
   const t = useT()

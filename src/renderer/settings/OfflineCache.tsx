@@ -4,12 +4,12 @@ import { timeAgo } from '../../shared/i18n/times.ts'
 import type { CacheInfo, DraftsStatus } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { Button, Select, showToast, useNow, useT } from '../design/index.ts'
-import { runOrShowError, useLoadedData } from '../reads.ts'
+import { runOrShowError, useLoadedData } from '../load-and-run.ts'
 import { formatBytes } from '../transfers/texts.ts'
+import { LoadingOrError } from './LoadingOrError.tsx'
 import { SettingsRow } from './SettingsRow.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
-import { useDraftsStatus } from './use-cloud.ts'
-import { LoadingOrError } from './Waiting.tsx'
+import { useDraftsStatus } from './use-drafts-status.ts'
 
 const GB = 1024 ** 3
 const CACHE_LIMIT_CHOICES = [GB / 2, GB, 2 * GB, 5 * GB, 10 * GB, 20 * GB, 50 * GB]

@@ -1,10 +1,10 @@
 import { useAccount } from '../account/use-account.ts'
 import { Button, useT } from '../design/index.ts'
 import { getBridge, openInBrowser } from '../files/desktop.ts'
+import { LoadingOrError } from './LoadingOrError.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
 import { TwoFactor } from './TwoFactor.tsx'
 import { useProfile } from './use-profile.ts'
-import { LoadingOrError } from './Waiting.tsx'
 
 const GOOGLE_PASSWORD_URL = 'https://myaccount.google.com/signinoptions/password'
 

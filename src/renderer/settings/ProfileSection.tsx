@@ -1,7 +1,8 @@
 import { type ChangeEvent, useRef, useState } from 'react'
 import { tx } from '../../shared/i18n/index.ts'
 import { Avatar, Button, showToast, useT } from '../design/index.ts'
-import { LoginRequired } from './LogInFirst.tsx'
+import { LoadingOrError } from './LoadingOrError.tsx'
+import { LoginRequired } from './LoginRequired.tsx'
 import { cropProfilePhoto } from './photo.ts'
 import {
   ChangeEmailDialog,
@@ -15,7 +16,6 @@ import { SettingsRow } from './SettingsRow.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
 import { closeSettings } from './state.ts'
 import { useProfile } from './use-profile.ts'
-import { LoadingOrError } from './Waiting.tsx'
 
 type Asking = 'name' | 'email' | 'role' | 'history' | 'delete'
 

@@ -1,10 +1,10 @@
 import { useAccount } from '../account/use-account.ts'
 import { useT } from '../design/index.ts'
+import { AccessTokens } from './AccessTokens.tsx'
 import { ConnectedApps } from './ConnectedApps.tsx'
-import { LoginRequired } from './LogInFirst.tsx'
+import { LoginRequired } from './LoginRequired.tsx'
 import { Password } from './Password.tsx'
 import { Sessions } from './Sessions.tsx'
-import { AccessTokens } from './Tokens.tsx'
 
 export function SecurityTab() {
   const t = useT()

@@ -1,12 +1,12 @@
 import { useState } from 'react'
 import type { Answer } from '../../shared/cloud/routes.ts'
 import { timeAgo } from '../../shared/i18n/times.ts'
-import { requestAsUser } from '../account/call.ts'
+import { requestAsUser } from '../account/account-request.ts'
 import { Badge, Button, ignoreDoubleClick, useNow, useT } from '../design/index.ts'
-import { runOrShowError, useLoadedData } from '../reads.ts'
+import { runOrShowError, useLoadedData } from '../load-and-run.ts'
 import { deviceName } from './device-name.ts'
+import { LoadingOrError } from './LoadingOrError.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
-import { LoadingOrError } from './Waiting.tsx'
 
 type Rows = Answer<'GET /me/sessions'>
 

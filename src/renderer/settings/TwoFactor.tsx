@@ -1,11 +1,11 @@
 import { useState } from 'react'
 import { tp } from '../../shared/i18n/index.ts'
 import { Banner, Button, Dialog, Spinner, showToast, TextInput, useT } from '../design/index.ts'
-import { useLoadedData } from '../reads.ts'
+import { useLoadedData } from '../load-and-run.ts'
+import { LoadingOrError } from './LoadingOrError.tsx'
 import { QrCode } from './QrCode.tsx'
 import { RecoveryCodesDialog } from './RecoveryCodesDialog.tsx'
 import { failureText, getTwoFactorCalls, type TwoFactorCalls, twoFactorErrorText } from './two-factor.ts'
-import { LoadingOrError } from './Waiting.tsx'
 
 type Asking = 'enable' | 'regenerate' | 'disable'
 

@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react'
 import type { FontCalls, UploadedFace } from '../../shared/fonts/calls.ts'
 import { Button, Dialog, IconButton, ignoreDoubleClick, showToast, useT } from '../design/index.ts'
 import { bridgeFor } from '../files/desktop.ts'
-import { runOrShowError, useLoadedData } from '../reads.ts'
+import { runOrShowError, useLoadedData } from '../load-and-run.ts'
+import { LoadingOrError } from './LoadingOrError.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
-import { LoadingOrError } from './Waiting.tsx'
 
 const getFontCalls = (): FontCalls | undefined => bridgeFor.home()?.fonts ?? bridgeFor.editor()?.fonts
 

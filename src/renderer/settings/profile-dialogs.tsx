@@ -1,10 +1,10 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { intlLocale, tx } from '../../shared/i18n/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
-import { requestAsUser } from '../account/call.ts'
-import { isWebApp } from '../boot/web.ts'
+import { requestAsUser } from '../account/account-request.ts'
+import { isWebApp } from '../boot/web-version.ts'
 import { Button, Dialog, RadioGroup, TextInput, useT } from '../design/index.ts'
-import { runOrShowError } from '../reads.ts'
+import { runOrShowError } from '../load-and-run.ts'
 
 interface SaveDialogProps {
   title: string

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { Profile } from '../../shared/cloud/records.ts'
-import { requestAsUser } from '../account/call.ts'
+import { requestAsUser } from '../account/account-request.ts'
 import { useAccount } from '../account/use-account.ts'
 import { dismissToast, showToast } from '../design/index.ts'
 

@@ -2,9 +2,9 @@ import { useState } from 'react'
 import { isEmail, parseEmailList } from '../../shared/cloud/emails.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { Button, IconButton, Select, showToast, TextInput, useT } from '../design/index.ts'
-import { runOrShowError } from '../reads.ts'
-import { invitationText, joinEmails } from './invited.ts'
-import type { FileSharing } from './people.ts'
+import { runOrShowError } from '../load-and-run.ts'
+import type { FileSharing } from './file-sharing.ts'
+import { invitationText, joinEmails } from './invitation-texts.ts'
 
 function invitationSentText(
   invited: readonly string[],

@@ -4,8 +4,8 @@ import { hasFileOpen } from '../../shared/cloud/room.ts'
 import { ServerDialog } from '../account/ServerDialog.tsx'
 import { useAccount } from '../account/use-account.ts'
 import { Avatar, Banner, Button, Dialog, Icon, Select, useT } from '../design/index.ts'
+import { type FileSharing, generalAccessOf, useSharingState } from './file-sharing.ts'
 import { InviteBar } from './InviteBar.tsx'
-import { type FileSharing, generalAccessOf, useSharingState } from './people.ts'
 import './sharing.css'
 
 interface PeopleViewProps {

@@ -17,7 +17,7 @@ import {
 } from '../design/index.ts'
 import { type FilesBackend, getFilesBackend } from '../files/backend.ts'
 import { bridgeFor } from '../files/desktop.ts'
-import { newDesignFile, openFile } from '../files/open.ts'
+import { newDesignFile, openFile } from '../files/open-file.ts'
 import './NewTab.css'
 
 const NEW_TAB_RECENTS = 30

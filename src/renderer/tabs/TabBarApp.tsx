@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { TabsSnapshot, UpdaterStatus } from '../../shared/bridge.ts'
 import { type StripTab, TabBar, TabBarUpdate, useT, useThemeRoot } from '../design/index.ts'
 import { bridgeFor } from '../files/desktop.ts'
-import { toStripGroups, toStripTabs, updateNoticeOf } from './strip.ts'
+import { toStripGroups, toStripTabs, updateNoticeOf } from './tab-strip.ts'
 
 const NO_TABS: StripTab[] = []
 

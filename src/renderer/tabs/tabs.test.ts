@@ -3,7 +3,7 @@ import type { TabsSnapshot, UpdaterState } from '../../shared/bridge.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { wholeTimeAgo } from '../../shared/i18n/times.ts'
 import { memoryText } from './card-texts.ts'
-import { toStripGroups, toStripTabs, updateNoticeOf } from './strip.ts'
+import { toStripGroups, toStripTabs, updateNoticeOf } from './tab-strip.ts'
 
 const DAY = 86_400_000
 

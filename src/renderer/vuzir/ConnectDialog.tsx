@@ -9,7 +9,7 @@ import {
   type ImageFetchOutcome,
   type PendingImages,
   vuzirErrorText,
-} from './outcome.ts'
+} from './texts.ts'
 import './connect-dialog.css'
 
 type Phase =

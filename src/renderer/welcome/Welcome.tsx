@@ -1,6 +1,6 @@
 import type { AccountState } from '../../shared/account/state.ts'
-import { LogInAddress } from '../account/LogInElsewhere.tsx'
-import { welcomeScreenFor } from '../boot/account.ts'
+import { LogInAddress } from '../account/LogInAddress.tsx'
+import { welcomeScreenFor } from '../boot/welcome-state.ts'
 import { Banner, Button, Icon, Spinner, useT } from '../design/index.ts'
 import './welcome.css'
 

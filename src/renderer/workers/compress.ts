@@ -1,8 +1,8 @@
 /** Worker that compresses the images of a PDF while the page draws its next pages. */
 import type { CompressedImage } from '../../../engine/index.ts'
 import { compressImage, startPainter } from '../../../engine/out/painter.ts'
-import { storeFetchedFiles as adopt, type FetchedFileEntries } from '../../shared/ahead.ts'
-import { handleLineRequests } from '../models/line.ts'
+import { storeFetchedFiles as adopt, type FetchedFileEntries } from '../../shared/prefetched-files.ts'
+import { handleLineRequests } from '../models/worker-line.ts'
 
 export interface PictureToCompress {
   /** Compiled modules and other files that the page has already fetched. Sent with a worker's first request only. */

@@ -1,16 +1,16 @@
 /**
  * Worker that converts images and texts to vectors for visual search. The neural networks stay loaded between requests.
  */
-import { modelAddress } from '../../shared/ai/models.ts'
+import { modelFileUrl } from '../../shared/ai/models.ts'
 import { createEmbedder, type EmbedRequest, IMAGE_TEXT_MODEL, SENTENCE_MODEL } from '../models/embedding.ts'
-import { handleLineRequests } from '../models/line.ts'
 import { createModelRunner } from '../models/onnx.ts'
+import { handleLineRequests } from '../models/worker-line.ts'
 
 /** Returns the URL of a model's file. Throws for anything else, because this worker must not load other URLs. */
-function modelFileUrl(model: string, file: string): string {
+function address(model: string, file: string): string {
   if (model !== IMAGE_TEXT_MODEL && model !== SENTENCE_MODEL)
     throw new Error(`Visual search reads only its own models (${model}/${file})`)
-  return modelAddress(model, file)
+  return modelFileUrl(model, file)
 }
 
 const graphs = new Map<string, ReturnType<typeof createModelRunner>>()
@@ -19,13 +19,13 @@ let lastRequest: Promise<unknown> = Promise.resolve()
 
 const embed = createEmbedder({
   async settings(model, file) {
-    const response = await fetch(modelFileUrl(model, file))
+    const response = await fetch(address(model, file))
     if (!response.ok) throw new Error(`The model's file ${model}/${file} isn't on this computer.`)
     return response.json()
   },
   run(model, file, inputs) {
     let graph = graphs.get(file)
-    if (!graph) graphs.set(file, (graph = createModelRunner({ address: () => modelFileUrl(model, file) })))
+    if (!graph) graphs.set(file, (graph = createModelRunner({ address: () => address(model, file) })))
     const answer = lastRequest.then(() => graph.run(`${model}/${file}`, inputs))
     lastRequest = answer.catch(() => {})
     return answer

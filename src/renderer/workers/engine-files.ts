@@ -1,7 +1,7 @@
 /** Worker that fetches and compiles the engine's files while the page is loading its code. */
-import { type FetchedFile, fetchFile } from '../../shared/ahead.ts'
+import { type FetchedFile, fetchFile } from '../../shared/prefetched-files.ts'
 import { loadLanguageData } from '../../shared/text-rules.ts'
-import { readStartData } from './start.ts'
+import { readStartData } from './start-worker.ts'
 
 /** A fetched file. Null if fetching failed: the page then tries again itself, to get the error. */
 export type FileReply = [address: string, file: FetchedFile | null]

@@ -1,8 +1,8 @@
 /** Worker that paints the frames of an exported animation while the page prepares the next ones. */
 import { paintRecordedFrame, startPainter } from '../../../engine/out/painter.ts'
-import { storeFetchedFiles as adopt, type FetchedFileEntries } from '../../shared/ahead.ts'
 import type { GifFrame } from '../../shared/export/animated/gif.ts'
-import { handleLineRequests } from '../models/line.ts'
+import { storeFetchedFiles as adopt, type FetchedFileEntries } from '../../shared/prefetched-files.ts'
+import { handleLineRequests } from '../models/worker-line.ts'
 
 export interface FrameToPaint {
   /** Compiled modules and other files that the page has already fetched. Sent with a worker's first request only. */

@@ -1,6 +1,6 @@
 /** Worker that reads and scales down imported images, so that the page stays responsive. */
-import { prepareImport } from '../editor/images/import.ts'
-import { handleLineRequests } from '../models/line.ts'
+import { prepareImport } from '../editor/images/import-media.ts'
+import { handleLineRequests } from '../models/worker-line.ts'
 
 handleLineRequests(async (request: Parameters<typeof prepareImport>[0]) => {
   const output = await prepareImport(request)

@@ -1,6 +1,7 @@
 /** Worker that converts an opened file to the form that the engine loads, so that the page stays responsive. */
-import type { LoadReply, LoadRequest } from '../editor/load/prepare.ts'
-import { prepareEngineDocument } from '../editor/load/table.ts'
+
+import { prepareEngineDocument } from '../editor/load/engine-document.ts'
+import type { LoadReply, LoadRequest } from '../editor/load/prepare-document.ts'
 
 const post = self.postMessage.bind(self) as (reply: LoadReply, transfer?: Transferable[]) => void
 

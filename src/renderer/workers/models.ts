@@ -1,9 +1,9 @@
 /**
  * Worker that runs the AI models of the image tools. Each run blocks its thread for seconds, so they run one at a time.
  */
-import { modelAddress } from '../../shared/ai/models.ts'
-import { handleLineRequests } from '../models/line.ts'
+import { modelFileUrl } from '../../shared/ai/models.ts'
 import { createModelRunner, type FloatTensor, type Tensor } from '../models/onnx.ts'
+import { handleLineRequests } from '../models/worker-line.ts'
 
 export interface ModelRequest {
   /** Id of a downloaded model from `AI_MODELS`, or of a built-in one. */
@@ -21,7 +21,7 @@ const BUILT_IN: Readonly<Record<string, string>> = {
 const models = createModelRunner({
   address(key) {
     const [id = '', ...path] = key.split('/')
-    return BUILT_IN[key] ?? modelAddress(id, path.join('/'))
+    return BUILT_IN[key] ?? modelFileUrl(id, path.join('/'))
   },
   // run this model on the processor, because it hasn't been shown to work on graphics cards
   cpuOnly: (key) => key.startsWith('lama/'),

@@ -1,6 +1,6 @@
 import { deflateRawSync } from 'node:zlib'
 import { expect, test } from 'vitest'
-import { indexDocument } from '../../../engine/ahead.ts'
+import { indexDocument } from '../../../engine/document-index.ts'
 import { encodeMessage } from '../../shared/schema/index.ts'
 import { type OpenOptions, StoreClient, type StoreRequest } from '../../shared/store/index.ts'
 import { packJournal } from '../../shared/store/journal.ts'
@@ -15,7 +15,7 @@ const DOCUMENT = encodeMessage({
 })
 
 /**
- * Connects a real `StoreClient` through `openAhead` to a simulated store. The store has every file, but refuses the
+ * Connects a real `StoreClient` through `openFileAhead` to a simulated store. The store has every file, but refuses the
  * first `refusals` requests to open one.
  */
 function connectClient({ packed = new Uint8Array(deflateRawSync(DOCUMENT)), refusals = 0 } = {}) {

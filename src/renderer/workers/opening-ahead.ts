@@ -1,4 +1,4 @@
-import { type DocumentIndex, indexDocument, transferableArraysOf } from '../../../engine/ahead.ts'
+import { type DocumentIndex, indexDocument, transferableArraysOf } from '../../../engine/document-index.ts'
 import type { OpenedFile, OpenOptions, SnapshotAhead } from '../../shared/store/files.ts'
 import type { StoreEvent, StoreRequest, StoreResponse } from '../../shared/store/protocol.ts'
 import { inflateRaw } from '../../store/page/inflate.ts'

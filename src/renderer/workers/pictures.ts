@@ -3,9 +3,9 @@ import { tracePixels } from '../../../engine/vector/trace.ts'
 import { AI_MODELS } from '../../shared/ai/models.ts'
 import type { RunModel } from '../editor/image-tools/runs/tensors.ts'
 import { imageTasks } from '../editor/image-tools/worker/run.ts'
-import type { Task } from '../editor/image-tools/worker/tasks.ts'
-import { handleLineRequests, type Work, WorkerLine } from '../models/line.ts'
+import type { Task } from '../editor/image-tools/worker/task-types.ts'
 import type { FloatTensor } from '../models/onnx.ts'
+import { handleLineRequests, type Work, WorkerLine } from '../models/worker-line.ts'
 import type { ModelRequest } from './models.ts'
 
 const models = new WorkerLine<ModelRequest, FloatTensor[]>(

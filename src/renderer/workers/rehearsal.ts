@@ -3,7 +3,7 @@
  * first runs, and all threads that share a module share the compiled code.
  */
 import { loadEngine, warmUpEngine } from '../../../engine/index.ts'
-import { type FetchedFileEntries, storeFetchedFiles } from '../../shared/ahead.ts'
+import { type FetchedFileEntries, storeFetchedFiles } from '../../shared/prefetched-files.ts'
 
 self.onmessage = async ({ data: files }: MessageEvent<FetchedFileEntries>) => {
   storeFetchedFiles(files)

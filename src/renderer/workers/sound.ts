@@ -1,6 +1,6 @@
 /** Worker that generates sounds. Two minutes of music take seconds, which would block the page. */
 import { encodeWav, RecipeError, renderSound } from '../../shared/sound/index.ts'
-import type { SoundReply, SoundRequest } from '../sound/make.ts'
+import type { SoundReply, SoundRequest } from '../sound/generate-sound.ts'
 
 const post = self.postMessage.bind(self) as (reply: SoundReply, transfer?: Transferable[]) => void
 

@@ -1,7 +1,7 @@
 /** Worker that checks spelling. */
 import { type Dictionary, startHunspell } from './hunspell.ts'
 import { type Language, Speller } from './speller.ts'
-import { readStartData } from './start.ts'
+import { readStartData } from './start-worker.ts'
 import { createWordList } from './word-list.ts'
 
 export type SpellingRequest = [id: number, words: readonly unknown[] | string]

@@ -3,10 +3,10 @@
  * would have to wait until the page has loaded its code. The file's session ends with this connection, so the worker
  * runs as long as the page. Its first message is the port through which the page talks to the store.
  */
-import { indexDocument } from '../../../engine/ahead.ts'
+import { indexDocument } from '../../../engine/document-index.ts'
 import { connectPortToStore } from '../bridge/store-socket.ts'
 import { openFileAhead } from './opening-ahead.ts'
-import { readStartData } from './start.ts'
+import { readStartData } from './start-worker.ts'
 
 export interface StoreLineStart {
   token: string

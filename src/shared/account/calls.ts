@@ -1,5 +1,5 @@
-import { anything, flag, oneOf, optional, text } from '../calls/args.ts'
-import { type CallsOf, callGroup, typed } from '../calls/group.ts'
+import { anything, flag, oneOf, optional, text } from '../calls/arguments.ts'
+import { type CallsOf, callGroup, typed } from '../calls/call-group.ts'
 import type { AccountResponse, AccountState, IdleNotice, SignInResult } from './state.ts'
 
 const state = { answers: typed<AccountState>() }
@@ -30,7 +30,7 @@ export const accountCalls = callGroup('account', ['editor', 'home', 'welcome'], 
   connect: { takes: { server: text() }, ...signedIn },
   /** Logs out of all accounts and continues without a server. */
   disconnect: state,
-  /** Sends a request to the account's server. Only the paths in `isAccountRequest` are allowed. */
+  /** Sends a request to the account's server. Only the paths in `isAllowedAccountRequest` are allowed. */
   request: {
     takes: { method: oneOf('GET', 'POST', 'PATCH', 'DELETE'), path: text(), body: optional(anything()) },
     answers: typed<AccountResponse>(),

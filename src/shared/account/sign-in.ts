@@ -82,8 +82,8 @@ export async function createSignInSecrets(): Promise<SignInSecrets> {
 }
 
 /**
- * Returns the URL of the server's log-in page. `redirectTarget` says where that page leads afterwards: to a port on this device
- * or to a web page.
+ * Returns the URL of the server's log-in page. `redirectTarget` says where that page leads afterwards: to a port on
+ * this device or to a web page.
  */
 export function createLoginUrl(
   server: string,

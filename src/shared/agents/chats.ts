@@ -1,6 +1,6 @@
 import type { AiRoute } from '../ai/settings.ts'
-import type { ImageRoute, NextPostRow, StudioBrief, StudioPost, TaskRecipe } from './briefs.ts'
-import type { ChatAttachment } from './files.ts'
+import type { ChatAttachment } from './attachments.ts'
+import type { ImageRoute, NextPostRow, StudioBrief, StudioPost, TaskRecipe } from './post-briefs.ts'
 import type { TokenUsage } from './turns.ts'
 
 /** Chats with agents, as an editor stores them for its file. */

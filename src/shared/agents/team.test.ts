@@ -2,8 +2,12 @@ import { afterEach, expect, test } from 'vitest'
 import { registerCatalogue, setLocale } from '../i18n/index.ts'
 import { TR } from '../i18n/tr/index.ts'
 import { DEFAULT_TEAM } from './default-team.ts'
-import { DEFAULT_MANAGER_SETTINGS, sanitizeManagerSettings, sanitizeManagerTools } from './manager.ts'
-import { translatedMemberName, translatedMemberRole, undoMemberTranslation } from './member-words.ts'
+import {
+  DEFAULT_MANAGER_SETTINGS,
+  sanitizeManagerSettings,
+  sanitizeManagerTools,
+} from './manager-settings.ts'
+import { translatedMemberName, translatedMemberRole, undoMemberTranslation } from './member-texts.ts'
 import { createMemberPrompt, sanitizeMember, sanitizeTeam } from './team.ts'
 import { listDeniedTools } from './tools/denied.ts'
 

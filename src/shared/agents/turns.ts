@@ -1,4 +1,4 @@
-import type { TurnAttachment } from './files.ts'
+import type { TurnAttachment } from './attachments.ts'
 
 /** A page's request for an agent's response in a chat. */
 export interface AgentTurnRequest {

@@ -1,5 +1,5 @@
-import { anything, number, oneOf, optional, text, typedAs } from '../calls/args.ts'
-import { type CallsOf, callGroup, typed } from '../calls/group.ts'
+import { anything, number, oneOf, optional, text, typedAs } from '../calls/arguments.ts'
+import { type CallsOf, callGroup, typed } from '../calls/call-group.ts'
 import type { AiAction } from './actions.ts'
 import type { ImageEvent, ImageRequest, ImageRouteEntry } from './images.ts'
 import type { AiModelInfo, AiModelState } from './models.ts'

@@ -1,6 +1,6 @@
 import type { ProviderInfo } from '../agents/providers.ts'
 import { t } from '../i18n/index.ts'
-import { firstTextModel } from './automatic.ts'
+import { firstTextModel } from './default-provider.ts'
 
 /** Converts a provider's list of models to menu options, and the user's choice back to what is stored. */
 

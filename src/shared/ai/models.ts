@@ -55,7 +55,7 @@ export const hasChecksums = ({ files }: Pick<AiModel, 'files'>): boolean =>
   files.every(({ sha256 }) => sha256)
 
 /** Returns the URL at which pages load a file of a downloaded model. It is relative to the page's own host. */
-export const modelAddress = (id: string, path: string) =>
+export const modelFileUrl = (id: string, path: string) =>
   `/_model/${encodeURIComponent(id)}/${path.split('/').map(encodeURIComponent).join('/')}`
 
 export const AI_HUB = 'https://huggingface.co'

@@ -1,7 +1,7 @@
 import { escapeVariantValue } from '../components/variants.ts'
 import { hexToRgba } from '../design/color.ts'
 import { contrastRatio } from '../design/contrast.ts'
-import { searchKey } from '../store/browse.ts'
+import { normalizeForSearch } from '../store/browse.ts'
 import type { Brand } from './records.ts'
 
 /**
@@ -34,7 +34,7 @@ export function brandColors({ colors }: Pick<Brand, 'colors'>): Map<string, stri
     .map(({ name, hex }) => ({ name: name.trim(), hex: hex.toUpperCase() }))
   const slots = new Map<string, string>()
   for (const slot of COLOR_SLOTS) {
-    const at = left.findIndex(({ name }) => searchKey(name) === searchKey(slot))
+    const at = left.findIndex(({ name }) => normalizeForSearch(name) === normalizeForSearch(slot))
     if (at >= 0) slots.set(slot, left.splice(at, 1)[0]!.hex)
   }
   for (const slot of COLOR_SLOTS) if (!slots.has(slot) && left.length) slots.set(slot, left.shift()!.hex)

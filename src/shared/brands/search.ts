@@ -1,10 +1,10 @@
-import { searchKey } from '../store/browse.ts'
+import { normalizeForSearch } from '../store/browse.ts'
 import { compareNames } from '../text-rules.ts'
 import type { Brand, Product } from './records.ts'
 
 /** Returns how well a name matches a query, from 0 for no match to 4 for an equal name. */
 export function scoreNameMatch(name: string, query: string): number {
-  const [said, wanted] = [searchKey(name), searchKey(query)]
+  const [said, wanted] = [normalizeForSearch(name), normalizeForSearch(query)]
   if (!wanted) return 0
   if (said === wanted) return 4
   if (said.startsWith(wanted)) return 3
@@ -15,7 +15,7 @@ export function scoreNameMatch(name: string, query: string): number {
 }
 
 export const compareByName = (a: { name: string }, b: { name: string }): number =>
-  compareNames(searchKey(a.name), searchKey(b.name))
+  compareNames(normalizeForSearch(a.name), normalizeForSearch(b.name))
 
 /** Returns the items with a score above 0, the highest first. `compareTies` sorts items with the same score. */
 export function sortByScore<Item>(
@@ -34,7 +34,7 @@ const scoreProductMatch = ({ name, series }: Product, query: string) =>
   Math.max(scoreNameMatch(name, query), series ? scoreNameMatch(series, query) : 0)
 
 export const filterBrands = (brands: readonly Brand[], query: string): Brand[] =>
-  searchKey(query).trim()
+  normalizeForSearch(query).trim()
     ? sortByScore(brands, ({ name, products }) =>
         Math.max(
           scoreNameMatch(name, query),
@@ -48,7 +48,7 @@ export const filterBrands = (brands: readonly Brand[], query: string): Brand[] =
  * none.
  */
 export const seriesKey = ({ series }: Pick<Product, 'series'>): string | null =>
-  searchKey(series ?? '')
+  normalizeForSearch(series ?? '')
     .trim()
     .replace(/\s+/g, ' ') || null
 
@@ -98,7 +98,7 @@ export function filterProducts(products: readonly Product[], filter: ProductFilt
     if (series && series !== 'none' && seriesKey(product) !== series.key) return false
     return !(labelsUnconfirmed && product.labelsConfirmed) && !(noPhoto && hasProductPhoto(product))
   })
-  if (searchKey(query).trim())
+  if (normalizeForSearch(query).trim())
     return sortByScore(left, (product) => scoreProductMatch(product, query), compareByName)
   left.sort(compareByName)
   if (sort === 'name') return left

@@ -1,8 +1,8 @@
-import type { MissingContent } from '../export/pipeline.ts'
+import type { MissingContent } from '../export/render-export.ts'
 import type { CopyAge } from '../store/index.ts'
-import type { ConversionCounts } from '../store/turned.ts'
-import { anything, bytes, flag, list, optional, text, typedAs, valuesByName } from './args.ts'
-import { callGroup, typed } from './group.ts'
+import type { ConversionCounts } from '../store/plain-documents.ts'
+import { anything, bytes, flag, list, optional, text, typedAs, valuesByName } from './arguments.ts'
+import { callGroup, typed } from './call-group.ts'
 
 type Cancelled = { cancelled: true }
 

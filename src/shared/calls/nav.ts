@@ -1,5 +1,5 @@
-import { flag, oneOf, optional, text } from './args.ts'
-import { callGroup, typed } from './group.ts'
+import { flag, oneOf, optional, text } from './arguments.ts'
+import { callGroup, typed } from './call-group.ts'
 
 export interface OpenedTab {
   tabId: string

@@ -1,6 +1,6 @@
 import type { GroupColor, TabKind, TabStatus } from '../tabs.ts'
-import { flag, number, optional, text } from './args.ts'
-import { callGroup, typed } from './group.ts'
+import { flag, number, optional, text } from './arguments.ts'
+import { callGroup, typed } from './call-group.ts'
 
 export interface SnapshotTab {
   id: string

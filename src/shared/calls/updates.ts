@@ -1,4 +1,4 @@
-import { callGroup, typed } from './group.ts'
+import { callGroup, typed } from './call-group.ts'
 
 export type UpdaterState =
   | { kind: 'idle' | 'checking' }

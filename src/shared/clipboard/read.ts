@@ -1,5 +1,5 @@
 import { type CanvasCodecs, decodeCanvas, isZstd, readCanvasChunks } from '../container/index.ts'
-import { bytesEqual } from '../document/values.ts'
+import { bytesEqual } from '../document/schema-values.ts'
 import {
   ByteBuffer,
   base64ToBytes,

@@ -1,5 +1,5 @@
 import { IDENTITY_MATRIX, type Message } from '../schema/index.ts'
-import { truncateText } from '../text/clip.ts'
+import { truncateText } from '../text/truncate.ts'
 
 const FONT = { family: 'Inter', style: 'Regular', postscript: '' }
 const FONT_SIZE = 16

@@ -1,6 +1,6 @@
 // Prepares layers copied in another design application for pasting: removes references to components, layers
 // and library assets that weren't copied along.
-import { mapValue, type ReplaceValue } from '../document/values.ts'
+import { mapValue, type ReplaceValue } from '../document/schema-values.ts'
 import {
   ASSET_BOOKKEEPING,
   type ClipboardSelectionRegion,

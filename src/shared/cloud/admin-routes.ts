@@ -13,6 +13,7 @@ import type {
   OrgPolicy,
   RegionStatus,
 } from './orgs/identity-records.ts'
+import type { PluginApproval, PluginRequest, PrivatePlugin } from './orgs/library-plugin-records.ts'
 import type {
   ActivityPage,
   AdminDashboard,
@@ -29,7 +30,6 @@ import type {
   SeatRequest,
   UnassignedDrafts,
 } from './orgs/records.ts'
-import type { PluginApproval, PluginRequest, PrivatePlugin } from './orgs/shelf-records.ts'
 import { Nothing, OneOf, OrNull, Text } from './records.ts'
 import type { Route } from './route.ts'
 

@@ -2,7 +2,7 @@ import { type Static, type TAny, Type } from 'typebox'
 import type { LibraryDiff, LibraryRecord, LibraryVersion } from '../store/libraries.ts'
 import { Key } from './file-routes.ts'
 import { COUNTS, SIZES } from './limits.ts'
-import type { LibraryInfo, LibrarySetting, LibrarySummary } from './orgs/shelf-records.ts'
+import type { LibraryInfo, LibrarySetting, LibrarySummary } from './orgs/library-plugin-records.ts'
 import { Count, Nothing, OneOf, OrNull, Sha1, Text } from './records.ts'
 import type { Route } from './route.ts'
 

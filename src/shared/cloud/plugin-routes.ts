@@ -1,7 +1,7 @@
 import { Type } from 'typebox'
-import { MAX_PLUGIN_PART_BYTES } from '../plugins/published.ts'
+import { MAX_PLUGIN_PART_BYTES } from '../plugins/published-plugin.ts'
 import { Extension, OfKind } from './admin-routes.ts'
-import type { ExtensionManifest, PluginApproval, PluginRequest } from './orgs/shelf-records.ts'
+import type { ExtensionManifest, PluginApproval, PluginRequest } from './orgs/library-plugin-records.ts'
 import { Count, Nothing, OrNull, Sha1, Text, Time } from './records.ts'
 import type { Route } from './route.ts'
 

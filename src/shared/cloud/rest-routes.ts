@@ -1,5 +1,5 @@
 import { Type } from 'typebox'
-import { IMAGE_FORMAT_NAMES, IMAGE_FORMATS } from '../export/stills.ts'
+import { IMAGE_FORMAT_NAMES, IMAGE_FORMATS } from '../export/image-formats.ts'
 import { SIZES } from './limits.ts'
 import { Nothing, OneOf, Text } from './records.ts'
 import type { Route } from './route.ts'

@@ -163,7 +163,7 @@ export type FromRoom =
       cursorHidden?: boolean
       peers: RoomPeer[]
       /**
-       * The `frameMark` of the frame `since` in the hello. If it differs from the client's own mark, the
+       * The `frameFingerprint` of the frame `since` in the hello. If it differs from the client's own mark, the
        * service was restored from a backup and has other frames under the same numbers. Missing if the frame
        * isn't kept any more.
        */
@@ -301,7 +301,7 @@ export function packChangeFrames(frames: Uint8Array[]): Uint8Array {
 }
 
 /**
- * Returns the changes in a body from `packFrames`. Other frames are skipped, as is an incomplete frame at the
+ * Returns the changes in a body from `packChangeFrames`. Other frames are skipped, as is an incomplete frame at the
  * end.
  */
 export function unpackChangeFrames(bytes: Uint8Array): ChangeDown[] {

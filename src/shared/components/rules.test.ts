@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { slotGuidelines, slotViolations } from './lists.ts'
+import { slotGuidelines, slotViolations } from './asset-lists.ts'
 import { findOverride, withOverride, withoutOverrides } from './overrides.ts'
 import { newPropertyName, propertyPublishErrors, withBinding } from './properties.ts'
 import {

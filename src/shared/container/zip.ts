@@ -1,4 +1,4 @@
-import { FigFormatError } from './canvas.ts'
+import { FigFormatError } from './canvas-container.ts'
 import { crc32 } from './crc32.ts'
 
 export interface ZipEntry {

@@ -1,5 +1,6 @@
 /**
- * Formats keyboard shortcuts. `keys(['shift', 'mod', 'k'])` returns "⇧⌘K" on a Mac and "Ctrl+Shift+K" on other systems.
+ * Formats keyboard shortcuts. `formatShortcut(['shift', 'mod', 'k'])` returns "⇧⌘K" on a Mac and "Ctrl+Shift+K" on
+ * other systems.
  */
 
 const platform = (globalThis as { navigator?: { platform?: string } }).navigator?.platform

@@ -1,4 +1,4 @@
-import { DEFAULT_PAGE_COLOR } from '../document/build.ts'
+import { DEFAULT_PAGE_COLOR } from '../document/new-document.ts'
 import { canvasChrome } from './chrome.ts'
 import { hexToRgba } from './color.ts'
 

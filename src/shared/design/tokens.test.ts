@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { expect, it } from 'vitest'
 import { chromePalette, parseTokenColor } from './chrome.ts'
+import { renderSurfaceColors, renderTokensCss } from './render-tokens.ts'
 import { appColor, vuzirColor, vuzirColorContrast } from './theme-colors.ts'
 import { LAYER_ORDER } from './tokens.ts'
-import { renderSurfaceColors, renderTokensCss } from './writers.ts'
 
 const pages = `${import.meta.dirname}/../../renderer`
 

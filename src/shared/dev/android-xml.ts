@@ -1,4 +1,4 @@
-import { isText } from '../document/kinds.ts'
+import { isText } from '../document/layer-kinds.ts'
 import type { Color, EngineNodeChange } from '../schema/index.ts'
 import { type CodeSection, type InspectInput, layerSize, VISIBLE_SECTION_LINES } from './inspection.ts'
 import { codeLine, counterClockwiseRotation, toAndroidResourceName } from './native.ts'

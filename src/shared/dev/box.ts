@@ -1,5 +1,5 @@
-import { CORNER_FIELDS, storedCornerRadius } from '../document/absent.ts'
-import { isComponentSet, isGroup } from '../document/kinds.ts'
+import { CORNER_FIELDS, storedCornerRadius } from '../document/default-values.ts'
+import { isComponentSet, isGroup } from '../document/layer-kinds.ts'
 import { type Sizing, sizingOf as sizingAlong } from '../geometry/sizing.ts'
 import type { EngineNodeChange, Vector } from '../schema/index.ts'
 import type { InspectInput } from './inspection.ts'

@@ -1,5 +1,5 @@
-import { effective } from '../document/absent.ts'
-import { isAutoLayoutMode, isText } from '../document/kinds.ts'
+import { valueOrDefault } from '../document/default-values.ts'
+import { isAutoLayoutMode, isText } from '../document/layer-kinds.ts'
 import { isGradient } from '../look/gradient.ts'
 import type { Color, EngineNodeChange, EnginePaint } from '../schema/index.ts'
 import { boundingSizeOf, cornerRadiiOf, rotationAndMirror, shownSizingOf } from './box.ts'
@@ -179,7 +179,7 @@ function arrangementCode(node: EngineNodeChange, row: boolean, bindings: Variabl
   const along = node.stackPrimaryAlignItems ?? 'MIN'
   if (SPREAD[along]) return `Arrangement.${SPREAD[along]}`
   const [start, middle, end] = PLACES[row ? 'VERTICAL' : 'HORIZONTAL']!
-  const gap = bindings.writeValue('STACK_SPACING', 'Dp', dp(effective(node, 'stackSpacing')))
+  const gap = bindings.writeValue('STACK_SPACING', 'Dp', dp(valueOrDefault(node, 'stackSpacing')))
   return `Arrangement.spacedBy(${gap}, Alignment.${along === 'CENTER' ? middle : along === 'MAX' ? end : start})`
 }
 
@@ -247,7 +247,7 @@ function appearanceModifiers(node: EngineNodeChange, bindings: VariableBindings)
       codes.push(`.clip(${shape})`, `.paint(${picture}, contentScale = ContentScale.${scale})`)
     }
   }
-  const strokeWeight = effective(node, 'strokeWeight')
+  const strokeWeight = valueOrDefault(node, 'strokeWeight')
   const stroke = visiblePaints(node.strokePaints)[0]
   const target = `strokePaints[${stroke ? node.strokePaints!.indexOf(stroke) : 0}].color`
   const code = stroke && strokeWeight > 0 && paintCode(stroke, target, node, bindings)

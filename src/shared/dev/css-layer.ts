@@ -1,7 +1,7 @@
-import { BORDER_FIELDS, effective, effectiveSideWeight } from '../document/absent.ts'
-import { hasCorners, isAutoLayoutMode, isDesign, isGroup, isText } from '../document/kinds.ts'
+import { BORDER_FIELDS, effectiveSideWeight, valueOrDefault } from '../document/default-values.ts'
+import { hasCorners, isAutoLayoutMode, isDesign, isGroup, isText } from '../document/layer-kinds.ts'
 import { addsRowsAutomatically, type GridAxis, tracksOf } from '../geometry/grid-tracks.ts'
-import { isTransparentImage } from '../look/image-map.ts'
+import { isTransparentImage } from '../look/image-placement.ts'
 import type { EngineNodeChange, Vector } from '../schema/index.ts'
 import {
   aspectRatioFraction,
@@ -13,14 +13,14 @@ import {
   shownSizingOf,
 } from './box.ts'
 import { createCssVariableWriter } from './code-variables.ts'
+import { backgroundCss, blendCss, paintAsCssColor } from './css-paints.ts'
 import {
   cssShorthand,
   indexOfPseudoElementImage,
   maskCss,
   needsPseudoElementBorder,
   pseudoElementBorder,
-} from './css-inner.ts'
-import { backgroundCss, blendCss, paintAsCssColor } from './css-paints.ts'
+} from './css-pseudo-elements.ts'
 import { addTextBoxDeclarations, addTypographyDeclarations } from './css-typography.ts'
 import { type CssDecl, type InspectInput, layerSize, type VariableWriter } from './inspection.ts'
 import { layerPaddingOf } from './notes.ts'
@@ -217,7 +217,7 @@ function transformCss(node: EngineNodeChange): string {
 function addMarginDeclarations({ node, parent, first }: InspectInput, flow: string, set: Set) {
   const [own, taken] = [layerSize(node), boundingSizeOf(node)]
   const [y, x] = [(taken.y - own.y) / 2, (taken.x - own.x) / 2]
-  const over = !first && parent && childrenOverlap(parent) ? effective(parent, 'stackSpacing') : 0
+  const over = !first && parent && childrenOverlap(parent) ? valueOrDefault(parent, 'stackSpacing') : 0
   const sides = [y + (flow === 'VERTICAL' ? over : 0), x, y, x + (flow === 'HORIZONTAL' ? over : 0)]
   const used = sides.flatMap((side, i) => (formatPixels(side) === formatPixels(0) ? [] : [i]))
   if (used.length === 1) set(`margin-${SIDES[used[0]]}`, formatPixels(sides[used[0]]))
@@ -231,7 +231,7 @@ function addMarginDeclarations({ node, parent, first }: InspectInput, flow: stri
 const childrenOverlap = (node: NonNullable<InspectInput['parent']>): boolean =>
   (node.stackMode === 'HORIZONTAL' || node.stackMode === 'VERTICAL') &&
   node.stackWrap !== 'WRAP' &&
-  effective(node, 'stackSpacing') < 0 &&
+  valueOrDefault(node, 'stackSpacing') < 0 &&
   !ALIGN[node.stackPrimaryAlignItems ?? 'MIN']?.startsWith('space')
 
 function addGridPosition({ node, parent }: InspectInput, set: Set) {
@@ -343,12 +343,12 @@ function addAutoLayoutDeclarations(input: InspectInput, set: Set, v: VariableWri
     if (spread || !childrenFill) set('align-content', spread ? 'space-between' : ALIGN[across])
   }
   // Distributed layers get their gaps from `justify-content`. Negative gaps are replaced by margins.
-  const stackSpacing = effective(node, 'stackSpacing')
+  const stackSpacing = valueOrDefault(node, 'stackSpacing')
   const gap = ALIGN[along]?.startsWith('space')
     ? formatPixels(0)
     : v('STACK_SPACING', formatPixels(Math.max(0, stackSpacing)))
   const between = wraps
-    ? v('STACK_COUNTER_SPACING', formatPixels(Math.max(0, effective(node, 'stackCounterSpacing'))))
+    ? v('STACK_COUNTER_SPACING', formatPixels(Math.max(0, valueOrDefault(node, 'stackCounterSpacing'))))
     : gap
   const gaps = node.stackMode === 'VERTICAL' ? [gap, between] : [between, gap]
   const isOver = stackSpacing < 0 && !ALIGN[along]?.startsWith('space')
@@ -405,7 +405,7 @@ function addBoxDeclarations({ node, ...input }: InspectInput, set: Set, v: Varia
  * Whether a layer's stroke can be written as a CSS border, which reduces the space inside the layer as on the canvas.
  */
 const isCssBorder = (node: EngineNodeChange): boolean =>
-  effective(node, 'strokeAlign') === 'INSIDE' &&
+  valueOrDefault(node, 'strokeAlign') === 'INSIDE' &&
   (!isDesign(node) || !!node.bordersTakeSpace) &&
   !isThinnerThanStrokes(node) &&
   indexOfPseudoElementImage(node) < 0
@@ -415,7 +415,8 @@ const isCssBorder = (node: EngineNodeChange): boolean =>
  * browsers would make it as thick as these.
  */
 function isThinnerThanStrokes(node: EngineNodeChange): boolean {
-  if (isDesign(node) || effective(node, 'strokeAlign') !== 'INSIDE' || node.dashPattern?.length) return false
+  if (isDesign(node) || valueOrDefault(node, 'strokeAlign') !== 'INSIDE' || node.dashPattern?.length)
+    return false
   const [top, right, bottom, left] = BORDER_FIELDS.map((side) => effectiveSideWeight(node, side))
   const { x, y } = layerSize(node)
   return x < left + right || y < top + bottom
@@ -450,8 +451,8 @@ function addStrokeDeclarations(input: InspectInput, set: Set, v: VariableWriter)
     }
   }
   const paint = visiblePaints(node.strokePaints)[0]
-  const strokeWeight = effective(node, 'strokeWeight')
-  const strokeAlign = effective(node, 'strokeAlign')
+  const strokeWeight = valueOrDefault(node, 'strokeWeight')
+  const strokeAlign = valueOrDefault(node, 'strokeAlign')
   if (!paint || isGroup(node)) return []
   const isBox = !isVectorClass(node) && !isText(node.type)
   if (isBox && pseudoElementBorder(node, clipsContents(node))) return []

@@ -1,4 +1,4 @@
-import { isText } from '../document/kinds.ts'
+import { isText } from '../document/layer-kinds.ts'
 import type { EngineNodeChange } from '../schema/index.ts'
 import { sortCssDeclarations } from './css-order.ts'
 import { backgroundCss, paintAsCssColor } from './css-paints.ts'

@@ -1,7 +1,7 @@
-import { isText } from '../document/kinds.ts'
-import { createPseudoElements } from './css-inner.ts'
+import { isText } from '../document/layer-kinds.ts'
 import { clipsContents, isVectorClass, layerCssDeclarations } from './css-layer.ts'
 import { cssGroupOf, sortCssDeclarations } from './css-order.ts'
+import { createPseudoElements } from './css-pseudo-elements.ts'
 import { styledTextRuns } from './css-typography.ts'
 import {
   type CodeLine,

@@ -1,4 +1,4 @@
-import type { GridCellLayout } from '../geometry/grid-places.ts'
+import type { GridCellLayout } from '../geometry/grid-cells.ts'
 import type { CodeSyntaxPlatform, EngineNodeChange, Vector } from '../schema/index.ts'
 
 /** A variable that determines a property of the layer. */

@@ -1,4 +1,4 @@
-import { isText } from '../document/kinds.ts'
+import { isText } from '../document/layer-kinds.ts'
 import type { EngineNodeChange } from '../schema/index.ts'
 import { rotationAndMirror } from './box.ts'
 import { toCamelCase, variableCodeName } from './code-variables.ts'

@@ -1,5 +1,5 @@
-import { effective } from '../document/absent.ts'
-import { isAutoLayoutMode, isFrame, isGroup, isText } from '../document/kinds.ts'
+import { valueOrDefault } from '../document/default-values.ts'
+import { isAutoLayoutMode, isFrame, isGroup, isText } from '../document/layer-kinds.ts'
 import type {
   AnnotationPropertyType,
   EngineAnnotation,
@@ -104,10 +104,10 @@ const color = (paints: readonly EnginePaint[] | undefined) => {
 /** Returns the padding of a layer: top, right, bottom, left. */
 export function layerPaddingOf(node: EngineNodeChange): [number, number, number, number] {
   return [
-    effective(node, 'stackVerticalPadding'),
-    effective(node, 'stackPaddingRight'),
-    effective(node, 'stackPaddingBottom'),
-    effective(node, 'stackHorizontalPadding'),
+    valueOrDefault(node, 'stackVerticalPadding'),
+    valueOrDefault(node, 'stackPaddingRight'),
+    valueOrDefault(node, 'stackPaddingBottom'),
+    valueOrDefault(node, 'stackHorizontalPadding'),
   ]
 }
 
@@ -134,7 +134,7 @@ const ROWS: Partial<Record<AnnotationPropertyType, Row>> = {
   STROKE: ['Stroke', (node) => color(node.strokePaints)],
   STROKE_WIDTH: [
     'Stroke weight',
-    (node) => length(node.strokePaints?.length ? effective(node, 'strokeWeight') : node.strokeWeight),
+    (node) => length(node.strokePaints?.length ? valueOrDefault(node, 'strokeWeight') : node.strokeWeight),
   ],
   CORNER_RADIUS: ['Corner radius', (node) => length(node.cornerRadius)],
   OPACITY: ['Opacity', (node) => `${formatShortNumber((node.opacity ?? 1) * 100)}%`],

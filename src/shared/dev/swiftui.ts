@@ -1,5 +1,5 @@
-import { effective } from '../document/absent.ts'
-import { isAutoLayoutMode, isGroup, isText } from '../document/kinds.ts'
+import { valueOrDefault } from '../document/default-values.ts'
+import { isAutoLayoutMode, isGroup, isText } from '../document/layer-kinds.ts'
 import { isGradient } from '../look/gradient.ts'
 import type { BlendMode, Color, EngineNodeChange, EnginePaint, Vector } from '../schema/index.ts'
 import { boundingSizeOf, cornerRadiiOf, rotationAndMirror, shownSizingOf } from './box.ts'
@@ -237,7 +237,7 @@ function viewLines({ node }: InspectInput, bindings: VariableBindings): CodeLine
     const spacing = bindings.writeValue(
       'STACK_SPACING',
       'CGFloat',
-      formatShortNumber(effective(node, 'stackSpacing')),
+      formatShortNumber(valueOrDefault(node, 'stackSpacing')),
     )
     return [
       codeLine(`${name}(alignment: ${align[node.stackCounterAlignItems ?? 'MIN']}, spacing: ${spacing}) {`),
@@ -352,7 +352,7 @@ function strokeLines(node: EngineNodeChange, shape: string, bindings: VariableBi
   const index = paints.findIndex(
     (paint) => paint.visible !== false && (isGradient(paint) || (paint.type === 'SOLID' && paint.color)),
   )
-  const weight = effective(node, 'strokeWeight')
+  const weight = valueOrDefault(node, 'strokeWeight')
   if (index < 0 || !(weight > 0)) return []
   const { color, opacity } = paints[index]
   const width = `lineWidth: ${bindings.writeValue('STROKE_WEIGHT', 'CGFloat', formatShortNumber(weight))}`

@@ -1,5 +1,5 @@
-import { effective } from '../document/absent.ts'
-import { isText } from '../document/kinds.ts'
+import { valueOrDefault } from '../document/default-values.ts'
+import { isText } from '../document/layer-kinds.ts'
 import { isGradient } from '../look/gradient.ts'
 import type { Color, EngineNodeChange, EnginePaint } from '../schema/index.ts'
 import { boundingSizeOf, type Corners, cornerRadiiOf } from './box.ts'
@@ -227,7 +227,7 @@ function sublayerLines({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
 
 function strokeLines(node: EngineNodeChange, oval: string | false, layer: string): CodeLine[] {
   const { strokePaints } = node
-  const strokeWeight = effective(node, 'strokeWeight')
+  const strokeWeight = valueOrDefault(node, 'strokeWeight')
   const stroke = firstSolidPaint(strokePaints) ?? visiblePaints(strokePaints).find(isGradient)
   const shade = stroke?.color ?? stroke?.stops?.[0]?.color
   if (!stroke || !shade) return []

@@ -1,6 +1,6 @@
 import type { Blob } from '../schema/index.ts'
-import { applyDifference, type BlobDifference, computeDifference } from './past-blob.ts'
-import { bytesEqual } from './values.ts'
+import { applyDifference, type BlobDifference, computeDifference } from './blob-difference.ts'
+import { bytesEqual } from './schema-values.ts'
 
 /** Blobs up to this many bytes are hashed completely. Of larger ones, this many bytes are hashed, evenly spaced. */
 const FULLY_HASHED_BYTES = 4096
@@ -18,13 +18,13 @@ export class BlobPool {
   private hashedCount = 0
   /** The same object in all pools that were cloned from each other, see `isRelated`. */
   private family = {}
-  /** The indices of temporary blobs, which `keep` drops when nothing refers to them any more. */
+  /** The indices of temporary blobs, which `dropUnused` drops when nothing refers to them any more. */
   private readonly temporary = new Set<number>()
   // Blobs that are stored as their difference from another one, by index.
   private readonly differences = new Map<number, BlobDifference>()
   /**
-   * The total size of the temporary blobs that came since the last call of `keep`, in bytes. It tells when the next
-   * call is worthwhile.
+   * The total size of the temporary blobs that came since the last call of `dropUnused`, in bytes. It tells when the
+   * next call is worthwhile.
    */
   newTemporaryBytes = 0
 
@@ -62,8 +62,8 @@ export class BlobPool {
   }
 
   /**
-   * Returns the index of these bytes, and stores a copy of them if they are new. Temporary blobs (`isTemporary`), such as
-   * each state of a path that is being drawn, are dropped by `keep` when nothing refers to them any more.
+   * Returns the index of these bytes, and stores a copy of them if they are new. Temporary blobs (`isTemporary`), such
+   * as each state of a path that is being drawn, are dropped by `dropUnused` when nothing refers to them any more.
    */
   add(bytes: Uint8Array, isTemporary = false): number {
     for (; this.hashedCount < this.items.length; this.hashedCount++) this.addToHashes(this.hashedCount)
@@ -80,7 +80,7 @@ export class BlobPool {
     return index
   }
 
-  /** Marks a blob that was just added as temporary, so that `keep` may drop it. */
+  /** Marks a blob that was just added as temporary, so that `dropUnused` may drop it. */
   markTemporary(index: number) {
     const { length } = this.items[index]
     if (length === 0 || this.temporary.has(index)) return
@@ -96,9 +96,9 @@ export class BlobPool {
   }
 
   /**
-   * Drops the temporary blobs that aren't used any more. `used` are those that the document uses. `successors` are those
-   * that only undo steps use, oldest first, each with the blob that replaced it: they are stored as their difference
-   * from that blob.
+   * Drops the temporary blobs that aren't used any more. `used` are those that the document uses. `successors` are
+   * those that only undo steps use, oldest first, each with the blob that replaced it: they are stored as their
+   * difference from that blob.
    */
   dropUnused(used: ReadonlySet<number>, successors: ReadonlyMap<number, number>): void {
     this.newTemporaryBytes = 0

@@ -13,10 +13,10 @@ import {
   type SchemaModel,
 } from '../schema/index.ts'
 import { renameForeignFields } from './foreign-fields.ts'
-import { ComponentProperties, repairForeignNodes } from './foreign-nodes.ts'
-import { ImportReport, projectMessageByName } from './project.ts'
+import { ComponentProperties, repairForeignNodes } from './repair-foreign-nodes.ts'
+import { ImportReport, projectMessageByName } from './schema-conversion.ts'
+import { bytesEqual, mapValue, type RecordValues, type ReplaceValue } from './schema-values.ts'
 import { moveSlotContentIntoInstances } from './slot-content.ts'
-import { bytesEqual, mapValue, type RecordValues, type ReplaceValue } from './values.ts'
 
 /**
  * Marks layout data that another program computed. The engine's own version differs, so it doesn't use this data and

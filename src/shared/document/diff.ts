@@ -8,9 +8,9 @@ import {
   type SchemaModel,
   UNCLEARABLE,
 } from '../schema/index.ts'
-import { isShape } from './kinds.ts'
-import { type NodeTable, toCreation, withoutDerived } from './table.ts'
-import { rebaseBlobIndices, valuesEqual } from './values.ts'
+import { isShape } from './layer-kinds.ts'
+import { type NodeTable, toCreation, withoutDerived } from './node-table.ts'
+import { rebaseBlobIndices, valuesEqual } from './schema-values.ts'
 
 /**
  * Whether a node can change from one type to another in place. For every other change of type, it is deleted and

@@ -9,8 +9,8 @@ import {
   PLACEHOLDER,
   type SchemaModel,
 } from '../schema/index.ts'
-import type { ImportReport } from './project.ts'
-import { mapValue, type RecordValues, type ReplaceValue, walkValue } from './values.ts'
+import type { ImportReport } from './schema-conversion.ts'
+import { mapValue, type RecordValues, type ReplaceValue, walkValue } from './schema-values.ts'
 
 /** Words in field names that distinguish two fields of the same type, such as `gridRowSizes` and `gridColumnSizes`. */
 const DISTINGUISHING_WORDS = [

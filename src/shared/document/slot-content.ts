@@ -1,5 +1,5 @@
 import { type GuidText, guidKey, type NodeChange } from '../schema/index.ts'
-import type { ImportReport } from './project.ts'
+import type { ImportReport } from './schema-conversion.ts'
 
 /** Moves layers that fill an instance's slot into that instance. Other programs store them separately, on the page. */
 export function moveSlotContentIntoInstances(nodes: NodeChange[], report: ImportReport): NodeChange[] {

@@ -1,5 +1,5 @@
 /** A worker that encodes images, so that the page isn't blocked. */
-import { type EncodeReply, type EncodeRequest, encodeBitmap } from './encode.ts'
+import { type EncodeReply, type EncodeRequest, encodeBitmap } from './image-encoding.ts'
 
 const post = self.postMessage.bind(self) as (reply: EncodeReply, given?: Transferable[]) => void
 

@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from 'vitest'
 import { convertPixels, isUprightColorJpeg, pngLayerSize, pngWithDpi, sniffMime } from './images.ts'
-import { type ExportingEngine, exportWhenReady, renderEngineExport } from './pipeline.ts'
 import { readingOrder } from './reading-order.ts'
+import { type ExportingEngine, exportWhenReady, renderEngineExport } from './render-export.ts'
 import { nextExportSetting, parseScale, READY_TIMEOUT_MS, withExportFormat } from './settings.ts'
 
 describe('export settings', () => {

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { provideExportImages } from './pipeline.ts'
+import { provideExportImages } from './render-export.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 

@@ -1,6 +1,6 @@
 import { joinBytes } from '../bytes.ts'
 import { createPngChunk } from '../media/png-chunk.ts'
-import { encodePixelBuffer } from './encode.ts'
+import { encodePixelBuffer } from './image-encoding.ts'
 
 export type ColorProfile = 'SRGB' | 'DISPLAY_P3'
 
@@ -99,8 +99,8 @@ export function convertPixels<T extends Uint8ClampedArray | Uint8Array>(
 }
 
 /**
- * Encodes pixels as a file of this MIME type. With `canTransfer` they may be transferred to a worker, so the caller can't
- * use them afterwards.
+ * Encodes pixels as a file of this MIME type. With `canTransfer` they may be transferred to a worker, so the caller
+ * can't use them afterwards.
  */
 export async function encodePixels(
   picture: Pixels,

@@ -1,6 +1,6 @@
 import { evaluateConstantExpression } from '../design/expression.ts'
 import type { ExportSettings } from '../schema/index.ts'
-import { type ExportImageFormat, IMAGE_FORMATS } from './stills.ts'
+import { type ExportImageFormat, IMAGE_FORMATS } from './image-formats.ts'
 
 export type Constraint = NonNullable<ExportSettings['constraint']>
 export type Setting = Partial<ExportSettings>

@@ -1,5 +1,5 @@
-import { flag, list, number, oneOf, optional, text, typedAs, valuesByName } from '../calls/args.ts'
-import { type CallsOf, callGroup, typed } from '../calls/group.ts'
+import { flag, list, number, oneOf, optional, text, typedAs, valuesByName } from '../calls/arguments.ts'
+import { type CallsOf, callGroup, typed } from '../calls/call-group.ts'
 import type { FontFaceEntry, FontIndex, FontScope, SharedFontFace } from './face.ts'
 
 /** A face of a font that the user has uploaded, as the settings show it. */

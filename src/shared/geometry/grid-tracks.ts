@@ -77,7 +77,8 @@ export function lastingTrackIds(
 }
 
 /**
- * Returns the present indices of the tracks with these names from `trackNames`. Tracks that were removed are left out.
+ * Returns the present indices of the tracks with these names from `lastingTrackIds`. Tracks that were removed are left
+ * out.
  */
 export function findTracksByIds(node: EngineNodeChange, axis: GridAxis, names: readonly string[]): number[] {
   const tracks = tracksOf(node, axis)

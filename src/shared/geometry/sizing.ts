@@ -1,4 +1,4 @@
-import { isAutoLayoutMode } from '../document/kinds.ts'
+import { isAutoLayoutMode } from '../document/layer-kinds.ts'
 import type { EngineNodeChange, Vector } from '../schema/index.ts'
 
 /**

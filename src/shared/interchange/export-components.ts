@@ -1,7 +1,7 @@
 // Converts components for files that other programs read. These programs need a component set's properties on each of
 // its variants as well.
 import { mapValue, type ReplaceValue } from '../document/index.ts'
-import { isComponent, isComponentSet, isInstance } from '../document/kinds.ts'
+import { isComponent, isComponentSet, isInstance } from '../document/layer-kinds.ts'
 import {
   type ComponentPropAssignment,
   type ComponentPropDef,

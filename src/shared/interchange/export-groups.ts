@@ -1,4 +1,4 @@
-import { isLayer, isSizedByContent } from '../document/kinds.ts'
+import { isLayer, isSizedByContent } from '../document/layer-kinds.ts'
 import { boundsOf, multiply, translateMatrix, translation, unionBoxes } from '../geometry/matrix.ts'
 import { type GuidText, guidKey, IDENTITY_MATRIX, type NodeChange } from '../schema/index.ts'
 

@@ -3,7 +3,7 @@ import { type AssetRef, type GUID, guidKey, type Message, MODEL, type NodeChange
 import { exportComponents } from './export-components.ts'
 import { moveGroupOriginsToCorners } from './export-groups.ts'
 import { exportNode } from './export-nodes.ts'
-import { replaceKeysInOverridePaths } from './export-paths.ts'
+import { replaceKeysInOverridePaths } from './export-override-paths.ts'
 
 /** The types of references that can identify a library's asset by its key. */
 const REFERENCES: ReadonlySet<string> = new Set(['StyleId', 'VariableID', 'VariableSetID'])

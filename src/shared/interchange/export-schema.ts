@@ -1,6 +1,6 @@
 // Provides the schema of exported files. It is the document's schema without the fields that only this application has.
 import { SchemaConverter } from '../document/index.ts'
-import { ImportReport } from '../document/project.ts'
+import { ImportReport } from '../document/schema-conversion.ts'
 import {
   DEPRECATED_FIELD_IDS,
   FieldFlags,

@@ -1,5 +1,5 @@
 export * from './fig-file.ts'
-export * from './import.ts'
+export * from './import-fig.ts'
+export { fileTooLargeError } from './limited-decompression.ts'
 export * from './local-copy.ts'
 export { hasUnexportableArtwork } from './own-artwork.ts'
-export { fileTooLargeError } from './unpack.ts'

@@ -14,9 +14,9 @@ import { variantPropertyId } from './export-components.ts'
 import { exportDeviceId } from './export-devices.ts'
 import { exportSchema } from './export-schema.ts'
 import { readFigFile } from './fig-file.ts'
-import { prepareFigImport } from './import.ts'
+import { prepareFigImport } from './import-fig.ts'
+import { createLimitedCodecs } from './limited-decompression.ts'
 import { writeLocalCopy } from './local-copy.ts'
-import { createLimitedCodecs } from './unpack.ts'
 
 const SESSION = 2 ** 20 + 1
 const id = (localID: number): GUID => ({ sessionID: SESSION, localID })

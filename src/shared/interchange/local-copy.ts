@@ -1,7 +1,7 @@
 import { deflateSync } from 'fflate'
 import { encodeCanvas, PRELUDE_DESIGN } from '../container/index.ts'
 import { DEFAULT_PAGE_COLOR } from '../document/index.ts'
-import { isVisiblePage } from '../document/kinds.ts'
+import { isVisiblePage } from '../document/layer-kinds.ts'
 import { comparePositionKeys, decodeMessage, guidKey, type Message } from '../schema/index.ts'
 import type { ThumbnailRecord } from '../store/index.ts'
 import { exportDocument } from './export-message.ts'

@@ -34,8 +34,8 @@ export function boundVariablesOf(node: NodeChange, source: VariableSource): stri
 }
 
 /**
- * Returns the library assets that a layer uses. With `isComplete`, fields that `node` lacks count as empty, because the layer
- * is new or was read completely. Otherwise only its changed fields are returned.
+ * Returns the library assets that a layer uses. With `isComplete`, fields that `node` lacks count as empty, because the
+ * layer is new or was read completely. Otherwise only its changed fields are returned.
  */
 export function layerReferencesOf(node: NodeChange, isComplete: boolean): LayerReferences {
   const changed = isComplete ? null : new Set(changedFieldNames(node))

@@ -1,4 +1,4 @@
-import { DAY, formatUtcDay } from './weeks.ts'
+import { DAY, formatUtcDay } from './calendar.ts'
 
 /** The kinds of library assets whose usage is counted. Variants count as components. */
 export const ASSET_TYPES = ['component', 'style', 'variable'] as const

@@ -1,6 +1,6 @@
-import { isFrame, isRectangle } from '../document/kinds.ts'
+import { isFrame, isRectangle } from '../document/layer-kinds.ts'
 import type { EngineNodeChange } from '../schema/index.ts'
-import { DEFAULT_GLASS_FROST, MAX_PROGRESSIVE_BLUR, MULTICOLOR_NOISE_OPACITY } from './constants.ts'
+import { DEFAULT_GLASS_FROST, MAX_PROGRESSIVE_BLUR, MULTICOLOR_NOISE_OPACITY } from './option-ranges.ts'
 
 export type Effect = NonNullable<EngineNodeChange['effects']>[number]
 export type EffectType = NonNullable<Effect['type']>

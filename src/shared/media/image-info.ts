@@ -1,4 +1,4 @@
-import { detectImageType, type ImageType } from './sniff.ts'
+import { detectImageType, type ImageType } from './detect-file-type.ts'
 
 export interface ImageInfo {
   mime: ImageType

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { decodeBase64, detectAudioType, detectImageType, detectVideoType } from './detect-file-type.ts'
 import { readImageInfo } from './image-info.ts'
-import { decodeBase64, detectAudioType, detectImageType, detectVideoType } from './sniff.ts'
 
 const bytes = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0))
 

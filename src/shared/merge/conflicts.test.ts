@@ -4,7 +4,7 @@ import { translation } from '../geometry/matrix.ts'
 import type { NodeChange, TextData, VariableDataMapEntry, VariableField } from '../schema/index.ts'
 import { aliasData } from '../variables/values.ts'
 import { type MergeOptions, type MergeResolutions, mergeDocuments } from './index.ts'
-import { applyNodeChanges, createNode, createRemovals, createSmallDocument, id } from './testing.ts'
+import { applyNodeChanges, createNode, createRemovals, createSmallDocument, id } from './test-documents.ts'
 
 const base = createSmallDocument()
 const at = (x: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 0 })

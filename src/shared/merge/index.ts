@@ -1,12 +1,3 @@
-export { createMergeMessage } from './batch.ts'
-export {
-  type ChangeDetail,
-  ChunkCollector,
-  MAX_CHUNK_DETAILS,
-  type MergeChunk,
-  type MergeSide,
-  reviewNodeOf,
-} from './chunks.ts'
 export {
   compareDocuments,
   compareNodes,
@@ -15,9 +6,8 @@ export {
   type NodeChanges,
 } from './differences.ts'
 export { createKeyedFields, type KeyedField, MISSING_VALUE } from './keyed-fields.ts'
-export { type MergeResult, type MergeStats, mergeDocuments } from './merge.ts'
-export { MergedDocument } from './merged-table.ts'
-export { collectReferences, findNewReferences } from './references.ts'
+export { type MergeResult, type MergeStats, mergeDocuments } from './merge-documents.ts'
+export { createMergeMessage } from './merge-message.ts'
 export type {
   ConflictKind,
   MergeConflict,
@@ -25,5 +15,15 @@ export type {
   MergeInput,
   MergeOptions,
   MergeResolutions,
-} from './run.ts'
-export { MergeInvalidError, validateMergedDocument } from './validate.ts'
+} from './merge-state.ts'
+export { MergedDocument } from './merged-document.ts'
+export { collectReferences, findNewReferences } from './node-references.ts'
+export {
+  type ChangeDetail,
+  ChunkCollector,
+  MAX_CHUNK_DETAILS,
+  type MergeChunk,
+  type MergeSide,
+  reviewNodeOf,
+} from './review-chunks.ts'
+export { MergeInvalidError, validateMergedDocument } from './validate-merge.ts'

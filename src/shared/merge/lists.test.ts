@@ -3,7 +3,7 @@ import { changedItems, type NodeTable } from '../document/index.ts'
 import type { NodeChange } from '../schema/index.ts'
 import { postRecord, setSocialRecord } from '../social/index.ts'
 import { mergeDocuments } from './index.ts'
-import { applyNodeChanges, createSmallDocument, id } from './testing.ts'
+import { applyNodeChanges, createSmallDocument, id } from './test-documents.ts'
 
 const LAYER = '1:10'
 const post = (more: object) => setSocialRecord([], 'post', { ...postRecord('square'), ...more })

@@ -15,7 +15,7 @@ import {
   reviewNodeOf,
   validateMergedDocument,
 } from './index.ts'
-import { applyNodeChanges, createNode, createSmallDocument, id } from './testing.ts'
+import { applyNodeChanges, createNode, createSmallDocument, id } from './test-documents.ts'
 
 const base = createSmallDocument()
 const vector = (vectorNetworkBlob: number): NodeChange => ({

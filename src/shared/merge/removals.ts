@@ -1,11 +1,11 @@
 import type { NodeTable } from '../document/index.ts'
 import type { GuidText, NodeChange } from '../schema/index.ts'
-import { collectionOf } from './chunks.ts'
+import { isIntentionalChange } from './intentional-changes.ts'
 import { MISSING_VALUE } from './keyed-fields.ts'
-import { groupByParent, parentKeyOf } from './merged-table.ts'
-import { findNewReferences } from './references.ts'
-import { type MergeRole, type MergeState, oppositeRole } from './run.ts'
-import { isIntentionalChange } from './work.ts'
+import { type MergeRole, type MergeState, oppositeRole } from './merge-state.ts'
+import { groupByParent, parentKeyOf } from './merged-document.ts'
+import { findNewReferences } from './node-references.ts'
+import { collectionOf } from './review-chunks.ts'
 
 /**
  * Returns the node with which another one is removed and restored: the collection for a variable, and the parent for

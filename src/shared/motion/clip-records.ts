@@ -1,10 +1,15 @@
 import type { NodeChange } from '../schema/index.ts'
-import type { FieldClip } from './clips.ts'
+import type { FieldClip } from './clip-effects.ts'
+import type { MotionTrack } from './create-track.ts'
 import { type Easing, easingFromData, easingToData } from './easing.ts'
-import type { KeyframeField } from './fields.ts'
-import type { AnimationClip } from './model.ts'
-import { keyframeFieldToRecord, keyframeValueToRecord, readKeyframe, readKeyframeField } from './records.ts'
-import type { MotionTrack } from './tweens.ts'
+import type { KeyframeField } from './keyframe-fields.ts'
+import type { AnimationClip } from './timeline-model.ts'
+import {
+  keyframeFieldToRecord,
+  keyframeValueToRecord,
+  readKeyframe,
+  readKeyframeField,
+} from './timeline-records.ts'
 
 /**
  * Converts the tracks of animation clips to records and back. The records contain the generated keyframes, so that a

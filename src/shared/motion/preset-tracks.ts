@@ -1,12 +1,12 @@
 import type { TextElementDelayOrder } from '../schema/index.ts'
-import type { Easing } from './easing.ts'
 import {
   createTrack,
   createTween,
   type PresetOutput,
   type TrackOperation,
   type TweenValue,
-} from './tweens.ts'
+} from './create-track.ts'
+import type { Easing } from './easing.ts'
 
 /** Creates the tracks of each animation preset from its settings, its duration in seconds and its easing. */
 

@@ -1,6 +1,13 @@
 import { expect, test } from 'vitest'
 import { TR } from '../i18n/tr/index.ts'
-import { KEYFRAME_FIELDS } from './fields.ts'
+import {
+  ANIMATION_STYLES,
+  builtinStylePresets,
+  compileStylePresets,
+  styleDurationUs,
+} from './animation-styles.ts'
+import { createTrack, createTween } from './create-track.ts'
+import { KEYFRAME_FIELDS } from './keyframe-fields.ts'
 import {
   ANIMATION_PRESETS,
   DEFAULT_PRESET_EASING,
@@ -13,8 +20,6 @@ import {
   storedPropId,
   TIMING_PROP_KEYS,
 } from './presets.ts'
-import { ANIMATION_STYLES, builtinStylePresets, compileStylePresets, styleDurationUs } from './styles.ts'
-import { createTrack, createTween } from './tweens.ts'
 
 /** Returns the operation and the values with which a preset animates each field. */
 function built(key: string, props = {}) {

@@ -1,7 +1,7 @@
 import type { EngineComponentPropAssignment } from '../schema/index.ts'
+import type { PresetOutput } from './create-track.ts'
 import type { Easing } from './easing.ts'
 import { PRESET_TRACKS, type PresetProps, type PresetPropValue } from './preset-tracks.ts'
-import type { PresetOutput } from './tweens.ts'
 
 /** Animation presets, which users add to layers as clips, and the settings of each. */
 

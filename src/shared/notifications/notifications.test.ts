@@ -2,8 +2,12 @@ import { afterEach, expect, test } from 'vitest'
 import { setLocale } from '../i18n/index.ts'
 import { notificationDate } from '../i18n/times.ts'
 import { parseOpenIntent } from '../shared-link.ts'
-import { describeNotification, notificationLink } from './actions.ts'
-import { completeNotificationPrefs, DEFAULT_NOTIFICATION_PREFS, type NotificationItem } from './records.ts'
+import { describeNotification, notificationLink } from './notification-texts.ts'
+import {
+  completeNotificationPrefs,
+  DEFAULT_NOTIFICATION_PREFS,
+  type NotificationItem,
+} from './notification-types.ts'
 
 afterEach(() => setLocale('en'))
 

@@ -1,8 +1,8 @@
-export { MAX_EXACT_NUMBER } from '../document/largest.ts'
+export { MAX_EXACT_NUMBER } from '../document/max-exact-number.ts'
 
-import { LAYOUT_PROPERTIES } from './layouts.ts'
-import { APPEARANCE_PROPERTIES } from './looks.ts'
-import { POSITION_PROPERTIES } from './places.ts'
+import { APPEARANCE_PROPERTIES } from './appearance-properties.ts'
+import { LAYOUT_PROPERTIES } from './layout-properties.ts'
+import { POSITION_PROPERTIES } from './position-properties.ts'
 import {
   type Layer,
   type LayerFields,
@@ -11,9 +11,9 @@ import {
   type WriteContext,
 } from './property.ts'
 
-export { LAYOUT_PROPERTIES } from './layouts.ts'
-export { APPEARANCE_PROPERTIES, MITER_LIMIT_RANGE, PAINT_BLEND_MODES } from './looks.ts'
-export { POSITION_PROPERTIES } from './places.ts'
+export { APPEARANCE_PROPERTIES, MITER_LIMIT_RANGE, PAINT_BLEND_MODES } from './appearance-properties.ts'
+export { LAYOUT_PROPERTIES } from './layout-properties.ts'
+export { POSITION_PROPERTIES } from './position-properties.ts'
 export {
   BOOLEAN_SCHEMA,
   type Layer,

@@ -1,5 +1,5 @@
-import { effective, FALLBACK_FIELDS } from '../document/absent.ts'
-import { MAX_EXACT_NUMBER } from '../document/largest.ts'
+import { FALLBACK_FIELDS, valueOrDefault } from '../document/default-values.ts'
+import { MAX_EXACT_NUMBER } from '../document/max-exact-number.ts'
 import type { EngineNodeChange } from '../schema/index.ts'
 
 export type Layer = EngineNodeChange
@@ -79,7 +79,7 @@ const createFieldProperty = <Value>(
   schema?: object,
 ): LayerProperty => ({
   fields: [name, ...defaultValueFieldOf(name)],
-  read: (node) => effective(node, name) ?? none,
+  read: (node) => valueOrDefault(node, name) ?? none,
   write: (value) => ({ [name]: check(value) }),
   ...(schema && { schema }),
   ...(on && { on }),

@@ -1,6 +1,6 @@
 import { t } from '../i18n/index.ts'
 import type { ConnectionType, EnginePrototypeAction, MediaAction, NavigationType } from '../schema/index.ts'
-import { formatMediaTime } from './media-time.ts'
+import { formatMediaTime } from './video-time.ts'
 
 /** The kinds of actions that a prototype's interactions can perform: their labels, menus and default values. */
 

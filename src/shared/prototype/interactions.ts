@@ -11,8 +11,8 @@ import {
   videoActionLabel,
 } from './actions.ts'
 import { keyTriggerLabel } from './key-triggers.ts'
-import { formatMediaTime } from './media-time.ts'
 import { triggerLabel } from './triggers.ts'
+import { formatMediaTime } from './video-time.ts'
 
 /** Reads and edits a layer's list of interactions, and describes each interaction in one line. */
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { exportDeviceId } from '../interchange/export-devices.ts'
-import { springSettlingTime } from '../motion/curves.ts'
+import { springSettlingTime } from '../motion/easing-curves.ts'
 import type { EnginePrototypeAction, EnginePrototypeInteraction, InteractionType } from '../schema/index.ts'
 import {
   type ActionKind,
@@ -18,7 +18,6 @@ import {
   withLiveInteractions,
 } from './interactions.ts'
 import { keyCodesOfPress, keyTriggerLabel } from './key-triggers.ts'
-import { formatMediaTime, parseVideoTime } from './media-time.ts'
 import { isScreen, scaleOrder } from './screens.ts'
 import {
   changeSpringDuration,
@@ -27,9 +26,10 @@ import {
   easingFunctionFromCurveEditor,
   springOf,
   springSettleTime,
-} from './springs.ts'
+} from './transition-easing.ts'
 import { animationAndDirectionOf, listAnimations, transitionTypeOf } from './transitions.ts'
 import { changeTrigger, triggerKey, triggerMenu, unavailableTriggers } from './triggers.ts'
+import { formatMediaTime, parseVideoTime } from './video-time.ts'
 
 const on = (
   interactionType: InteractionType,

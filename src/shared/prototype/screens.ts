@@ -1,4 +1,4 @@
-import { isFrame, type LayerKind } from '../document/kinds.ts'
+import { isFrame, type LayerKind } from '../document/layer-kinds.ts'
 import type { PrototypeDeviceType } from '../schema/index.ts'
 
 /** Determines which frames are the screens of a prototype, and at which scales they can be shown. */

@@ -1,4 +1,4 @@
-import { decodeText, encodeText, findEndOfText } from './text.ts'
+import { decodeText, encodeText, findEndOfText } from './encoded-text.ts'
 
 /**
  * Thrown for bytes that aren't a valid record: they are cut off, contain impossible lengths, or are nested too deeply.
@@ -65,8 +65,8 @@ export class ByteBuffer {
   }
 
   /**
-   * Creates a buffer for untrusted data. Reading throws an `OverfullError` if the data contains far more records than
-   * real documents.
+   * Creates a buffer for untrusted data. Reading throws an `TooManyRecordsError` if the data contains far more records
+   * than real documents.
    */
   static fromUntrusted(data: Uint8Array): ByteBuffer {
     const buffer = new ByteBuffer(data)

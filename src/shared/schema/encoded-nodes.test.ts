@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { generateEveryRecord } from '../../../scripts/every-record.ts'
 import { generateDocument } from '../../../scripts/generate-document.ts'
 import { decodeMessage, EncodedNodes, encodeMessage, type Message, type NodeChange } from './index.ts'
-import { createNodeIndexer } from './node-rows.ts'
+import { createNodeIndexer } from './node-index.ts'
 
 const [MASK, BLUR, NAMES_A_NODE] = [1, 2, 4]
 const indexOf = createNodeIndexer((_owner, field, value) => {

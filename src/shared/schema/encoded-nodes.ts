@@ -1,6 +1,6 @@
 import { ByteBuffer } from './buffer.ts'
 import { decodeNodeChange } from './codec.generated.ts'
-import { isDigit, type NodeIndex, NodeRows, POSITION_COLUMN, ROW_LENGTH, START_COLUMN } from './node-rows.ts'
+import { isDigit, type NodeIndex, NodeRows, POSITION_COLUMN, ROW_LENGTH, START_COLUMN } from './node-index.ts'
 import type * as T from './types.generated.ts'
 
 const ZERO = 48

@@ -142,7 +142,7 @@ export class SchemaModel {
 
   /**
    * Returns the names of the definitions that have a blob field. Always returns the same set, which makes it suitable
-   * for the caches of `canContain` and `fieldsToward`.
+   * for the caches of `canContain` and `fieldsThatCanContain`.
    */
   definitionsWithBlobs(): ReadonlySet<string> {
     this.owners ??= new Set([...this.blobFields].map((key) => key.slice(0, key.indexOf('.'))))

@@ -11,8 +11,8 @@ export type KeyBias = 'LOW' | 'MID' | 'HIGH'
 export const comparePositionKeys = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 
 /**
- * Returns a key between two others. Use "" for `lo` to get a key before all others, and null for `upper` to get one after
- * all others.
+ * Returns a key between two others. Use "" for `lo` to get a key before all others, and null for `upper` to get one
+ * after all others.
  */
 export function keyBetween(lowerKey: string, hi: string | null, bias: KeyBias = 'MID'): string {
   let key = ''

@@ -1,5 +1,5 @@
-import { anything, flag, list, optional, text, typedAs, valuesByName } from '../calls/args.ts'
-import { callGroup, typed } from '../calls/group.ts'
+import { anything, flag, list, optional, text, typedAs, valuesByName } from '../calls/arguments.ts'
+import { callGroup, typed } from '../calls/call-group.ts'
 
 export interface KeyCombo {
   code: string

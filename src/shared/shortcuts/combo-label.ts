@@ -29,8 +29,8 @@ export const KEY_LABELS: Readonly<Record<string, string>> = {
 }
 
 /**
- * Formats a shortcut as text, such as "Ctrl+Z". `legend` returns the character that is printed on a key of the user's
- * keyboard.
+ * Formats a shortcut as text, such as "Ctrl+Z". `printedCharacterOf` returns the character that is printed on a key of
+ * the user's keyboard.
  */
 export function comboLabel(
   combo: KeyCombo,

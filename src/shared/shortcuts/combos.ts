@@ -1,7 +1,7 @@
 import { IS_MAC } from '../design/keys.ts'
 import type { KeyCombo as PlainCombo } from './calls.ts'
-import { layoutMap, typedCharacters, US_LIKE_LAYOUTS } from './layouts.ts'
-import { activeTableShortcuts, SHORTCUT_TABLE, type TableContext, type TableKeys } from './table.ts'
+import { layoutMap, typedCharacters, US_LIKE_LAYOUTS } from './keyboard-layouts.ts'
+import { activeTableShortcuts, SHORTCUT_TABLE, type TableContext, type TableKeys } from './shortcut-table.ts'
 
 /**
  * A shortcut. Its key code refers to a US keyboard: "KeyZ" stands for the key labelled Z, wherever that is on the

@@ -2,10 +2,10 @@ import { expect, test } from 'vitest'
 import { acceleratorLabel, findPressedAccelerator } from '../accelerator.ts'
 import { acceleratorToCombo, comboToAccelerator } from './accelerators.ts'
 import { defaultCombosOf, withoutDisplayFields } from './combos.ts'
-import { DEFAULT_SHORTCUTS } from './default-keys.ts'
-import { KEYBOARD_LAYOUT_DEFS, layoutMap, typedCharacters } from './layouts.ts'
-import { sanitizeShortcutSettings } from './settings.ts'
-import { parseTableKeys } from './table.ts'
+import { DEFAULT_SHORTCUTS } from './default-shortcuts.ts'
+import { KEYBOARD_LAYOUT_DEFS, layoutMap, typedCharacters } from './keyboard-layouts.ts'
+import { sanitizeShortcutSettings } from './shortcut-settings.ts'
+import { parseTableKeys } from './shortcut-table.ts'
 
 const context = (mac: boolean) => ({
   mac,

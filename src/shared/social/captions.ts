@@ -1,5 +1,5 @@
 import { splitGraphemes } from '../text-rules.ts'
-import type { CaptionLimits } from './catalogue.ts'
+import type { CaptionLimits } from './format-catalogue.ts'
 
 /** Matches hashtags such as "#design". The "#" must not follow a letter, a digit, "&" or "/". */
 const HASHTAG = /(?<![\p{L}\p{M}\p{N}_&/])#([\p{L}\p{M}\p{N}_]+)/gu

@@ -1,6 +1,6 @@
 import type { Brand, Product } from '../brands/records.ts'
 import { t } from '../i18n/index.ts'
-import { searchKey } from '../store/browse.ts'
+import { normalizeForSearch } from '../store/browse.ts'
 import { normalizeHashtags } from './captions.ts'
 import { ROLE_LABEL, TEXT_ROLES, type TextRole } from './slots.ts'
 
@@ -141,8 +141,8 @@ export interface CsvRead {
 function indexOfColumn(column: CsvColumn, names: readonly string[]): number {
   const at = names.indexOf(column)
   const label = COLUMN_LABEL[column]
-  const shown = [searchKey(label), searchKey(t(label))]
-  return at >= 0 ? at : names.findIndex((name) => shown.includes(searchKey(name)))
+  const shown = [normalizeForSearch(label), normalizeForSearch(t(label))]
+  return at >= 0 ? at : names.findIndex((name) => shown.includes(normalizeForSearch(name)))
 }
 
 /** Reads posts from CSV text. An error is a translated sentence for the user who chose the file. */
@@ -179,7 +179,7 @@ export function readCsvPosts(given: string): { error: string } | CsvRead {
 }
 
 const findByName = <Item extends { name: string }>(list: readonly Item[], name: string): Item | null =>
-  list.find((each) => searchKey(each.name) === searchKey(name)) ?? null
+  list.find((each) => normalizeForSearch(each.name) === normalizeForSearch(name)) ?? null
 
 export interface CsvMatch {
   brand: Brand | null
@@ -191,8 +191,8 @@ export interface CsvMatch {
 }
 
 /**
- * Returns the brand and the product that a row names. `fallbackBrandId` is the id of the brand for rows that don't name an
- * existing one.
+ * Returns the brand and the product that a row names. `fallbackBrandId` is the id of the brand for rows that don't name
+ * an existing one.
  */
 export function findBrandAndProduct(
   { brand: brandName, product: productName }: Pick<CsvPost, 'brand' | 'product'>,

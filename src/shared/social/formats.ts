@@ -1,4 +1,4 @@
-import { FORMAT_ENTRIES, type FormatEntry, PREFERRED_PLATFORMS } from './catalogue.ts'
+import { FORMAT_ENTRIES, type FormatEntry, PREFERRED_PLATFORMS } from './format-catalogue.ts'
 
 export interface SocialFormat extends FormatEntry {
   /** "first" for the formats of the platforms that are listed first. */

@@ -1,4 +1,4 @@
-import type { PostProblem, ProblemBox } from './records.ts'
+import type { PostProblem, ProblemBox } from './post-data.ts'
 
 /** Messages of the automatic checks of posts, in English. `params` contains the values for the names in braces. */
 export const PROBLEM_TEXTS = {

@@ -1,4 +1,4 @@
-import { type Insets, NO_INSETS } from './catalogue.ts'
+import { type Insets, NO_INSETS } from './format-catalogue.ts'
 import { formatWithPlatformControls } from './formats.ts'
 
 /**

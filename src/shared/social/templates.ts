@@ -1,9 +1,9 @@
 import { parseVariantName } from '../components/variants.ts'
 import { isObject } from '../json.ts'
 import type { PluginData } from '../schema/index.ts'
-import { PLATFORMS, type Platform } from './catalogue.ts'
+import { PLATFORMS, type Platform } from './format-catalogue.ts'
 import { findFormat } from './formats.ts'
-import { readSocialRecord } from './records.ts'
+import { readSocialRecord } from './post-data.ts'
 import { readSlot, type SlotData } from './slots.ts'
 
 /**

@@ -1,5 +1,5 @@
-import { exp, pow } from './exact.ts'
-import { type ChannelSamples, SAMPLE_RATE } from './pcm.ts'
+import { exp, pow } from './exact-math.ts'
+import { type ChannelSamples, SAMPLE_RATE } from './samples.ts'
 
 /**
  * A point on a curve: its time in seconds, its value, and the shape of the curve from the previous point. With a shape

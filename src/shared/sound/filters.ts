@@ -1,5 +1,5 @@
-import { exp2, tanh, tanOfTurns } from './exact.ts'
-import { type ChannelSamples, clamp, parameterAt, SAMPLE_RATE, type SoundParameter } from './pcm.ts'
+import { exp2, tanh, tanOfTurns } from './exact-math.ts'
+import { type ChannelSamples, clamp, parameterAt, SAMPLE_RATE, type SoundParameter } from './samples.ts'
 
 /**
  * Applies a state-variable filter with a cutoff frequency that can change over time. The filter adapts to it every

@@ -1,5 +1,5 @@
 /** Measures how people perceive a sound, for tests. */
-import { lengthInSamples, type Pcm, SAMPLE_RATE } from './pcm.ts'
+import { lengthInSamples, type Pcm, SAMPLE_RATE } from './samples.ts'
 
 export interface PerceivedSound {
   /** Centre of the sound's spectrum in Hz. */

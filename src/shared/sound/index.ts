@@ -2,18 +2,8 @@
  * Generates sounds from recipes. A recipe gives the same samples on every system. Long sounds should be generated in a
  * worker.
  */
-export {
-  DEFAULT_FAMILY_VOLUME_DB,
-  FAMILY_OF_SOUND,
-  type Family,
-  MOODS,
-  MOTIFS,
-  type Mood,
-  SOUND_TYPES,
-  type SoundType,
-} from './kinds.ts'
-export { analyzeMix, type MixClip, type MixReport } from './mix.ts'
-export type { Pcm } from './pcm.ts'
+
+export { analyzeMix, type MixClip, type MixReport } from './analyze-mix.ts'
 export {
   type AudioRow,
   type ClipPlan,
@@ -24,11 +14,22 @@ export {
   repeatClip,
   soundsForCue,
   unusedRowName,
-} from './place.ts'
+} from './plan-clips.ts'
 export { SOUND_PRESETS } from './presets.ts'
 export { RecipeError, resolveRecipe, type SoundRecipe } from './recipe.ts'
 export { type RenderedSound, renderSound } from './render.ts'
+export type { Pcm } from './samples.ts'
 export type { SoundCue } from './score/cues.ts'
 export { analyzeMotionForSound, type MotionScore } from './score/index.ts'
 export * from './score/timeline.ts'
+export {
+  DEFAULT_FAMILY_VOLUME_DB,
+  FAMILY_OF_SOUND,
+  type Family,
+  MOODS,
+  MOTIFS,
+  type Mood,
+  SOUND_TYPES,
+  type SoundType,
+} from './sound-types.ts'
 export { decodeWav, encodeWav } from './wav.ts'

@@ -1,4 +1,4 @@
-import { exp2 } from './exact.ts'
+import { exp2 } from './exact-math.ts'
 
 /** Number of semitones above C for each letter of a note. */
 const NOTE_INDEX: Readonly<Record<string, number>> = { C: 0, D: 2, E: 4, F: 5, G: 7, A: 9, B: 11 }

@@ -1,6 +1,6 @@
-import { sinOfTurns } from './exact.ts'
-import { type ChannelSamples, parameterAt, SAMPLE_RATE, type SoundParameter } from './pcm.ts'
-import type { RandomGenerator } from './rng.ts'
+import { sinOfTurns } from './exact-math.ts'
+import type { RandomGenerator } from './random.ts'
+import { type ChannelSamples, parameterAt, SAMPLE_RATE, type SoundParameter } from './samples.ts'
 
 export type Wave = 'sine' | 'saw' | 'square' | 'triangle'
 

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
 import { measurePerceivedSound, type PerceivedSound } from './fixture-hearing.ts'
-import { lengthInSamples, peakOf, SAMPLE_RATE } from './pcm.ts'
 import { SOUND_PRESETS } from './presets.ts'
 import { renderSound } from './render.ts'
+import { lengthInSamples, peakOf, SAMPLE_RATE } from './samples.ts'
 
 /**
  * How people perceive each sound: the centre of its spectrum in Hz, its loudness in dB, the seconds until half of its

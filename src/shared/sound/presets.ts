@@ -1,5 +1,5 @@
-import { MOODS, type Mood, type SoundType } from './kinds.ts'
 import type { SoundRecipe } from './recipe.ts'
+import { MOODS, type Mood, type SoundType } from './sound-types.ts'
 
 const plain = (...types: SoundType[]) => Object.fromEntries(types.map((type) => [type, { type }]))
 const moods = Object.fromEntries(

@@ -1,7 +1,7 @@
-import { MOODS, MOTIFS, type Mood, type Motif, SOUND_TYPES, type SoundType } from './kinds.ts'
 import { midiNumberOf, midiToFrequency } from './notes.ts'
-import { isNumber } from './pcm.ts'
 import { SOUND_PRESETS } from './presets.ts'
+import { isNumber } from './samples.ts'
+import { MOODS, MOTIFS, type Mood, type Motif, SOUND_TYPES, type SoundType } from './sound-types.ts'
 
 /** Maximum duration of a sound in seconds, not including its echo. */
 export const MAX_DURATION = 120

@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest'
-import { lengthInSamples, type Pcm, SAMPLE_RATE } from './pcm.ts'
 import { SOUND_PRESETS } from './presets.ts'
 import { resolveRecipe, type SoundRecipe } from './recipe.ts'
 import { renderSound } from './render.ts'
-import { parseProgression } from './voices/pads.ts'
+import { lengthInSamples, type Pcm, SAMPLE_RATE } from './samples.ts'
+import { parseProgression } from './voices/sustained.ts'
 
 const seconds = (pcm: Pcm) => lengthInSamples(pcm) / SAMPLE_RATE
 const asked = (recipe: object) => renderSound(recipe as SoundRecipe)

@@ -1,12 +1,15 @@
-import {
-  FAMILY_OF_SOUND,
-  type Family,
-  type Mood,
-  SOUND_TYPE_DEFAULTS,
-  SOUND_TYPES,
-  type SoundType,
-} from './kinds.ts'
+import { addEcho, addReverb } from './echo-reverb.ts'
 import { parseMusicalKey } from './notes.ts'
+import { RandomGenerator } from './random.ts'
+import {
+  MAX_DURATION,
+  RecipeError,
+  type ResolvedRecipe,
+  resolveRecipe,
+  type SoundLayer,
+  type SoundRecipe,
+  soundLabelOf,
+} from './recipe.ts'
 import {
   addSilence,
   clamp01,
@@ -23,27 +26,30 @@ import {
   sampleCount,
   shortenPcm,
   trimSilentEnd,
-} from './pcm.ts'
+} from './samples.ts'
 import {
-  MAX_DURATION,
-  RecipeError,
-  type ResolvedRecipe,
-  resolveRecipe,
-  type SoundLayer,
-  type SoundRecipe,
-  soundLabelOf,
-} from './recipe.ts'
-import { RandomGenerator } from './rng.ts'
-import { addEcho, addReverb } from './space.ts'
+  FAMILY_OF_SOUND,
+  type Family,
+  type Mood,
+  SOUND_TYPE_DEFAULTS,
+  SOUND_TYPES,
+  type SoundType,
+} from './sound-types.ts'
 import { parseDelaySeconds } from './tempo.ts'
+import { generateChime, generateShimmer } from './voices/bells.ts'
 import { generateBeat } from './voices/drums.ts'
 import { generateGlitch } from './voices/glitch.ts'
-import { generateChime, generateShimmer } from './voices/magic.ts'
+import {
+  generateClick,
+  generatePop,
+  generateTap,
+  generateTick,
+  generateTyping,
+} from './voices/interface-sounds.ts'
 import { MOOD_STYLE } from './voices/moods.ts'
-import { generateDownlifter, generateImpact, generateRiser, generateWhoosh } from './voices/moves.ts'
+import { generateDownlifter, generateImpact, generateRiser, generateWhoosh } from './voices/movements.ts'
 import { generateMusic } from './voices/music.ts'
-import { generateDrone, generatePad } from './voices/pads.ts'
-import { generateClick, generatePop, generateTap, generateTick, generateTyping } from './voices/touches.ts'
+import { generateDrone, generatePad } from './voices/sustained.ts'
 import type { VoiceContext, VoiceOutput } from './voices/voice.ts'
 
 export interface RenderedSound {

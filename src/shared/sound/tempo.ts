@@ -1,4 +1,4 @@
-import { isNumber } from './pcm.ts'
+import { isNumber } from './samples.ts'
 
 const NOTE_LENGTH = /^(\d{1,2})\/(\d{1,2})$/
 

@@ -1,4 +1,4 @@
-import { type ChannelSamples, clamp, type Pcm } from './pcm.ts'
+import { type ChannelSamples, clamp, type Pcm } from './samples.ts'
 
 const HEADER = 44
 

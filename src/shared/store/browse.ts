@@ -35,7 +35,7 @@ export const VIEW_SORTS = {
 export type BrowseView = keyof typeof VIEW_SORTS
 
 /** Converts a text to the form in which searches compare names: without accents and in lower case. */
-export function searchKey(text: string): string {
+export function normalizeForSearch(text: string): string {
   return text
     .normalize('NFKD')
     .replace(/\p{M}+/gu, '')

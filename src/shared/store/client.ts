@@ -1,4 +1,3 @@
-import { FileSessions } from './client-files.ts'
 import { Emitter } from './emitter.ts'
 import { deserializeError, StoreError } from './errors.ts'
 import {
@@ -10,6 +9,7 @@ import {
   type StoreRepositories,
   type StoreRole,
 } from './families.ts'
+import { FileSessions } from './file-sessions.ts'
 import type { FileChange, SnapshotAhead } from './files.ts'
 import type { SessionEvent } from './multiplayer.ts'
 import { type StoreHello, type StoreResponse, type StoreTopic, topicOf } from './protocol.ts'
@@ -224,8 +224,8 @@ export class StoreClient {
     const calls = [...this.#pending.values()]
     this.#pending.clear()
     const resend = calls.filter((call) => call.m !== 'files.append')
-    // Changes of open sessions are sent again by `ClientFiles`. Without a session, the store couldn't recognise changes
-    // that it has already saved, so these requests fail.
+    // Changes of open sessions are sent again by `FileSessions`. Without a session, the store couldn't recognise
+    // changes that it has already saved, so these requests fail.
     for (const call of calls) if (call.m === 'files.append') call.reject(notConnectedError())
     const current = () => transport === this.#transport && !this.#lost && !this.#closed
     await this.#files.restoreSessions(current)

@@ -3,7 +3,7 @@
  * method whether the request may be repeated. The store, its clients and the pages use this table. To add a group,
  * write its interface, add an entry here and implement it in `src/store`.
  */
-import type { NotificationEvent } from '../notifications/records.ts'
+import type { NotificationEvent } from '../notifications/notification-types.ts'
 import type { AiRepository } from './ai.ts'
 import type { AnalyticsRepository } from './analytics.ts'
 import type { BranchEvent, BranchesRepository } from './branches.ts'

@@ -1,4 +1,4 @@
-import { detectImageType } from '../media/sniff.ts'
+import { detectImageType } from '../media/detect-file-type.ts'
 
 export const ICON_MAX_BYTES = 1_048_576
 /** The width and height of icons in pixels. Images are cropped to a square around their centre. */

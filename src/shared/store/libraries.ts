@@ -355,8 +355,8 @@ function isLatestContent(
 }
 
 /**
- * Does the same as `diffAgainst`, but looks up the version numbers itself and also returns the publishes that brought
- * the changes.
+ * Does the same as `compareWithLibrary`, but looks up the version numbers itself and also returns the publishes that
+ * brought the changes.
  */
 export async function compareWithLibraryHistory(
   latest: LibraryVersion | null,

@@ -1,4 +1,4 @@
-import type { NotificationPage, NotificationPrefs } from '../notifications/records.ts'
+import type { NotificationPage, NotificationPrefs } from '../notifications/notification-types.ts'
 
 export interface NotificationQuery {
   filter?: 'requests' | 'unread'

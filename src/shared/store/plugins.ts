@@ -1,12 +1,12 @@
-import type { ApprovalInput, PluginAnswer, PluginWish } from '../cloud/orgs/plugins.ts'
 import type {
   ExtensionKind,
   PluginApproval,
   PluginRequest,
   PrivatePlugin,
-} from '../cloud/orgs/shelf-records.ts'
-import type { PluginBundle } from '../plugins/manifest.ts'
-import type { PersonalLists, PluginReference } from '../plugins/ref.ts'
+} from '../cloud/orgs/library-plugin-records.ts'
+import type { ApprovalInput, PluginAnswer, PluginWish } from '../cloud/orgs/plugins.ts'
+import type { PersonalLists, PluginReference } from '../plugins/plugin-lists.ts'
+import type { PluginBundle } from '../plugins/plugin-manifest.ts'
 
 /** The plugins that the user has saved, and those that were used recently. */
 export interface PersonalPluginsRepository {

@@ -1,5 +1,5 @@
-import type { MissingContent } from '../export/pipeline.ts'
-import type { PreviewOptions, PreviewRecord } from '../preview/package.ts'
+import type { MissingContent } from '../export/render-export.ts'
+import type { PreviewOptions, PreviewRecord } from '../preview/preview-package.ts'
 
 export interface PreviewContent {
   /** The whole document, as an encoded message. */

@@ -155,8 +155,8 @@ export function libraryKeyOfFile(meta: Pick<FileMeta, 'fileKey' | 'space'>): str
 }
 
 /**
- * Returns the organisation whose rules apply to a file. For a branch, pass its main file, which decides this. `mainFile` is
- * null if that file isn't on this device.
+ * Returns the organisation whose rules apply to a file. For a branch, pass its main file, which decides this.
+ * `mainFile` is null if that file isn't on this device.
  */
 export function organisationSpaceOf(
   { space, invitedTo }: Pick<FileMeta, 'space' | 'invitedTo'>,

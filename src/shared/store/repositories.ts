@@ -24,6 +24,7 @@ import type {
   PublishPreview,
   PublishRequest,
 } from './libraries.ts'
+import type { ConversionCounts, PlainDocument } from './plain-documents.ts'
 import type {
   BrowsePrefs,
   EditorType,
@@ -35,7 +36,6 @@ import type {
   WorkspacePrefs,
   WorkspaceRecord,
 } from './records.ts'
-import type { ConversionCounts, PlainDocument } from './turned.ts'
 
 export interface OrgFolderLocation {
   orgId: string

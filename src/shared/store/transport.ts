@@ -63,7 +63,7 @@ export function portTransport(port: PortLike): StoreTransport {
 }
 
 /**
- * A connection that transfers messages: a `SocketLine`, or the connection between the main process and the store
+ * A connection that transfers messages: a `SocketChannel`, or the connection between the main process and the store
  * process.
  */
 export interface MessageConnection {

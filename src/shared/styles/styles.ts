@@ -1,8 +1,8 @@
-import { hasNoOwnPaint, isFrame, isText, type LayerKind } from '../document/kinds.ts'
+import { hasNoOwnPaint, isFrame, isText, type LayerKind } from '../document/layer-kinds.ts'
 import { t } from '../i18n/index.ts'
 import { createDefaultEffect } from '../look/effects.ts'
-import { createDefaultGuide } from '../look/guides.ts'
-import { GREY_FILL } from '../look/new-layers.ts'
+import { createDefaultGuide } from '../look/layout-guides.ts'
+import { GREY_FILL } from '../look/new-layer-defaults.ts'
 import { type NodeChange, TEXT_STYLE_FIELDS } from '../schema/index.ts'
 import { type Id, idText } from '../variables/values.ts'
 

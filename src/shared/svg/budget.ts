@@ -32,13 +32,13 @@ export class ImportBudget {
   readonly #left: Record<LimitName, number> = { ...LIMITS }
   #depth = 0
 
-  /** Subtracts an amount from what is left of a limit. Throws `TooLarge` if nothing is left. */
+  /** Subtracts an amount from what is left of a limit. Throws `TooLargeError` if nothing is left. */
   spend(limit: LimitName, amount = 1): void {
     this.#left[limit] -= amount
     if (this.#left[limit] < 0) throw new TooLargeError(limit)
   }
 
-  /** Calls a function for the next nesting level. Throws `TooLarge` if there are too many levels. */
+  /** Calls a function for the next nesting level. Throws `TooLargeError` if there are too many levels. */
   runNested<T>(run: () => T): T {
     if (this.#depth >= LIMITS.depth) throw new TooLargeError('depth')
     this.#depth++

@@ -1,6 +1,6 @@
 import { type Box, type Matrix, type Point, transformPoint } from '../geometry/matrix.ts'
-import { isSamePoint, type PathSegment, type Subpath } from '../look/network-blob.ts'
-import { cubicTurns, evaluateCubic, QUARTER_CIRCLE_HANDLE } from '../look/path.ts'
+import { cubicTurns, evaluateCubic, QUARTER_CIRCLE_HANDLE } from '../look/path-data.ts'
+import { isSamePoint, type PathSegment, type Subpath } from '../look/paths-to-network.ts'
 import { LIMITS } from './budget.ts'
 import { parsePathData } from './path-data.ts'
 import { diagonalReference, parseLength, parseNumbers, type Size } from './values.ts'

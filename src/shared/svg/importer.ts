@@ -7,7 +7,7 @@ import {
   translation,
   unitSquareToBox,
 } from '../geometry/matrix.ts'
-import type { Subpath } from '../look/network-blob.ts'
+import type { Subpath } from '../look/paths-to-network.ts'
 import type { Declarations } from './css.ts'
 import { layerNameOf, type SvgDocument, transformOf } from './document.ts'
 import { boundsOfPaths, makeClockwise, transformPaths } from './geometry.ts'

@@ -1,5 +1,5 @@
 import { type Box, unionBoxes } from '../geometry/matrix.ts'
-import type { Subpath } from '../look/network-blob.ts'
+import type { Subpath } from '../look/paths-to-network.ts'
 import type { SvgPaint } from './paints.ts'
 
 /** A layer that will be created. Its coordinates are those of the drawing's outermost element. */

@@ -1,6 +1,6 @@
 import { type Point, translation } from '../geometry/matrix.ts'
 import { gradientBounds } from '../look/gradient.ts'
-import { encodePathsAsNetwork } from '../look/network-blob.ts'
+import { encodePathsAsNetwork } from '../look/paths-to-network.ts'
 import { type EngineMessage, type EngineNodeChange, keysBetween } from '../schema/index.ts'
 import { ImportBudget, TooLargeError } from './budget.ts'
 import { type ReadOptions, SvgDocument } from './document.ts'

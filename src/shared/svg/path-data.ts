@@ -1,5 +1,5 @@
 import type { Point } from '../geometry/matrix.ts'
-import type { PathSegment, Subpath } from '../look/network-blob.ts'
+import type { PathSegment, Subpath } from '../look/paths-to-network.ts'
 import { NUMBER, radians } from './values.ts'
 
 /** How many numbers each path command needs. */

@@ -1,5 +1,5 @@
 import type { Box, Matrix } from '../geometry/matrix.ts'
-import { isSamePoint, type Subpath } from '../look/network-blob.ts'
+import { isSamePoint, type Subpath } from '../look/paths-to-network.ts'
 import { layerNameOf, type SvgDocument } from './document.ts'
 import {
   boundsOfPaths,

@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest'
 import { transformPoint } from '../geometry/matrix.ts'
 import { parseCss } from './css.ts'
+import { isSvgText } from './detect.ts'
 import { parsePathData, splitPathData } from './path-data.ts'
-import { isSvgText } from './sniff.ts'
 import { parseColor, parseLength, parseTransform } from './values.ts'
 import { parseXml, type XmlElement } from './xml.ts'
 

@@ -128,8 +128,8 @@ const MAX_COLOR_LENGTH = 100
 const HEX = /^#(?:[0-9a-f]{3,4}|[0-9a-f]{6}|[0-9a-f]{8})$/
 
 /**
- * Parses a colour, or returns null if it is invalid. With `isDisplayP3`, Display P3 colours keep their numbers, because the
- * document has that colour profile.
+ * Parses a colour, or returns null if it is invalid. With `isDisplayP3`, Display P3 colours keep their numbers, because
+ * the document has that colour profile.
  */
 export function parseColor(text: string, isDisplayP3 = false): Rgba | null {
   const plain = text.trim().toLowerCase()

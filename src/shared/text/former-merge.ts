@@ -1,10 +1,10 @@
 // Merges texts by the rules of former builds. Changes made under these rules are still stored in journals and at the
 // service, and are marked accordingly. If they were merged by the present rule, the text would differ on clients that
 // have merged them before.
-import { alignTexts } from './letters-stayed.ts'
+import { alignTexts } from './alignment.ts'
+import { findDifference, replaceTextRange, type StyledText } from './edit-text.ts'
 import { isSame, mergeWithDetails } from './merge-text.ts'
 import { withoutFolding } from './prices.ts'
-import { findDifference, replaceTextRange, type StyledText } from './text-data.ts'
 
 /**
  * Returns the function that merges a change by the rule under which it was made. `texts` contains its mark. Undefined

@@ -1,6 +1,6 @@
-import { alignTexts, mapPosition } from './letters-stayed.ts'
+import { alignTexts, mapPosition } from './alignment.ts'
+import { countParagraphs, findDifference, fitParagraphSettings, type StyledText } from './edit-text.ts'
 import { type FoldedText, foldPrices } from './prices.ts'
-import { countParagraphs, findDifference, fitParagraphSettings, type StyledText } from './text-data.ts'
 
 /**
  * Merges two people's changes of one text. `base` is the text before both changes, `now` contains one person's changes
@@ -58,8 +58,8 @@ interface Merged<T> {
 }
 
 /**
- * Merges two people's changes of a text, see `mergeText`. `foldTexts` decides what is treated as one character, by default
- * prices.
+ * Merges two people's changes of a text, see `mergeText`. `foldTexts` decides what is treated as one character, by
+ * default prices.
  */
 export function mergeWithDetails<T extends StyledText>(
   base: T,

@@ -3,7 +3,7 @@ import { isObject } from '../json.ts'
 import type { Color } from '../schema/index.ts'
 import { cleanVariableName } from '../variables/names.ts'
 import type { Literal, VarType } from '../variables/values.ts'
-import { ALIAS, KIND, MODE_NAME, ownProperty, ROOT_TOKEN, SCOPES } from './form.ts'
+import { ALIAS, KIND, MODE_NAME, ownProperty, ROOT_TOKEN, SCOPES } from './format.ts'
 
 /** Reads design token files, also those of other programs. Tokens that can't be read are left out and listed. */
 

@@ -14,7 +14,7 @@ import {
   splitVariableName,
   vuzirCollectionId,
   vuzirVariableId,
-} from './form.ts'
+} from './format.ts'
 
 /** Writes the variables of a collection as design token files, one for each mode. */
 

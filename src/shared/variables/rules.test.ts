@@ -4,9 +4,9 @@ import { evaluateExpression } from './expressions.ts'
 import { bindingWarning, fieldsForBoundValue, isScopeAllowed } from './fields.ts'
 import { formatVariableValue } from './format.ts'
 import { buildGroupTree, nextFreeName, sortByGroup } from './names.ts'
-import { sortKeyBetween } from './positions.ts'
 import { sortModes } from './records.ts'
 import { toggleScope } from './scopes.ts'
+import { sortKeyBetween } from './sort-keys.ts'
 import {
   resolveVariable,
   toVariableData,

@@ -1,5 +1,5 @@
-import { list, number, text } from '../calls/args.ts'
-import { callGroup, typed } from '../calls/group.ts'
+import { list, number, text } from '../calls/arguments.ts'
+import { callGroup, typed } from '../calls/call-group.ts'
 
 export interface VuzirUser {
   handle: string

@@ -1,7 +1,7 @@
 import { chmod, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isObject } from '../../shared/json.ts'
-import { atomicWrite, createDurableFolder, fallbackIfMissing } from '../disk/atomic.ts'
+import { atomicWrite, createDurableFolder, fallbackIfMissing } from '../disk/atomic-files.ts'
 import type { Log } from '../log.ts'
 
 /** Storage for text files of AI features, such as skills and usage records. Names are relative to their folder. */

@@ -1,5 +1,5 @@
 import { isObject } from '../../shared/json.ts'
-import { DAY, formatUtcDay } from '../../shared/library-usage/weeks.ts'
+import { DAY, formatUtcDay } from '../../shared/library-usage/calendar.ts'
 import type { SendResult } from '../analytics/queue.ts'
 import type { Log } from '../log.ts'
 import { type AiFiles, readAiRecord } from './files.ts'
@@ -56,7 +56,7 @@ export class AiReports {
 
   constructor(private readonly host: ReportsHost) {}
 
-  /** Adds credits to the day's sum. Must be called inside `inTurn`. */
+  /** Adds credits to the day's sum. Must be called inside `runInQueue`. */
   async addCredits({ credits, ...place }: ReportRow): Promise<void> {
     const uid = this.server?.userId()
     if (!uid) return
@@ -98,8 +98,8 @@ export class AiReports {
   }
 
   /**
-   * Reads and saves the rows in the queue of `inTurn`, but leaves the queue while waiting for the service. Otherwise
-   * skills, which are read through the same queue, would have to wait too.
+   * Reads and saves the rows in the queue of `runInQueue`, but leaves the queue while waiting for the service.
+   * Otherwise skills, which are read through the same queue, would have to wait too.
    */
   async #send(): Promise<void> {
     const { host, server } = this

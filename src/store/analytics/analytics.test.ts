@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { DAY } from '../../shared/library-usage/calendar.ts'
 import { MAX_ROW_COUNT, type UsageRow } from '../../shared/library-usage/usage.ts'
-import { DAY } from '../../shared/library-usage/weeks.ts'
 import type { NodeChange } from '../../shared/schema/index.ts'
 import type { FileMeta } from '../../shared/store/index.ts'
 import { LibraryUsageQueue, type SendResult, type SharedRecord } from './queue.ts'

@@ -1,3 +1,4 @@
+import { formatUtcDay } from '../../shared/library-usage/calendar.ts'
 import {
   firstUsageDay,
   isAssetType,
@@ -8,7 +9,6 @@ import {
   type UsageRow,
   usageRowKey,
 } from '../../shared/library-usage/usage.ts'
-import { formatUtcDay } from '../../shared/library-usage/weeks.ts'
 import { countsLibraryUsage, type FileMeta, isLocalLibraryKey } from '../../shared/store/records.ts'
 import type { TimeSource } from '../cloud/link-host.ts'
 import type { Log } from '../log.ts'

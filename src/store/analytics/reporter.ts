@@ -1,6 +1,6 @@
-import { createUsageSnapshot } from '../../shared/library-usage/census.ts'
+import { formatUtcDay } from '../../shared/library-usage/calendar.ts'
+import { createUsageSnapshot } from '../../shared/library-usage/count-usage.ts'
 import type { UsageSnapshot } from '../../shared/library-usage/usage.ts'
-import { formatUtcDay } from '../../shared/library-usage/weeks.ts'
 import type { NodeChange } from '../../shared/schema/index.ts'
 import { countsLibraryUsage, type FileMeta } from '../../shared/store/records.ts'
 import type { TimeSource } from '../cloud/link-host.ts'

@@ -11,19 +11,19 @@ import {
   readJsonOrNull,
   renameWithRetries,
   writeJsonAtomic,
-} from '../disk/atomic.ts'
+} from '../disk/atomic-files.ts'
 import { decodeInCurrentSchema, encodeSnapshot, readSnapshotFile } from '../disk/snapshot-file.ts'
+import type { FileOperationsOnDisk } from '../file-operations.ts'
 import type { Documents } from '../files/documents.ts'
 import type { Timers } from '../files/file-store.ts'
-import type { LocalLibraries } from '../libraries/local.ts'
-import type { LibraryFiles } from '../libraries/shelf.ts'
+import type { LibraryFiles } from '../libraries/library-files.ts'
+import type { LocalLibraries } from '../libraries/local-libraries.ts'
 import type { Log } from '../log.ts'
-import type { FileOperationsOnDisk } from '../operations.ts'
-import type { WorkspaceDirs } from '../workspace/local.ts'
+import type { WorkspaceDirs } from '../workspace/load-from-disk.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { newFileKey, newFileRecord } from '../workspace/rules.ts'
 import type { BranchFileInput, BranchHost, StoredBranch } from './host.ts'
-import { findPublishedVersion } from './published.ts'
+import { findPublishedVersion } from './published-version.ts'
 
 interface BranchParts {
   dirs: WorkspaceDirs

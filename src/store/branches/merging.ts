@@ -7,11 +7,12 @@ import {
   type SystemBatchKind,
   type VersionRecord,
 } from '../../shared/store/index.ts'
+import { type BranchRecords, withoutInternalFields } from './branch-records.ts'
 import { checkResolutions } from './checks.ts'
 import type { BranchHost, MergeUnderWay, StoredBranch, UpdateUnderWay } from './host.ts'
 import { addMarks, marksOf, mergeMarkKey, updateMarks } from './marks.ts'
-import { encodeTable } from './preview.ts'
-import type { MergePreviews } from './previews.ts'
+import type { MergePreviews } from './merge-previews.ts'
+import { encodeTable } from './preview-format.ts'
 import {
   afterMerge,
   afterUndoneMerge,
@@ -22,7 +23,6 @@ import {
   wasUndoneWith,
 } from './records.ts'
 import type { SharedBranches } from './shared.ts'
-import { type BranchRecords, withoutInternalFields } from './shelf.ts'
 
 export interface MergeRequest {
   previewId: string
@@ -182,7 +182,7 @@ export class BranchMerger {
 
   /**
    * Notes that the main file is about to be restored to its state before the merge. If the process is killed in
-   * between, `endUndos` finishes the work.
+   * between, `finishInterruptedUndos` finishes the work.
    */
   beginUndo(branchFileKey: string): Promise<BranchRecord> {
     return this.shelf.change(branchFileKey, (record) => {

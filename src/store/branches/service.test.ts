@@ -1,12 +1,17 @@
 import { expect, it } from 'vitest'
 import { compareDocuments } from '../../shared/merge/index.ts'
-import { applyNodeChanges, createRemovals, createSmallDocument, id } from '../../shared/merge/testing.ts'
+import {
+  applyNodeChanges,
+  createRemovals,
+  createSmallDocument,
+  id,
+} from '../../shared/merge/test-documents.ts'
 import type { BranchEvent } from '../../shared/store/index.ts'
 import { removeMarks } from './marks.ts'
-import { findPublishedVersion } from './published.ts'
+import { MemoryBranchHost } from './memory-host.ts'
+import { findPublishedVersion } from './published-version.ts'
 import { createBranchRepository } from './repository.ts'
 import { BranchService } from './service.ts'
-import { MemoryBranchHost } from './testing.ts'
 
 const FRAME = ['1:10', '1:11', '1:12', '1:13', '1:14', '1:15'] as const
 const kindsOf = (host: MemoryBranchHost, fileKey: string) =>

@@ -13,12 +13,13 @@ import {
   type WorkspaceEvent,
 } from '../../shared/store/index.ts'
 import { checkName, invalidInputError, newId } from '../workspace/rules.ts'
+import { BranchRecords, withoutInternalFields } from './branch-records.ts'
 import { checkDirection, checkResolutions, checkTab } from './checks.ts'
 import type { BranchHost, StoredBranch } from './host.ts'
+import { MainNotices } from './main-change-notices.ts'
 import { marksOf, mayChangeMarks } from './marks.ts'
+import { MergePreviews } from './merge-previews.ts'
 import { BranchMerger, type MergeRequest } from './merging.ts'
-import { MainNotices } from './notices.ts'
-import { MergePreviews } from './previews.ts'
 import {
   asArchived,
   asRestored,
@@ -30,7 +31,6 @@ import {
 } from './records.ts'
 import type { RemoteBranches } from './remote.ts'
 import { SharedBranches } from './shared.ts'
-import { BranchRecords, withoutInternalFields } from './shelf.ts'
 
 /**
  * How many edit sessions a branch can have before it needs another block of numbers. Blocks are small, since a file and

@@ -8,13 +8,13 @@ import {
   StoreError,
   type VersionRecord,
 } from '../../shared/store/index.ts'
+import { type BranchRecords, withoutInternalFields } from './branch-records.ts'
 import type { BranchHost, StoredBranch } from './host.ts'
 import { addMarks, updateMarks } from './marks.ts'
-import { encodeTable } from './preview.ts'
-import type { MergePreviews } from './previews.ts'
+import type { MergePreviews } from './merge-previews.ts'
+import { encodeTable } from './preview-format.ts'
 import { afterUpdate, versionTexts } from './records.ts'
 import { type JoinedBranch, type RemoteBranches, toBranchRecord } from './remote.ts'
-import { type BranchRecords, withoutInternalFields } from './shelf.ts'
 
 /** How long a preview waits for other users' latest changes, in ms. After that, it shows the state on this device. */
 const PREVIEW_TIMEOUT_MS = 3000

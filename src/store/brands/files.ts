@@ -6,7 +6,7 @@ import {
   fallbackIfMissing,
   readJsonWithBackup,
   writeJsonWithBackup,
-} from '../disk/atomic.ts'
+} from '../disk/atomic-files.ts'
 
 /** Storage for brands. Each brand has a folder with its record and its images, which are stored unchanged. */
 export interface BrandFiles {

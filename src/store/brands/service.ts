@@ -14,12 +14,13 @@ import { compareByName, scoreNameMatch, sortByScore } from '../../shared/brands/
 import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
 import { bytesToBase64 } from '../../shared/schema/index.ts'
-import { searchKey } from '../../shared/store/browse.ts'
+import { normalizeForSearch } from '../../shared/store/browse.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import { type BrandsRepository, StoreError } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
-import { SerialQueue } from '../queue.ts'
+import { SerialQueue } from '../serial-queue.ts'
 import { invalidInputError } from '../workspace/rules.ts'
+import { decodeImage, readImageInfo } from './brand-images.ts'
 import {
   cleanColors,
   cleanFonts,
@@ -28,9 +29,8 @@ import {
   cleanSeries,
   newUnusedId,
   truncatedText,
-} from './clean.ts'
+} from './clean-input.ts'
 import type { BrandFiles } from './files.ts'
-import { decodeImage, readImageInfo } from './pictures.ts'
 
 export interface BrandsHost {
   files: BrandFiles
@@ -40,7 +40,7 @@ export interface BrandsHost {
 
 const notFoundError = (message: string) => new StoreError('not-found', message)
 const missingProductError = () => notFoundError(t("That product isn't in the library"))
-const isSameName = (a: string, b: string) => searchKey(a) === searchKey(b)
+const isSameName = (a: string, b: string) => normalizeForSearch(a) === normalizeForSearch(b)
 const imageFileName = ({ id, mime }: BrandImage) => `${id}.${PICTURE_EXTENSION[mime]}`
 const objectOrEmpty = <Input extends object>(input: Input): Partial<Input> => (isObject(input) ? input : {})
 

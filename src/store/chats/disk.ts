@@ -2,11 +2,11 @@ import type { Dirent } from 'node:fs'
 import { readdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isFileKey } from '../../shared/store/index.ts'
-import { atomicWrite, createDurableFolder, fallbackIfMissing } from '../disk/atomic.ts'
+import { atomicWrite, createDurableFolder, fallbackIfMissing } from '../disk/atomic-files.ts'
 import type { ChatTexts } from './service.ts'
 
 /**
- * Folder with the chats of a file, next to its document. `FileExtras` keeps it when the document is removed from this
+ * Folder with the chats of a file, next to its document. `FileFolders` keeps it when the document is removed from this
  * device.
  */
 export const CHATS_FOLDER = 'chats'

@@ -2,7 +2,7 @@ import { type AgentChat, CHAT_ID } from '../../shared/agents/chats.ts'
 import { isObject } from '../../shared/json.ts'
 import type { ChatsRepository } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
-import { SerialQueue } from '../queue.ts'
+import { SerialQueue } from '../serial-queue.ts'
 import { invalidInputError } from '../workspace/rules.ts'
 
 /** Storage for chats with AI agents. Each chat is a JSON text that belongs to a file. */

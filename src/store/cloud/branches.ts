@@ -7,7 +7,7 @@ import type { JoinedBranch, RemoteBranches, RoomSeqs } from '../branches/remote.
 import type { Log } from '../log.ts'
 import { toVersionRecord } from './calls/room-versions.ts'
 import { unpackMessage } from './copies/room-snapshot.ts'
-import type { TemporaryConnections } from './copies/visits.ts'
+import type { TemporaryConnections } from './copies/temporary-connections.ts'
 import type { TimeSource } from './link-host.ts'
 import type { LinkRecord } from './link-record.ts'
 import type { CloudLinks } from './links.ts'

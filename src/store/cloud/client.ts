@@ -1,9 +1,10 @@
-import { isHtmlResponse, parseResponseBody } from '../../shared/cloud/answers.ts'
+import { isHtmlResponse, parseResponseBody } from '../../shared/cloud/responses.ts'
 import { INBOX_PATH } from '../../shared/cloud/room.ts'
 import type { Answer, Body, Params, Query, RouteName } from '../../shared/cloud/routes.ts'
 import { getLocale, t } from '../../shared/i18n/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
+import { BreakableRequest } from './breakable-request.ts'
 import { closesFile, errorFromResponse } from './refusals.ts'
 import {
   type Delays,
@@ -14,8 +15,7 @@ import {
   READ_RETRY_DELAYS,
   type Sleep,
 } from './retry.ts'
-import { createProgressBody, readWithProgress } from './transfers/counting.ts'
-import { BreakableRequest } from './way.ts'
+import { createProgressBody, readWithProgress } from './transfers/report-progress.ts'
 
 /** The account that is signed in, and the URL of its cloud service. */
 export interface CloudSession {
@@ -96,7 +96,7 @@ const FIRST_ATTEMPT_TIMEOUT = 10_000
 export class CloudClient {
   #session: CloudSession | null = null
   #isServiceUnreachable = false
-  /** The requests in progress, so that `renew` can abort them. */
+  /** The requests in progress, so that `abortRequests` can abort them. */
   readonly #activeRequests = new Set<BreakableRequest>()
   /**
    * Tokens that open files whose link has a password, by the file's key at the service. They are stored only in memory

@@ -4,34 +4,39 @@ import { encodeMessage } from '../../shared/schema/index.ts'
 import type { OpenIntent } from '../../shared/shared-link.ts'
 import type { MultiplayerEvent } from '../../shared/store/index.ts'
 import { createAnalyticsService } from '../analytics/service.ts'
-import { highestSessionNumber } from '../counters.ts'
 import { createPreviewService } from '../previews/service.ts'
+import { highestSessionNumber } from '../session-numbers.ts'
 import { newFileKey } from '../workspace/rules.ts'
 import { OpenedBranches, remoteBranches } from './branches.ts'
+import { connectCommentsAndNotifications } from './calls/comments-and-notifications.ts'
 import { AccessCalls } from './calls/file-calls.ts'
 import { RoomVersions } from './calls/room-versions.ts'
-import { connectCommentsAndNotifications } from './calls/talk.ts'
 import type { CloudClientParts, CloudSession } from './client.ts'
+import type { CloudHost } from './cloud-host.ts'
 import { Access } from './copies/access.ts'
 import { LocalCopies } from './copies/copies.ts'
-import { SessionNumbers } from './copies/numbers.ts'
-import { markAsSeparateCopy } from './copies/own-copy.ts'
-import { UsedFiles } from './copies/used.ts'
-import { TemporaryConnections } from './copies/visits.ts'
+import { UsedFiles } from './copies/files-in-use.ts'
+import { markAsSeparateCopy } from './copies/mark-separate-copy.ts'
+import { SessionNumbers } from './copies/session-numbers.ts'
+import { TemporaryConnections } from './copies/temporary-connections.ts'
+import { draftStateOf, isLostOrgCopy } from './drafts/draft-state.ts'
 import { PersonalDrafts } from './drafts/drafts.ts'
-import { draftStateOf, isLostOrgCopy } from './drafts/place.ts'
-import { documentWithoutOwnChanges, journalAfter, lastCommonEntry, replaceOpenDocument } from './journal.ts'
+import { FileLabels } from './file-labels.ts'
+import {
+  documentWithoutOwnChanges,
+  journalAfter,
+  lastCommonEntry,
+  replaceOpenDocument,
+} from './journal-queries.ts'
 import { SavedLinks } from './kept-links.ts'
-import { FileLabels } from './labels.ts'
 import { createOrgLibraries } from './libraries.ts'
 import type { LinkHost, TimeSource } from './link-host.ts'
 import { CloudLinks } from './links.ts'
 import { createOrgServices } from './orgs.ts'
 import { RequestEditors } from './renderers.ts'
-import { SignedInAccount } from './seat.ts'
-import { sendUsageData } from './taken.ts'
+import { sendUsageData } from './send-usage.ts'
+import { SignedInAccount } from './signed-in-account.ts'
 import { createTransfers } from './transfers.ts'
-import type { CloudHost } from './workplace.ts'
 
 export interface Outside {
   time: TimeSource
@@ -366,9 +371,9 @@ export function createCloud(place: CloudHost, outside: Outside) {
   ws.events.on((event) => event.type === 'file.created' && created.add(event.file.fileKey))
   journals.isSessionCountCurrent = (fileKey) => created.has(fileKey) || links.wasSynchronised(fileKey)
   journals.whenShort = (fileKey, lastSeq) => links.noteShortenedJournal(fileKey, lastSeq)
-  // The way from the journal to the cloud: `Appender` in src/store/files/appends.ts emits `changes` for each new
-  // journal entry, and the file's link sends local ones to its room. This runs inside the file's queue, so no change
-  // from others can be added in between.
+  // The way from the journal to the cloud: `JournalAppender` in src/store/files/journal-appender.ts emits
+  // `journaledChanges` for each new journal entry, and the file's link sends local ones to its room. This runs inside
+  // the file's queue, so no change from others can be added in between.
   journals.changes.on(({ fileKey, seq, kind, message, decoded, sessionID }) => {
     if (kind === 'remote') return
     const link = links.connectionOf(fileKey)
@@ -459,8 +464,8 @@ export function createCloud(place: CloudHost, outside: Outside) {
       if (sharing && !links.record(fileKey)) void drafts.sync()
     },
     /**
-     * Signs an account in, or out with null. `absent` is then the account whose session was lost without a logout, or
-     * null after a logout. Its files stay available offline.
+     * Signs an account in, or out with null. `absentAccount` is then the account whose session was lost without a
+     * logout, or null after a logout. Its files stay available offline.
      */
     async setSession(session: CloudSession | null, absent?: string | null) {
       const taking = links.setSession(session)
@@ -482,8 +487,8 @@ export function createCloud(place: CloudHost, outside: Outside) {
       return status
     },
     /**
-     * Reconnects after the network changed. `isLost` means that existing connections are dead, because the device has
-     * switched networks or slept. Otherwise a network has become available.
+     * Reconnects after the network changed. `hasLostAccess` means that existing connections are dead, because the
+     * device has switched networks or slept. Otherwise a network has become available.
      */
     networkChanged(isLost = false) {
       if (isLost) links.replaceConnections()

@@ -2,11 +2,11 @@ import { WebSocket } from 'ws'
 import { proxyFor } from '../../shared/cloud/proxies.ts'
 import type { LocalStore } from '../root.ts'
 import { type Cloud, createCloud, type Outside } from './cloud.ts'
+import { createDiskHost } from './disk-host.ts'
 import type { Socket, SocketEvents, TimeSource } from './link-host.ts'
 import { noteUsedAddress, watchNetwork } from './network.ts'
-import { createDiskHost } from './on-disk.ts'
-import { addCloudToCalls } from './served.ts'
-import { createProxyAgent } from './tunnel.ts'
+import { createProxyAgent } from './proxy-agent.ts'
+import { addCloudToCalls } from './store-calls.ts'
 
 /** A clock whose timers don't keep the process running. */
 const time: TimeSource = {

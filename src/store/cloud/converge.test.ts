@@ -23,7 +23,7 @@ import {
   type Message,
   type NodeChange,
 } from '../../shared/schema/index.ts'
-import { replaceTextRange } from '../../shared/text/text-data.ts'
+import { replaceTextRange } from '../../shared/text/edit-text.ts'
 import {
   type Disk,
   newDisk,

@@ -3,7 +3,7 @@ import { NodeTable, newDocumentMessage } from '../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../shared/schema/index.ts'
 import { messagesOf } from '../batches.ts'
 import { findMissedEntries, type MergeEntry, type ReadDocumentWithout } from '../live/merge.ts'
-import { SerialQueue } from '../queue.ts'
+import { SerialQueue } from '../serial-queue.ts'
 import type { LinkEnd, LinkHost, SocketEvents } from './link-host.ts'
 import type { LinkRecord } from './link-record.ts'
 import { RoomLink } from './room-link.ts'
@@ -171,7 +171,7 @@ export class SlowTime {
 /** Waits for everything that needs no timer, such as pending promises. */
 export const nextTurn = () => new Promise<void>((done) => setTimeout(done))
 
-/** The service's end of a connection. A test reads in `heard` what the client sent, and responds with `say`. */
+/** The service's end of a connection. A test reads in `heard` what the client sent, and responds with `respond`. */
 export class RecordedConnection {
   readonly heard: (string | Uint8Array)[] = []
   closed: string | null = null

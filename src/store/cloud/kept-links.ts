@@ -1,10 +1,10 @@
 import { isObject } from '../../shared/json.ts'
 import type { FileMeta } from '../../shared/store/index.ts'
-import { forEachLimited } from '../each-of.ts'
-import { SerialQueue } from '../queue.ts'
-import { draftStateOf, isRegistered } from './drafts/place.ts'
+import { forEachLimited } from '../for-each-limited.ts'
+import { SerialQueue } from '../serial-queue.ts'
+import type { CloudHost } from './cloud-host.ts'
+import { draftStateOf, isRegistered } from './drafts/draft-state.ts'
 import type { CloudLinks, CloudState } from './links.ts'
-import type { CloudHost } from './workplace.ts'
 
 type Links = CloudState['links']
 

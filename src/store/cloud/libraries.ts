@@ -1,9 +1,9 @@
 import { OrgLibraries } from '../libraries/org/libraries.ts'
 import type { NotificationsService } from '../notifications/service.ts'
+import type { CloudHost } from './cloud-host.ts'
 import type { TimeSource } from './link-host.ts'
 import type { CloudLinks } from './links.ts'
 import type { Uploads } from './transfers/uploads.ts'
-import type { CloudHost } from './workplace.ts'
 
 interface Parts {
   place: CloudHost

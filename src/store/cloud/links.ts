@@ -81,8 +81,8 @@ export interface CloudLinksHost {
    */
   isHere?(uid: string | null): boolean
   /**
-   * Turns a local copy into a draft of its user, because the service has no file for it any more. `disconnectAll` removes the
-   * link.
+   * Turns a local copy into a draft of its user, because the service has no file for it any more. `disconnectAll`
+   * removes the link.
    */
   keep?(fileKey: string, record: LinkRecord, leave: () => Promise<void>): Promise<void>
   onSessionEnd(reason: SessionEnd): void

@@ -15,7 +15,8 @@ const ORG_RULE_CODES: ReadonlySet<unknown> = new Set([
   'governance_plus_required',
 ])
 /**
- * Of the codes in `ORG_RULE_CODES`, those that refuse a single action, such as an export. All others close the whole file.
+ * Of the codes in `ORG_RULE_CODES`, those that refuse a single action, such as an export. All others close the whole
+ * file.
  */
 const SINGLE_ACTION_CODES: ReadonlySet<unknown> = new Set(['export_restricted', 'governance_plus_required'])
 

@@ -9,7 +9,7 @@ test('a request goes to the editor that the user looks at, and its response to t
   const steps: string[] = []
   let [hellos, count] = [0, 0]
   const links = {
-    live: () => ({
+    connectionOf: () => ({
       say: (message: object) => said.push(message),
       rehello: () => hellos++,
       sent: async () => void steps.push('sent'),

@@ -16,8 +16,8 @@ import {
   type Message,
   type NodeChange,
 } from '../../shared/schema/index.ts'
-import { layerNameFromText } from '../../shared/text/clip.ts'
-import { replaceTextRange } from '../../shared/text/text-data.ts'
+import { replaceTextRange } from '../../shared/text/edit-text.ts'
+import { layerNameFromText } from '../../shared/text/truncate.ts'
 import {
   type Disk,
   newDisk,

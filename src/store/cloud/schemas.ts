@@ -31,7 +31,7 @@ export class Schemas {
     return sha1
   }
 
-  /** Called when the service lacks this client's schema. The next call of `own` uploads it again. */
+  /** Called when the service lacks this client's schema. The next call of `uploadOwn` uploads it again. */
   forgetUpload(): void {
     this.#own = null
   }

@@ -1,15 +1,15 @@
 import { t } from '../../shared/i18n/index.ts'
-import { draftStateOf, type OrgDestination } from './drafts/place.ts'
+import type { CloudHost } from './cloud-host.ts'
+import { draftStateOf, type OrgDestination } from './drafts/draft-state.ts'
 import type { TimeSource } from './link-host.ts'
 import type { CloudLinks } from './links.ts'
 import type { Sleep } from './retry.ts'
-import { SharedImages } from './transfers/images.ts'
-import { ImageUploads } from './transfers/owed-images.ts'
+import { SharedImages } from './transfers/shared-images.ts'
 import { ThumbnailUploads } from './transfers/thumbnails.ts'
-import { TransferList } from './transfers/tracker.ts'
-import { SnapshotUploads } from './transfers/upkeep.ts'
+import { TransferList } from './transfers/transfer-list.ts'
+import { ImageUploads } from './transfers/unsent-images.ts'
+import { SnapshotUploads } from './transfers/upload-snapshots.ts'
 import { Uploads, type UploadsHost } from './transfers/uploads.ts'
-import type { CloudHost } from './workplace.ts'
 
 interface Parts extends Pick<UploadsHost, 'left'> {
   place: CloudHost

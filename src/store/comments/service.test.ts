@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { CommentsState } from '../../shared/comments/records.ts'
 import { StoreError } from '../../shared/store/index.ts'
-import { fileTextsOnDisk } from '../disk/beside.ts'
+import { fileTextsOnDisk } from '../disk/file-texts.ts'
 import { commentsApi } from './api.ts'
-import { parseComments, serializeComments } from './local.ts'
+import { parseComments, serializeComments } from './local-comments.ts'
 import { type CommentsCloud, CommentsService } from './service.ts'
 
 const FILE = 'F'.repeat(22)

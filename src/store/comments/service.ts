@@ -1,24 +1,24 @@
 import { COUNTS } from '../../shared/cloud/limits.ts'
 import {
-  cleanAnchor,
-  cleanAttachments,
-  cleanEmoji,
-  cleanFormattedText,
-  cleanMentions,
-  cleanMessage,
-} from '../../shared/comments/clean.ts'
-import {
   type CommentAnchor,
   type CommentsState,
   type CommentUser,
   LOCAL_ID,
   type Mentionable,
 } from '../../shared/comments/records.ts'
+import {
+  cleanAnchor,
+  cleanAttachments,
+  cleanEmoji,
+  cleanFormattedText,
+  cleanMentions,
+  cleanMessage,
+} from '../../shared/comments/validate.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import { isStoreError, StoreError } from '../../shared/store/index.ts'
-import { SerialQueue } from '../queue.ts'
+import { SerialQueue } from '../serial-queue.ts'
 import {
   addComment,
   type CommentStamp,
@@ -30,8 +30,8 @@ import {
   serializeComments,
   setReaction,
   setReadTimes,
-} from './local.ts'
-import { parseCommentsState, parseUser, withLocalThreads } from './served.ts'
+} from './local-comments.ts'
+import { parseCommentsState, parseUser, withLocalThreads } from './shared-comments.ts'
 
 /** Stores the comments of files that aren't shared, as one text (a record) for each file. */
 export interface CommentsStorage {
@@ -128,8 +128,8 @@ const stringsIn = (value: unknown): string[] =>
 
 /**
  * The comments of all files. Those of shared files are at the service, all others in a record next to the file's
- * document. When a file is shared, its comments are uploaded (`carryOver`). Threads with attachments stay in the
- * record, because the service doesn't accept attachments, and are shown together with the uploaded ones.
+ * document. When a file is shared, its comments are uploaded (`uploadLocalComments`). Threads with attachments stay in
+ * the record, because the service doesn't accept attachments, and are shown together with the uploaded ones.
  */
 export class CommentsService {
   readonly #changes = new Emitter<string>()

@@ -9,7 +9,7 @@ import {
   removeResource,
 } from '../../shared/dev/hand-off/resources.ts'
 import type { DevResourceRecord } from '../../shared/dev/resource.ts'
-import { parseStoredList, serializeStoredList } from './record.ts'
+import { parseStoredList, serializeStoredList } from './stored-list.ts'
 
 let ids = 0
 const writer = { userId: 'u', now: 5, newId: () => `id${ids++}` }

@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { FileMeta } from '../../shared/store/index.ts'
-import { createServicePlace } from '../disk/place.ts'
+import { createServicePlace } from '../disk/service-place.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { devMode } from './index.ts'
-import type { DevModeCloud } from './shared.ts'
+import type { DevModeCloud } from './shared-records.ts'
 
 const [MAIN, BRANCH, TEAM] = ['M', 'B', 'T'].map((letter) => letter.repeat(22)) as [string, string, string]
 const files = new Map(

@@ -1,5 +1,4 @@
 import { isRoomKey } from '../../shared/cloud/keys.ts'
-import { validateNodeId, validateNodeIds } from '../../shared/dev/hand-off/clean.ts'
 import { isMapping, removeMapping, setMapping, sortMappings } from '../../shared/dev/hand-off/mappings.ts'
 import { validateStatusReport } from '../../shared/dev/hand-off/reports.ts'
 import {
@@ -9,13 +8,14 @@ import {
   listResources,
   removeResource,
 } from '../../shared/dev/hand-off/resources.ts'
+import { validateNodeId, validateNodeIds } from '../../shared/dev/hand-off/validate.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import type { DevModeEvent, DevModeRepository, FileMeta } from '../../shared/store/index.ts'
 import { isStoreError, StoreError } from '../../shared/store/index.ts'
-import { SerialQueue } from '../queue.ts'
-import { parseStoredList, type StoredList, serializeStoredList } from './record.ts'
-import { type DevModeCloud, NO_CLOUD, recordsAtService } from './shared.ts'
+import { SerialQueue } from '../serial-queue.ts'
+import { type DevModeCloud, NO_CLOUD, recordsAtService } from './shared-records.ts'
+import { parseStoredList, type StoredList, serializeStoredList } from './stored-list.ts'
 
 /** Stores one text for each file, next to the file's document. */
 export interface TextStorage {
@@ -89,8 +89,8 @@ export class DevModeService {
   }
 
   /**
-   * Returns the key of a file at the service, or null if it isn't shared. Unlike in `#locationOf`, a branch has its own key
-   * here.
+   * Returns the key of a file at the service, or null if it isn't shared. Unlike in `#locationOf`, a branch has its own
+   * key here.
    */
   #ownRoomKeyOf(fileOrRoomKey: unknown): string | null {
     const key = typeof fileOrRoomKey === 'string' ? fileOrRoomKey : ''

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { access, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { SCHEMA_BINARY, SCHEMA_SHA1 } from '../../shared/schema/index.ts'
-import { atomicWrite, createDurableFolder } from './atomic.ts'
+import { atomicWrite, createDurableFolder } from './atomic-files.ts'
 
 export type SchemaCache = Map<string, Uint8Array>
 

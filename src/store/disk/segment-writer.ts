@@ -14,7 +14,7 @@ import {
 import { open } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { promisify } from 'node:util'
-import { encodeHeader, HEADER_SIZE, type SegmentHeader } from './journal.ts'
+import { encodeHeader, HEADER_SIZE, type SegmentHeader } from './journal-format.ts'
 
 const syncFile = promisify(fdatasync)
 

@@ -17,8 +17,8 @@ import {
   SCHEMA_BINARY,
 } from '../../shared/schema/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
-import { isMissing } from './atomic.ts'
-import { readFileBytes, toPlainBytes } from './read.ts'
+import { isMissing } from './atomic-files.ts'
+import { readFileBytes, toPlainBytes } from './read-file.ts'
 import { sha1Of } from './schemas.ts'
 
 /**

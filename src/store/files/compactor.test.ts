@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { CompactionInput } from './compact-journal.ts'
 import { workerCompactor } from './compactor.ts'
-import type { CompactionInput } from './fold.ts'
 
 test('an import that never ends delays neither compaction nor other imports', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'compactor-'))

@@ -2,8 +2,8 @@ import { isMainThread, parentPort, Worker, workerData } from 'node:worker_thread
 import { fileTooLargeError, type PreparedFigImport } from '../../shared/interchange/index.ts'
 import { deserializeError, type SerializedError, serializeError } from '../../shared/store/index.ts'
 import { type Interchange, interchange } from '../interchange.ts'
-import { SerialQueue } from '../queue.ts'
-import { type CompactionInput, type CompactionResult, compactFiles } from './fold.ts'
+import { SerialQueue } from '../serial-queue.ts'
+import { type CompactionInput, type CompactionResult, compactFiles } from './compact-journal.ts'
 
 /** Merges journals into new snapshots (compaction). */
 export interface Compactor {

@@ -19,30 +19,40 @@ import {
 } from '../../shared/store/index.ts'
 import type { JournaledChange } from '../batches.ts'
 import type { Clock, HlcClock } from '../clock.ts'
-import { highestSessionNumber, isRandomSession, randomSessionBlock, randomSessionId } from '../counters.ts'
-import { isMissing, readJsonOrNull, wasCopiedOrRestored, writeJsonWithIdentity } from '../disk/atomic.ts'
-import { type FrameRecord, parseSegment } from '../disk/journal.ts'
-import { readFileBytes } from '../disk/read.ts'
+import {
+  isMissing,
+  readJsonOrNull,
+  wasCopiedOrRestored,
+  writeJsonWithIdentity,
+} from '../disk/atomic-files.ts'
+import { type FrameRecord, parseSegment } from '../disk/journal-format.ts'
+import { readFileBytes } from '../disk/read-file.ts'
 import type { SchemaRegistry } from '../disk/schemas.ts'
 import { convertToCurrentSchema, type PackedSnapshot, readPackedSnapshot } from '../disk/snapshot-file.ts'
-import type { WorkspaceLocation } from '../disk/whereabouts.ts'
+import type { WorkspaceLocation } from '../disk/workspace-location.ts'
 import type { Log } from '../log.ts'
 import type { ChangesAfter, Owner } from '../server.ts'
+import {
+  highestSessionNumber,
+  isRandomSession,
+  randomSessionBlock,
+  randomSessionId,
+} from '../session-numbers.ts'
 import type { KeptHistory, LateChange, MergedChange } from '../tree-keeper.ts'
-import type { WorkspaceDirs } from '../workspace/local.ts'
+import type { WorkspaceDirs } from '../workspace/load-from-disk.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { invalidInputError } from '../workspace/rules.ts'
-import { FileInMemory, type LoadedDocument } from './actor.ts'
 import type { Compactor } from './compactor.ts'
-import { loadDocument } from './load.ts'
-import type { ReplacedDocument } from './set-back.ts'
 import {
   type FileState,
   type SessionBlock,
   type SnapshotAndJournal,
   segmentName,
   segmentSeqOf,
-} from './state.ts'
+} from './file-state.ts'
+import { loadDocument } from './load-file.ts'
+import { FileInMemory, type LoadedDocument } from './loaded-file.ts'
+import type { ReplacedDocument } from './restored-backup.ts'
 import { readUndoHistory } from './undo-file.ts'
 
 export interface Timers {

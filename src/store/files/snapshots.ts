@@ -1,7 +1,7 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { NodeTable } from '../../shared/document/index.ts'
-import { minOf } from '../../shared/extremes.ts'
+import { minOf } from '../../shared/min-max.ts'
 import { decodeMessage, type Message } from '../../shared/schema/index.ts'
 import {
   type SnapshotAnswer,
@@ -10,13 +10,11 @@ import {
   type VersionRecord,
 } from '../../shared/store/index.ts'
 import { checkSnapshotSave, messagesOf } from '../batches.ts'
-import { atomicWrite } from '../disk/atomic.ts'
+import { atomicWrite } from '../disk/atomic-files.ts'
 import { readPackedSnapshot } from '../disk/snapshot-file.ts'
 import type { Owner } from '../server.ts'
 import type { NewVersion } from '../versions.ts'
-import type { FileInMemory, LoadedDocument } from './actor.ts'
-import { type FileStore, lastBatchOfSessions, shuttingDownError } from './file-store.ts'
-import type { CompactionResult } from './fold.ts'
+import type { CompactionResult } from './compact-journal.ts'
 import {
   describeSnapshot,
   earlierSnapshotsOf,
@@ -24,7 +22,9 @@ import {
   snapshotBefore,
   snapshotName,
   snapshotSeqOf,
-} from './state.ts'
+} from './file-state.ts'
+import { type FileStore, lastBatchOfSessions, shuttingDownError } from './file-store.ts'
+import type { FileInMemory, LoadedDocument } from './loaded-file.ts'
 import { readUndoHistory } from './undo-file.ts'
 
 const MB = 1024 * 1024
@@ -321,9 +321,9 @@ export class Snapshots {
   }
 
   /**
-   * Returns the document without the journal entries in `skippedSeqs`, as messages. These entries are changes that the cloud
-   * service hasn't acknowledged. Returns null if there is no snapshot from before them any more. May only be called in
-   * a task of the file's queue.
+   * Returns the document without the journal entries in `skippedSeqs`, as messages. These entries are changes that the
+   * cloud service hasn't acknowledged. Returns null if there is no snapshot from before them any more. May only be
+   * called in a task of the file's queue.
    */
   async messagesWithout(
     actor: FileInMemory,

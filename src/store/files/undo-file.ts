@@ -1,7 +1,7 @@
 import { closeSync, openSync, readSync } from 'node:fs'
 import { readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isMissing } from '../disk/atomic.ts'
+import { isMissing } from '../disk/atomic-files.ts'
 import { MAX_UNDO_HISTORY_BYTES } from '../undo-history.ts'
 
 export const UNDO_HISTORY_FILE = 'undo.history'

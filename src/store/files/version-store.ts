@@ -16,7 +16,7 @@ import {
   linkOrCopy,
   readJsonWithBackup,
   writeJsonWithBackup,
-} from '../disk/atomic.ts'
+} from '../disk/atomic-files.ts'
 import { sha1Of } from '../disk/schemas.ts'
 import { decodeInCurrentSchema, encodeInCurrentSchema, readSnapshotFile } from '../disk/snapshot-file.ts'
 import {
@@ -29,10 +29,10 @@ import {
   versionAsOpenedFile,
   withVersionTexts,
 } from '../versions.ts'
-import type { FileInMemory } from './actor.ts'
+import { MEDIA_LIST_VERSION } from './file-state.ts'
 import type { FileStore } from './file-store.ts'
-import type { ReplacedDocument } from './set-back.ts'
-import { MEDIA_LIST_VERSION } from './state.ts'
+import type { FileInMemory } from './loaded-file.ts'
+import type { ReplacedDocument } from './restored-backup.ts'
 
 const INDEX = 'index.json'
 

@@ -6,7 +6,7 @@ import { decodeMessage, encodeMessage, type NodeChange } from '../../shared/sche
 import type { StoreRepositories } from '../../shared/store/index.ts'
 import { StoreInPage } from '../page/store.ts'
 import { LocalStore } from '../root.ts'
-import type { DraftsHost } from './personal.ts'
+import type { DraftsHost } from './drafts-host.ts'
 
 const ends: (() => unknown)[] = []
 afterEach(async () => {

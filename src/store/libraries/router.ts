@@ -9,7 +9,7 @@ import {
   StoreError,
 } from '../../shared/store/index.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
-import type { LocalLibraries } from './local.ts'
+import type { LocalLibraries } from './local-libraries.ts'
 import { isOfflineError, type OrgLibraries } from './org/libraries.ts'
 import { previewOrgPublish, publishToOrg } from './org/publish.ts'
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { RandomEditor } from '../../../cloud/testing/edits.ts'
+import { RandomEditor } from '../../../cloud/testing/random-edits.ts'
 import {
   ackIdForRepeat,
   changedItems,
@@ -22,11 +22,11 @@ import {
   type Message,
   type NodeChange,
 } from '../../shared/schema/index.ts'
-import { replaceTextRange } from '../../shared/text/text-data.ts'
+import { replaceTextRange } from '../../shared/text/edit-text.ts'
 import { messagesOf } from '../batches.ts'
 import { seeded } from '../cloud/fixture.ts'
 import { ChangeMerger } from './merge.ts'
-import { UnacknowledgedChanges } from './waiting.ts'
+import { UnacknowledgedChanges } from './unacknowledged-changes.ts'
 
 afterEach(() => vi.restoreAllMocks())
 

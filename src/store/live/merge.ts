@@ -50,10 +50,15 @@ import {
 } from '../../shared/schema/index.ts'
 import type { Log } from '../log.ts'
 import type { LateChange } from '../tree-keeper.ts'
-import { correctSimultaneousChanges } from './crossing.ts'
-import { findConflictingLayers, findOwnMoves, isGroupOnPage, type SimultaneousChanges } from './in-sight.ts'
+import {
+  findConflictingLayers,
+  findOwnMoves,
+  isGroupOnPage,
+  type SimultaneousChanges,
+} from './correct-positions.ts'
+import { correctSimultaneousChanges } from './correct-tree.ts'
+import { mayHaveMovedOut, restoreMovedOut, withoutDeletions } from './moved-out-layers.ts'
 import { applyMessage, buildTree, moveIfValid, numberMoves, type TreeAtService } from './room-tree.ts'
-import { bringBackTaken, mayHaveMovedOut, withoutDeletions } from './taken-out.ts'
 import {
   changesTree,
   type OwnPositions,
@@ -62,7 +67,7 @@ import {
   type UnacknowledgedChanges,
   withoutOwnText,
   withoutTextItems,
-} from './waiting.ts'
+} from './unacknowledged-changes.ts'
 
 /**
  * If more texts than this are known once all changes are acknowledged, they are forgotten and later read from the
@@ -87,8 +92,8 @@ export interface MergeEntry {
   /** The received change's number. It marks the last journal entry that results from the change. */
   batchSeq?: number
   /**
-   * Identifies the change (see `frameMark`). A service that was restored from a backup may have another change with the
-   * same number.
+   * Identifies the change (see `frameFingerprint`). A service that was restored from a backup may have another change
+   * with the same number.
    */
   label?: string
 }
@@ -172,7 +177,10 @@ interface PositionsOfOthers {
 /** `PositionsOfOthers` positions in a form that JSON can store, with the numbers of their changes. */
 export type KeptPlaces = [number: number, message: string][]
 
-/** Maximum number of layers in `PositionsOfOthers`. If another client's change moves more, its positions aren't remembered. */
+/**
+ * Maximum number of layers in `PositionsOfOthers`. If another client's change moves more, its positions aren't
+ * remembered.
+ */
 const MAX_POSITIONS_OF_OTHERS = 500
 
 /** Merges other clients' changes with this client's unacknowledged ones, and returns the resulting journal entries. */
@@ -198,9 +206,9 @@ export class ChangeMerger {
   readonly #createdByBoth = new Set<GuidText>()
   /** The texts that this client and others edit at the same time. */
   readonly #texts = new PendingTexts(true)
-  /** Sizes and positions in the text changes collected by `gather`, by layer. */
+  /** Sizes and positions in the text changes collected by `gatherText`, by layer. */
   readonly #layout = new Map<GuidText, NodeChange>()
-  /** The fields and layers in `#layout` that only layout changed, as `allLaidBy` lists them. */
+  /** The fields and layers in `#layout` that only layout changed, as `sharedComputedFieldsEntry` lists them. */
   readonly #laid = new Set<string>()
 
   constructor(
@@ -208,7 +216,7 @@ export class ChangeMerger {
     private readonly log: Log,
   ) {}
 
-  /** Restores what was saved before a restart: the values of `texts`, `restoredByOthers` and `places`. */
+  /** Restores what was saved before a restart: the values of `texts`, `returned` and `places`. */
   restoreSaved(kept: StoredTexts, returned: readonly GuidText[] = [], places: KeptPlaces = []): void {
     for (const key of returned) for (const keys of [this.#removed, this.#restoredByOthers]) keys.add(key)
     this.#texts.read(kept, this.waiting.textMessages())
@@ -278,7 +286,7 @@ export class ChangeMerger {
 
   /**
    * Notes that the service has acknowledged a change of this client, or one part of it, under a number. Returns the
-   * same as `Waiting.echo`.
+   * same as `UnacknowledgedChanges.acknowledge`.
    */
   acknowledge(seq: number, number = 0): ReturnType<UnacknowledgedChanges['acknowledge']> {
     const echo = this.waiting.acknowledge(seq)
@@ -366,8 +374,8 @@ export class ChangeMerger {
     const places = positionsIn(decoded)
     const mending = places && canCorrect ? await this.#correctPositions(readRoom, places, seq) : null
     const moved = told && canCorrect ? await this.#restoredAndMoved(told, readRoom, seq) : new Set<GuidText>()
-    // `mending.local` is a view of the room's tree. `followRoom` also removes from it the layers that `back` restores,
-    // so a copy is needed.
+    // `mending.local` is a view of the room's tree. `applyMessage` also removes from it the layers that `back`
+    // restores, so a copy is needed.
     const tree = back && mending ? new Map(mending.local) : mending?.local
     if (this.#room && told) applyMessage(this.#room, told, seq)
     const corrections = mending?.corrections ?? []
@@ -424,7 +432,7 @@ export class ChangeMerger {
     await this.#learn(places, readRoom)
   }
 
-  /** Merges a change for which `canGather` returned true. `gathered` later returns one result for all of them. */
+  /** Merges a change for which `canCollect` returned true. `takeGathered` later returns one result for all of them. */
   gatherText(frame: Message, number = 0): void {
     this.#texts.collect(frame)
     for (const change of layoutOfTextChange(frame)!) {
@@ -439,14 +447,15 @@ export class ChangeMerger {
     this.#rememberPositions(places, number, this.#createOwnMoveTest())
   }
 
-  /** Whether `gathered` has to correct a text, even if `gather` wasn't called since. */
+  /** Whether `takeGathered` has to correct a text, even if `gatherText` wasn't called since. */
   get needsTextCorrection(): boolean {
     return this.#texts.needsCorrection(this.waiting.textMessages())
   }
 
   /**
-   * Returns the journal entry for all changes that `gather` has merged, or null if there are none. It is a single entry: if a
-   * power cut left only some of several, changes that are received again could insert their characters twice.
+   * Returns the journal entry for all changes that `gatherText` has merged, or null if there are none. It is a single
+   * entry: if a power cut left only some of several, changes that are received again could insert their characters
+   * twice.
    */
   takeGathered(): MergeEntry | null {
     const touched = this.waiting.changedFields()
@@ -504,7 +513,7 @@ export class ChangeMerger {
       parts.map(({ message }) => decodeMessage(message)),
     ) as [Message[], Message[]]
     const texts = this.#texts.serviceTextMessages(this.waiting.textMessages())
-    return bringBackTaken([...room, ...echoed], [frame, ...texts], waiting)
+    return restoreMovedOut([...room, ...echoed], [frame, ...texts], waiting)
   }
 
   /**
@@ -579,7 +588,7 @@ export class ChangeMerger {
     const given: LayerPositions = new Map()
     const [room, { all }] = [this.#room?.places, this.waiting.ownPositions()]
     // Their positions are collected separately: the layer may be deleted at the service at the moment, and
-    // `notePlacings` ignores changes to deleted layers.
+    // `addPositions` ignores changes to deleted layers.
     const [there, here, now] = [[addPositions(new Map(), theirs)], [all], [all, given]].map(
       (sides) => new PositionView(room ?? new Map(), ...sides),
     )
@@ -592,8 +601,8 @@ export class ChangeMerger {
       const whole = takesLetters(key) ? change : withoutOwnText(change)
       const met = isBack(key) ? whole : pickFields(change, [...(again.get(key)?.keys() ?? [])])
       const { parentIndex, transform, ...others } = met
-      // For layers that weren't restored here, `#correctPositions` corrects the positions. A size that only layout computed must
-      // not replace a repeated one.
+      // For layers that weren't restored here, `#correctPositions` corrects the positions. A size that only layout
+      // computed must not replace a repeated one.
       if (!isBack(key) && laid.get(key)?.fields.includes('size')) delete others.size
       const next: NodeChange = others
       if (isBack(key) && (parentIndex || transform)) {
@@ -669,7 +678,7 @@ export class ChangeMerger {
       own.reduce((all, each) => collectChangedFields(each, all), new Map() as Touched),
       known,
     )
-    const back = isTaken ? bringBackTaken(await readBoth(), known, own) : null
+    const back = isTaken ? restoreMovedOut(await readBoth(), known, own) : null
     const messages = back ? known.map((each) => withoutDeletions(each, keysOf(back))) : known
     const theirs = messages.flatMap((message) => positionsIn(message) ?? [])
     const parts = this.waiting.partsOf(seq)
@@ -779,7 +788,7 @@ export class ChangeMerger {
     return null
   }
 
-  /** Encodes the corrections of `settleCrossing`, and logs how many layers they concern. */
+  /** Encodes the corrections of `correctSimultaneousChanges`, and logs how many layers they concern. */
   #encodeCorrections(crossing: SimultaneousChanges) {
     const { messages, reasserts, tree } = correctSimultaneousChanges(crossing)
     const count = messages.reduce((sum, { nodeChanges }) => sum + nodeChanges.length, 0)

@@ -22,7 +22,12 @@ import {
   type Message,
   type NodeChange,
 } from '../../shared/schema/index.ts'
-import { applyIntendedPositions, findIntendedPositions, type Housing, type Moves } from './housing.ts'
+import {
+  applyIntendedPositions,
+  findIntendedPositions,
+  type Housing,
+  type Moves,
+} from './intended-positions.ts'
 
 /** The layer tree and all positions of a document, as the service has them. */
 export interface TreeAtService extends Housing {
@@ -52,7 +57,10 @@ export function applyMessage(room: TreeAtService, message: Message, seq = 0): Tr
   return room
 }
 
-/** Gives moves without a known number the number of the last received change (`lastReceivedSeq`), since they can't be newer. */
+/**
+ * Gives moves without a known number the number of the last received change (`lastReceivedSeq`), since they can't be
+ * newer.
+ */
 export function numberMoves({ moves }: TreeAtService, lastReceivedSeq: number) {
   for (const [key, { frame, place, isUnnumbered }] of moves)
     if (isUnnumbered) moves.set(key, { frame: Math.max(frame, lastReceivedSeq), place })
@@ -180,7 +188,7 @@ export function findMovedLayers(
       const source = originalChangeNumber(message, frame)
       if (placing.phase || !isMovedByUser(placing)) continue
       if (source < (moved.get(key) ?? room.moves.get(key)?.frame ?? 0)) continue
-      // A correction (`KEPT`) always counts as a move, because the position before it was wrong.
+      // A correction (`KEEPS_PAGE_POSITIONS`) always counts as a move, because the position before it was wrong.
       const isMoved =
         message.ackID === KEEPS_PAGE_POSITIONS ||
         isMovedInParent(given, after, key) ||

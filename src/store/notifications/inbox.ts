@@ -57,8 +57,8 @@ export class Inbox {
   }
 
   /**
-   * Called when the device's network has changed. Reconnects if the previous network is gone (`isOldNetworkGone`), because a
-   * connection over it may look open but isn't.
+   * Called when the device's network has changed. Reconnects if the previous network is gone (`isOldNetworkGone`),
+   * because a connection over it may look open but isn't.
    */
   handleNetworkChange(isOldNetworkGone: boolean): void {
     if (isOldNetworkGone || !this.#isOpen) this.reconnect()

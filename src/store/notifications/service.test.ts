@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { NotificationEvent } from '../../shared/notifications/records.ts'
+import type { NotificationEvent } from '../../shared/notifications/notification-types.ts'
 import type { SocketEvents } from '../cloud/link-host.ts'
 import { NotificationsService, notificationsApi } from './service.ts'
 

@@ -7,7 +7,7 @@ import {
   type NotificationItem,
   type NotificationPage,
   type NotificationPrefs,
-} from '../../shared/notifications/records.ts'
+} from '../../shared/notifications/notification-types.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import { type NotificationsRepository, StoreError } from '../../shared/store/index.ts'
 import { Inbox, type InboxHost } from './inbox.ts'

@@ -3,8 +3,8 @@ import { isObject } from '../../shared/json.ts'
 import type { AdminRepository } from '../../shared/store/index.ts'
 import type { Sent } from '../cloud/client.ts'
 import { invalidInputError } from '../workspace/rules.ts'
-import { notFoundError, toStringList } from './arguments.ts'
-import { requireField } from './reads.ts'
+import { requireField } from './cached-requests.ts'
+import { notFoundError, toStringList } from './check-arguments.ts'
 import type { OrgService } from './service.ts'
 
 /**

@@ -15,8 +15,8 @@ export interface OrgCache {
   projects: Record<string, OrgProject[]>
   project: Record<string, OrgProject>
   /**
-   * Lists of files, by folder id. The user's drafts are stored under `DRAFTS`. Which files have a copy on this device
-   * isn't stored here, since that changes independently.
+   * Lists of files, by folder id. The user's drafts are stored under `DRAFTS_KEY`. Which files have a copy on this
+   * device isn't stored here, since that changes independently.
    */
   files: Record<string, OrgFile[]>
   /**

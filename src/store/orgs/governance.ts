@@ -2,8 +2,7 @@ import type { Answer, Params, RouteName } from '../../shared/cloud/routes.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { type GovernanceRepository, type IdentityRepository, StoreError } from '../../shared/store/index.ts'
 import type { Sent } from '../cloud/client.ts'
-import { matchingOption, toStringList } from './arguments.ts'
-import type { OrgCloud } from './host.ts'
+import { matchingOption, toStringList } from './check-arguments.ts'
 import {
   checkDomain,
   checkNamedProvider,
@@ -11,7 +10,8 @@ import {
   checkProvider,
   invalidFieldError,
   toLogQuery,
-} from './sign-in.ts'
+} from './check-security-settings.ts'
+import type { OrgCloud } from './host.ts'
 
 export interface GovernanceHooks {
   /** Called after a change to an organisation, or to the user's own account (null). */

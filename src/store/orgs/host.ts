@@ -1,7 +1,7 @@
 import type { OrgFile } from '../../shared/cloud/orgs/records.ts'
 import type { EditorType, FileMeta, FileSpace } from '../../shared/store/index.ts'
 import type { CloudClient } from '../cloud/client.ts'
-import type { OrgDestination } from '../cloud/drafts/place.ts'
+import type { OrgDestination } from '../cloud/drafts/draft-state.ts'
 import type { Log } from '../log.ts'
 import type { OrgCache } from './cache.ts'
 

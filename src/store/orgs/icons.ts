@@ -1,5 +1,5 @@
 import { t } from '../../shared/i18n/index.ts'
-import { detectImageType } from '../../shared/media/sniff.ts'
+import { detectImageType } from '../../shared/media/detect-file-type.ts'
 import {
   bytesToDataUrl,
   ICON_MAX_BYTES,

@@ -9,7 +9,7 @@ import {
   type OrgFolderLocation,
   StoreError,
 } from '../../shared/store/index.ts'
-import { draftStateOf, type OrgDestination } from '../cloud/drafts/place.ts'
+import { draftStateOf, type OrgDestination } from '../cloud/drafts/draft-state.ts'
 import { refusalCode } from '../cloud/refusals.ts'
 import { checkNewFileName, invalidInputError } from '../workspace/rules.ts'
 import type { OrgService } from './service.ts'

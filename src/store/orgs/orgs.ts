@@ -3,10 +3,10 @@ import { ASKED_SEATS } from '../../shared/cloud/orgs/records.ts'
 import type { FileRange, OrgPeople, OrgSearch, OrgsRepository } from '../../shared/store/index.ts'
 import { invalidInputError } from '../workspace/rules.ts'
 import type { AccountOrgCaches } from './account.ts'
-import { checkOrgName, isText, toStringList } from './arguments.ts'
+import { type CachedRequest, requireField, summaryOf } from './cached-requests.ts'
+import { checkOrgName, isText, toStringList } from './check-arguments.ts'
 import { checkIcon, loadIconAsDataUrl } from './icons.ts'
 import { createOrgFile, withNewLocalFiles } from './new-files.ts'
-import { type CachedRequest, requireField, summaryOf } from './reads.ts'
 import type { OrgService } from './service.ts'
 
 const isFilesPart = (value: unknown): value is FileRange => {

@@ -8,6 +8,8 @@ import {
 } from '../../shared/store/index.ts'
 import { refusalCode } from '../cloud/refusals.ts'
 import { invalidInputError } from '../workspace/rules.ts'
+import { folderListKey } from './cache.ts'
+import { requireField } from './cached-requests.ts'
 import {
   checkMemberRole,
   checkOrgName,
@@ -16,12 +18,10 @@ import {
   matchingOption,
   notFoundError,
   toStringList,
-} from './arguments.ts'
-import { folderListKey } from './cache.ts'
-import { reloadRestoredFiles, requestForEachFile, updateFileLists } from './files-changed.ts'
+} from './check-arguments.ts'
 import { createOrgFile, isPendingUpload, withNewLocalFiles } from './new-files.ts'
-import { requireField } from './reads.ts'
 import type { OrgService } from './service.ts'
+import { reloadRestoredFiles, requestForEachFile, updateFileLists } from './update-file-lists.ts'
 
 const byName = (a: { name: string }, b: { name: string }) => a.name.localeCompare(b.name)
 

@@ -4,11 +4,11 @@ import { t } from '../../shared/i18n/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import { isStoreError, type OrgEvent, type OrgSummary, StoreError } from '../../shared/store/index.ts'
 import type { OrgNotice } from '../notifications/service.ts'
-import { SerialQueue } from '../queue.ts'
+import { SerialQueue } from '../serial-queue.ts'
 import { AccountOrgCaches } from './account.ts'
 import { checkSavedCache, emptyCache, keepAsOutdated, type OrgCache, withOutdatedEntries } from './cache.ts'
+import { type CachedRequest, createCachedRequests, type OrgReads, requireField } from './cached-requests.ts'
 import type { OrgCloud, OrgHost } from './host.ts'
-import { type CachedRequest, createCachedRequests, type OrgReads, requireField } from './reads.ts'
 
 /** How long a response counts as up to date, in ms. */
 const FRESH_MS = 15_000

@@ -6,10 +6,10 @@ import {
   type TeamRequest,
   type TeamsRepository,
 } from '../../shared/store/index.ts'
-import { checkMemberRole, checkOrgName, inviteeOf, matchingOption } from './arguments.ts'
 import type { OrgCache } from './cache.ts'
+import { requireField } from './cached-requests.ts'
+import { checkMemberRole, checkOrgName, inviteeOf, matchingOption } from './check-arguments.ts'
 import { checkIcon } from './icons.ts'
-import { requireField } from './reads.ts'
 import type { OrgService } from './service.ts'
 
 /** What a change has made known about a team. */

@@ -1,5 +1,5 @@
 import { type BlobsRepository, isBlobId, StoreError, sniffMime } from '../../shared/store/index.ts'
-import { type BlobStat, detectBlobKind } from '../details.ts'
+import { type BlobStat, detectBlobKind } from '../file-details.ts'
 import { sha1Hex } from '../interchange.ts'
 import { invalidInputError } from '../workspace/rules.ts'
 import { KEYS, readRecord, type StoredImage, whenSavedToDisk, writeRecord } from './records.ts'

@@ -8,11 +8,11 @@ import {
   SCHEMA_BINARY,
 } from '../../shared/schema/index.ts'
 import { type Cloud, createCloud, type Outside } from '../cloud/cloud.ts'
+import type { CloudHost, Journals } from '../cloud/cloud-host.ts'
 import type { Socket, SocketEvents, TimeSource } from '../cloud/link-host.ts'
 import type { LinkRecord } from '../cloud/link-record.ts'
 import type { CloudState } from '../cloud/links.ts'
-import { addCloudToCalls } from '../cloud/served.ts'
-import type { CloudHost, Journals } from '../cloud/workplace.ts'
+import { addCloudToCalls } from '../cloud/store-calls.ts'
 import { createMemoryCache } from '../libraries/org/cache.ts'
 import { findMissedEntries } from '../live/merge.ts'
 import { isFileLocked, runExclusively } from './locks.ts'

@@ -9,8 +9,8 @@ import {
   type VersionRecord,
 } from '../../shared/store/index.ts'
 import { checkSnapshotSave } from '../batches.ts'
-import { skipUsedSessions } from '../counters.ts'
 import type { Owner } from '../server.ts'
+import { skipUsedSessions } from '../session-numbers.ts'
 import { checkEngineSnapshot } from '../snapshots.ts'
 import {
   checkVersionInput,

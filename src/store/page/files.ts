@@ -6,6 +6,7 @@ import {
   splitSessionId,
 } from '../../shared/schema/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
+import { mergeFileUi } from '../../shared/store/file-ui.ts'
 import {
   type Acknowledgement,
   type ChangeBatch,
@@ -15,7 +16,6 @@ import {
   StoreError,
   type SystemBatchKind,
 } from '../../shared/store/index.ts'
-import { mergeFileUi } from '../../shared/store/ui.ts'
 import {
   BatchLedger,
   checkBatch,
@@ -26,11 +26,11 @@ import {
   UPDATED_AT_DEBOUNCE_MS,
 } from '../batches.ts'
 import type { HlcClock } from '../clock.ts'
-import { isRandomSession, randomSessionId, skipUsedSessions } from '../counters.ts'
-import type { SessionBlock } from '../files/state.ts'
+import type { SessionBlock } from '../files/file-state.ts'
 import type { Log } from '../log.ts'
-import { SerialQueue } from '../queue.ts'
+import { SerialQueue } from '../serial-queue.ts'
 import type { ChangesAfter, Owner } from '../server.ts'
+import { isRandomSession, randomSessionId, skipUsedSessions } from '../session-numbers.ts'
 import {
   type JournalEntryInput,
   type LateChange,
@@ -425,8 +425,9 @@ export class PageFiles {
   }
 
   /**
-   * Adds the changes that `makeChanges` returns to the journal, with no other change in between. Returns the journal's last
-   * number without waiting for the disk: if the browser crashes, the cloud service sends the missing changes again.
+   * Adds the changes that `makeChanges` returns to the journal, with no other change in between. Returns the journal's
+   * last number without waiting for the disk: if the browser crashes, the cloud service sends the missing changes
+   * again.
    */
   merge(
     fileKey: string,

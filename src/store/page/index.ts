@@ -1,10 +1,10 @@
 import { StoreClient } from '../../shared/store/index.ts'
 import { connectStore } from './connect.ts'
-import type { InPageStore } from './dev-store.ts'
+import type { InPageStore } from './in-page-store.ts'
 import type { KeyValueStorage } from './storage.ts'
 
 export { connectStore } from './connect.ts'
-export type { InPageStore } from './dev-store.ts'
+export type { InPageStore } from './in-page-store.ts'
 export { inflateRaw } from './inflate.ts'
 export { whenNotEdited } from './locks.ts'
 
@@ -76,7 +76,7 @@ export function getStoreClient(): StoreClient {
 
 async function openStoreInPage(into: StoreClient): Promise<InPageStore> {
   // loaded only when needed, because pages of the desktop application never use it
-  const { createInPageStore } = await import('./dev-store.ts')
+  const { createInPageStore } = await import('./in-page-store.ts')
   const query = new URLSearchParams(location.search)
   const role = query.has('editor') ? 'editor' : 'home'
   if (!people) {
@@ -104,7 +104,7 @@ async function openStoreInPage(into: StoreClient): Promise<InPageStore> {
 }
 
 async function openStorage(name: string | null): Promise<KeyValueStorage> {
-  const { openIdbStorage } = await import('./idb.ts')
+  const { openIdbStorage } = await import('./indexed-db-storage.ts')
   const { openLocalStorage, createMemoryStorage } = await import('./storage.ts')
   if (name === null) return createMemoryStorage()
   try {

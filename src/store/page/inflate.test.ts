@@ -1,7 +1,7 @@
 import { constants, deflateRawSync, inflateRawSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import { generateDocument } from '../../../scripts/generate-document.ts'
-import { allocateLargeArray, prepareMemoryReserve } from '../../shared/reserve.ts'
+import { allocateLargeArray, prepareMemoryReserve } from '../../shared/memory-reserve.ts'
 import { encodeMessage } from '../../shared/schema/index.ts'
 import { inflateRaw } from './inflate.ts'
 

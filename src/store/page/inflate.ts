@@ -2,7 +2,7 @@
  * Decompresses raw deflate data (RFC 1951) directly into one buffer. The browser's own decompression spends most of its
  * time allocating memory: for each chunk, and again for the whole result.
  */
-import { allocateLargeArray } from '../../shared/reserve.ts'
+import { allocateLargeArray } from '../../shared/memory-reserve.ts'
 import {
   CodeTable,
   DISTANCE_SYMBOLS,
@@ -15,7 +15,7 @@ import {
   LONGEST_MATCH,
   LOOKUP_BITS,
   VALUE_SHIFT,
-} from './inflate-codes.ts'
+} from './inflate-tables.ts'
 
 /**
  * Size of the output buffer relative to the input. Documents compress to about a fifth. Unused memory in a new buffer
@@ -72,7 +72,7 @@ class Inflater {
       const kind = this.#readBits(2)
       if (kind === 0) this.#copyStored()
       else {
-        if (kind === 1) this.#useFixedCodes()
+        if (kind === 1) this.#setFixedCodes()
         else if (kind === 2) this.#readCodes()
         else throw damagedDataError()
         do {
@@ -117,7 +117,7 @@ class Inflater {
     this.#bit += length * 8
   }
 
-  #useFixedCodes() {
+  #setFixedCodes() {
     this.#letters.take(new Uint8Array(288).fill(8).fill(9, 144, 256).fill(7, 256, 280))
     this.#distances.take(new Uint8Array(32).fill(5))
   }

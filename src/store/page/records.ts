@@ -14,15 +14,15 @@ import {
   StoreError,
   type VersionRecord,
 } from '../../shared/store/index.ts'
-import type { SessionBlock } from '../files/state.ts'
+import type { SessionBlock } from '../files/file-state.ts'
 import type { DocumentTextName } from '../service.ts'
 import { type KeyValueStorage, KV_PREFIX } from './storage.ts'
 
 const seqText = (seq: number) => String(seq).padStart(12, '0')
 
 /**
- * The keys under which values are stored. Large values have prefixes that `idb.ts` recognises, so that they are only
- * read when needed.
+ * The keys under which values are stored. Large values have prefixes that `indexed-db-storage.ts` recognises, so that
+ * they are only read when needed.
  */
 export const KEYS = {
   schema: (sha1: string) => `${KV_PREFIX}schema.${sha1}`,

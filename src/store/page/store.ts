@@ -12,20 +12,20 @@ import {
   type WorkspaceRecord,
 } from '../../shared/store/index.ts'
 import { type Clock, HlcClock, systemClock } from '../clock.ts'
-import { highestSessionNumber } from '../counters.ts'
-import { fileDetailsOf } from '../details.ts'
+import { ConvertedDocuments } from '../converted-documents.ts'
+import { fileDetailsOf } from '../file-details.ts'
+import type { DraftRegistration } from '../file-operations.ts'
+import { prepareImagesForCopy } from '../images-for-copy.ts'
 import { type Interchange, interchange as ownInterchange } from '../interchange.ts'
-import { LocalLibraries } from '../libraries/local.ts'
+import { LocalLibraries } from '../libraries/local-libraries.ts'
 import { librariesWithoutCloud } from '../libraries/router.ts'
 import { consoleLog, type Log } from '../log.ts'
-import type { DraftRegistration } from '../operations.ts'
-import { prepareImagesForCopy } from '../pictures.ts'
-import { ConvertedDocuments } from '../plain-documents.ts'
-import { checkThumbnail, pngSize } from '../png.ts'
+import { checkThumbnail, pngSize } from '../png-size.ts'
 import type { StoreExtension } from '../root.ts'
 import type { ChangesAfter, Owner, ServedStore } from '../server.ts'
 import { TEXTS_BESIDE_DOCUMENTS } from '../service.ts'
 import { openServices, type Services, serviceCalls } from '../services.ts'
+import { highestSessionNumber } from '../session-numbers.ts'
 import { completeRepositories } from '../unavailable.ts'
 import { versionDateLabel } from '../versions.ts'
 import { WorkspaceModel } from '../workspace/model.ts'
@@ -42,9 +42,9 @@ import {
 import { PageBlobs } from './blobs.ts'
 import { PageDocuments } from './documents.ts'
 import { PageFiles } from './files.ts'
-import { applyOtherPageWrite } from './follow.ts'
+import { applyOtherPageWrite } from './follow-other-pages.ts'
 import { CloudHostsInPage } from './hosts.ts'
-import { createServiceStorage } from './place.ts'
+import { LibraryStorageInPage } from './library-storage.ts'
 import {
   KEYS,
   readRecord,
@@ -54,7 +54,7 @@ import {
   writeRecord,
 } from './records.ts'
 import { createFilesRepository } from './repository.ts'
-import { LibraryStorageInPage } from './shelf.ts'
+import { createServiceStorage } from './service-storage.ts'
 import { createMemoryStorage, type KeyValueStorage } from './storage.ts'
 
 export interface MemoryStoreOptions {

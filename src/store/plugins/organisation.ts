@@ -1,22 +1,26 @@
+import type {
+  ExtensionKind,
+  PluginApproval,
+  PrivatePlugin,
+} from '../../shared/cloud/orgs/library-plugin-records.ts'
 import type { OrgInfo } from '../../shared/cloud/orgs/records.ts'
-import type { ExtensionKind, PluginApproval, PrivatePlugin } from '../../shared/cloud/orgs/shelf-records.ts'
 import type { FileInfo } from '../../shared/cloud/records.ts'
 import type { Answer, RouteName } from '../../shared/cloud/routes.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
-import type { PluginBundle } from '../../shared/plugins/manifest.ts'
+import type { PluginBundle } from '../../shared/plugins/plugin-manifest.ts'
 import {
   listPluginPartNames,
   MAX_PLUGIN_PART_BYTES,
   splitBundleIntoParts,
   uiKeyOfPartName,
-} from '../../shared/plugins/published.ts'
+} from '../../shared/plugins/published-plugin.ts'
 import { sha1 } from '../../shared/sha1.ts'
 import { type FileSpace, isStoreError, type PluginsEvent, StoreError } from '../../shared/store/index.ts'
 import type { Sent } from '../cloud/client.ts'
 import type { Log } from '../log.ts'
 import type { OrgCloud } from '../orgs/host.ts'
-import { SerialQueue } from '../queue.ts'
+import { SerialQueue } from '../serial-queue.ts'
 import { checkPluginRef, type PersonalPlugins } from './personal.ts'
 
 /**

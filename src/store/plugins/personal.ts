@@ -1,4 +1,3 @@
-import { PUBLISHED_PLUGIN_ID_PATTERN } from '../../shared/plugins/published.ts'
 import {
   addRecentPlugin,
   type PersonalLists,
@@ -6,7 +5,8 @@ import {
   parsePluginReference,
   parsePluginReferences,
   setPluginSaved,
-} from '../../shared/plugins/ref.ts'
+} from '../../shared/plugins/plugin-lists.ts'
+import { PUBLISHED_PLUGIN_ID_PATTERN } from '../../shared/plugins/published-plugin.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import {
   type PersonalPluginsRepository,

@@ -1,6 +1,6 @@
-import { isVisiblePage } from '../../shared/document/kinds.ts'
+import { isVisiblePage } from '../../shared/document/layer-kinds.ts'
 import { collectReferences } from '../../shared/merge/index.ts'
-import type { PreviewPage } from '../../shared/preview/package.ts'
+import type { PreviewPage } from '../../shared/preview/preview-package.ts'
 import {
   compareGuids,
   comparePositionKeys,

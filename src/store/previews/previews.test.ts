@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, page, testEngine } from '../../../engine/fixture.ts'
-import { parsePreviewManifest, parsePreviewOptions } from '../../shared/preview/package.ts'
+import { parsePreviewManifest, parsePreviewOptions } from '../../shared/preview/preview-package.ts'
 import { decodeMessage } from '../../shared/schema/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import type { CloudClient } from '../cloud/client.ts'
-import { buildPreviewPackage, inlinePreviewHtml } from './build.ts'
+import { buildPreviewPackage, inlinePreviewHtml } from './build-package.ts'
 import { previewPagesOf } from './pages.ts'
 import { createPreviewService } from './service.ts'
 

@@ -5,13 +5,13 @@ import {
   type PreviewPackage,
   type PreviewRecord,
   parsePreviewOptions,
-} from '../../shared/preview/package.ts'
+} from '../../shared/preview/preview-package.ts'
 import { type BlobsRepository, isFileKey, isStoreError, StoreError } from '../../shared/store/index.ts'
 import type { CloudClient } from '../cloud/client.ts'
+import { prepareImagesForCopy } from '../images-for-copy.ts'
 import type { Log } from '../log.ts'
-import { prepareImagesForCopy } from '../pictures.ts'
-import { SerialQueue } from '../queue.ts'
-import { buildPreviewPackage, inlinePreviewHtml } from './build.ts'
+import { SerialQueue } from '../serial-queue.ts'
+import { buildPreviewPackage, inlinePreviewHtml } from './build-package.ts'
 
 export interface PreviewsHost {
   client: CloudClient

@@ -1,4 +1,4 @@
-import { type SearchDoc, type SearchVectors, searchKey } from '../../shared/store/index.ts'
+import { normalizeForSearch, type SearchDoc, type SearchVectors } from '../../shared/store/index.ts'
 
 /** Position of a thumbnail in its index file, in bytes. */
 export interface ThumbPosition {
@@ -43,7 +43,7 @@ export const createIndexEntry = (
   { clip, text }: SearchVectors,
 ): IndexEntry => ({
   doc,
-  key: searchKey(doc.name),
+  key: normalizeForSearch(doc.name),
   clip: normalizeVector(clip),
   text: normalizeVector(text),
   thumb,

@@ -3,10 +3,10 @@
  * header as 32-bit numbers, the header as JSON, all vectors as 16-bit floating-point numbers, and the thumbnails. The
  * vectors start at a multiple of 4 bytes.
  */
-import { fromHalfPrecisionArray, toHalfPrecision } from '../../shared/half.ts'
+import { fromHalfPrecisionArray, toHalfPrecision } from '../../shared/half-precision.ts'
 import { CLIP_DIM, type SearchDoc, TEXT_DIM } from '../../shared/store/index.ts'
 import { createIndexEntry, type IndexEntry, type ThumbPosition } from './entries.ts'
-import { createTimeSlicer } from './slices.ts'
+import { createTimeSlicer } from './time-slices.ts'
 
 const MAGIC = 'MIDX'
 const FORMAT = 1

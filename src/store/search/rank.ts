@@ -1,7 +1,7 @@
-import { type SearchHit, type SearchQuery, searchKey } from '../../shared/store/index.ts'
+import { normalizeForSearch, type SearchHit, type SearchQuery } from '../../shared/store/index.ts'
 import { compareNames } from '../../shared/text-rules.ts'
 import { type IndexEntry, normalizeVector } from './entries.ts'
-import { createTimeSlicer } from './slices.ts'
+import { createTimeSlicer } from './time-slices.ts'
 
 const DEFAULT_LIMIT = 50
 const MAX_LIMIT = 200
@@ -62,8 +62,8 @@ const byRelevance = (a: Found, b: Found) =>
 const byTime = (a: Found, b: Found) => b.entry.doc.modifiedAt - a.entry.doc.modifiedAt || b.score - a.score
 
 /**
- * Returns the best results for a query. With `libraryFileKey`, the key of a library's file, only the assets of that library
- * are searched.
+ * Returns the best results for a query. With `libraryFileKey`, the key of a library's file, only the assets of that
+ * library are searched.
  */
 export async function findBestMatches(
   entries: Iterable<IndexEntry>,
@@ -72,7 +72,7 @@ export async function findBestMatches(
 ): Promise<Omit<SearchHit, 'libraryKey'>[]> {
   const { kinds, fileKey, sort } = query
   const limit = Math.min(MAX_LIMIT, Math.max(1, Math.floor(query.limit ?? DEFAULT_LIMIT) || DEFAULT_LIMIT))
-  const wanted = searchKey(query.text ?? '').trim()
+  const wanted = normalizeForSearch(query.text ?? '').trim()
   const words = wanted.split(/\s+/)
   const score = createSimilarityScorer(query)
   const rest = createTimeSlicer()

@@ -10,13 +10,13 @@ import {
   type WorkspaceEvent,
 } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
-import { SerialQueue } from '../queue.ts'
+import { SerialQueue } from '../serial-queue.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { invalidInputError } from '../workspace/rules.ts'
-import { checkEntry, checkFileKey, checkNodeIds, checkQuery } from './clean.ts'
+import { checkEntry, checkFileKey, checkNodeIds, checkQuery } from './check-input.ts'
 import type { IndexEntry } from './entries.ts'
-import type { IndexFiles } from './files.ts'
 import { decodeIndex, encodeIndex } from './index-file.ts'
+import type { IndexFiles } from './index-storage.ts'
 import { findBestMatches } from './rank.ts'
 
 export interface SearchHost {

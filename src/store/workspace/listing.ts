@@ -4,7 +4,7 @@ import {
   type FolderContents,
   type FolderRecord,
   type ListedFile,
-  searchKey,
+  normalizeForSearch,
 } from '../../shared/store/index.ts'
 import type { WorkspaceModel } from './model.ts'
 
@@ -88,8 +88,10 @@ function selectFiles(model: WorkspaceModel, query: FileQuery): FileMeta[] {
         .filter((file) => file.trashedAt !== null)
         .sort((a, b) => b.trashedAt! - a.trashedAt!)
     case 'search': {
-      const text = searchKey(String(query.text ?? '').trim())
-      return text ? sortNewestFirst(visible().filter((file) => searchKey(file.name).includes(text))) : []
+      const text = normalizeForSearch(String(query.text ?? '').trim())
+      return text
+        ? sortNewestFirst(visible().filter((file) => normalizeForSearch(file.name).includes(text)))
+        : []
     }
     default:
       return []

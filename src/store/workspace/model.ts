@@ -17,8 +17,8 @@ import {
   type WorkspaceRecord,
 } from '../../shared/store/index.ts'
 import type { Clock, HlcClock } from '../clock.ts'
-import { forEachLimited } from '../each-of.ts'
-import { SerialQueue } from '../queue.ts'
+import { forEachLimited } from '../for-each-limited.ts'
+import { SerialQueue } from '../serial-queue.ts'
 import { FolderTree } from './folders.ts'
 import { listFiles } from './listing.ts'
 import {
@@ -168,8 +168,8 @@ export class WorkspaceModel {
   }
 
   /**
-   * Sets the signed-in account and the `absent` one. If the latter isn't given, it is the account that owns files on
-   * this device, provided there is only one.
+   * Sets the signed-in account and the `absentAccount` one. If the latter isn't given, it is the account that owns
+   * files on this device, provided there is only one.
    */
   seat(account: string | null, absent?: string | null): void {
     if (account !== null) this.deletedAccounts.delete(account)
@@ -329,8 +329,8 @@ export class WorkspaceModel {
   }
 
   /**
-   * Updates a file's record after its thumbnail was saved. `imageSize` is the image's size, which `displaySize` can override. The
-   * version number increases, so that pages load the new thumbnail.
+   * Updates a file's record after its thumbnail was saved. `imageSize` is the image's size, which `displaySize` can
+   * override. The version number increases, so that pages load the new thumbnail.
    */
   updateThumbnailRecord(
     fileKey: string,

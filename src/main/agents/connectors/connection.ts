@@ -1,4 +1,4 @@
-import { MCP_CLIENT_PROTOCOL, type McpClient, type RequestOptions, SessionLost } from './client.ts'
+import { MCP_CLIENT_PROTOCOL, type McpClient, type RequestOptions, SessionLost } from './mcp-client.ts'
 
 const INITIALIZE_PARAMS = {
   protocolVersion: MCP_CLIENT_PROTOCOL,

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { textOfResult } from '../../../shared/agents/tool-call.ts'
-import { listExposedTools, toConnectorSlug } from './names.ts'
 import { type ConnectorRecord, createConnector, parseTools, setPolicies } from './records.ts'
-import { toErrorResult, toToolResult } from './result.ts'
+import { listExposedTools, toConnectorSlug } from './tool-names.ts'
+import { toErrorResult, toToolResult } from './tool-result.ts'
 
 const ENVELOPE = '<untrusted-data source="connector:Tickets">'
 

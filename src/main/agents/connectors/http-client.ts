@@ -15,7 +15,7 @@ import {
   SignInNeeded,
   timeoutError,
   tooLargeError,
-} from './client.ts'
+} from './mcp-client.ts'
 
 /** Provides the access token of a server that the user has signed in to. Such tokens expire. */
 export interface TokenSource {

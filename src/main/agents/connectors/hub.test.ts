@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { textOfResult } from '../../../shared/agents/tool-call.ts'
-import { EncryptedKeys } from '../keys.ts'
+import { EncryptedKeys } from '../encrypted-keys.ts'
 import { PrivateFile } from '../private-file.ts'
-import { Connectors } from './hub.ts'
+import { Connectors } from './connectors.ts'
 import type { ConnectorRecord } from './records.ts'
 
 test('doesn’t call a tool that was turned off or removed while the user was asked', async () => {

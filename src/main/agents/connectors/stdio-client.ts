@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { StringDecoder } from 'node:string_decoder'
 import { isObject } from '../../../shared/json.ts'
-import type { Spawn } from '../../ai/cli/process.ts'
+import type { Spawn } from '../../ai/cli/run-process.ts'
 import { findCrashReason } from '../../crash-reason.ts'
 import {
   cancelledError,
@@ -16,7 +16,7 @@ import {
   SessionLost,
   timeoutError,
   tooLargeError,
-} from './client.ts'
+} from './mcp-client.ts'
 
 const STDERR_KEPT = 2000
 

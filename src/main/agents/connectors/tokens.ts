@@ -1,6 +1,6 @@
 import { isObject } from '../../../shared/json.ts'
-import { createSharedCalls } from '../../fonts/disk.ts'
-import type { EncryptedKeys } from '../keys.ts'
+import { createSharedCalls } from '../../fonts/file-access.ts'
+import type { EncryptedKeys } from '../encrypted-keys.ts'
 import type { TokenSource } from './http-client.ts'
 import { refreshTokens, type StoredTokens } from './oauth/sign-in.ts'
 

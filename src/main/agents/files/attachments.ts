@@ -12,13 +12,13 @@ import {
   PREVIEW_SIDE,
   THUMB_SIDE,
   type TurnAttachment,
-} from '../../../shared/agents/files.ts'
+} from '../../../shared/agents/attachments.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
-import { detectImageType } from '../../../shared/media/sniff.ts'
-import { writeFileAtomically } from '../../fonts/disk.ts'
+import { detectImageType } from '../../../shared/media/detect-file-type.ts'
+import { writeFileAtomically } from '../../fonts/file-access.ts'
 import type { ImageProcessor, ImageRequest } from '../../pictures/index.ts'
-import { isChatId, nameWithoutExtension, toPlainFileName } from './names.ts'
+import { isChatId, nameWithoutExtension, toPlainFileName } from './file-names.ts'
 
 /** Name of the folder for attachments in each chat's folder. */
 export const ATTACHMENTS_DIR = 'attachments'

@@ -1,6 +1,6 @@
 import { isAbsolute } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { MAX_ATTACHMENT_BYTES } from '../../../shared/agents/files.ts'
+import { MAX_ATTACHMENT_BYTES } from '../../../shared/agents/attachments.ts'
 import type { ImageProcessor } from '../../pictures/index.ts'
 import type { SystemClipboard } from '../../platform/types.ts'
 import type { GivenFile } from './attachments.ts'

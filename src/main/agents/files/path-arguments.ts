@@ -6,11 +6,11 @@ import {
   MAX_AUDIO_ARG_BYTES,
   MAX_IMAGE_BYTES,
   toMegabytes,
-} from '../../../shared/agents/files.ts'
+} from '../../../shared/agents/attachments.ts'
 import type { AgentToolCall } from '../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../shared/agents/tools/index.ts'
-import { detectAudioType, detectImageType } from '../../../shared/media/sniff.ts'
-import { nameWithoutExtension } from './names.ts'
+import { detectAudioType, detectImageType } from '../../../shared/media/detect-file-type.ts'
+import { nameWithoutExtension } from './file-names.ts'
 
 type Args = Record<string, unknown>
 

@@ -1,9 +1,9 @@
 import { constants } from 'node:fs'
 import { copyFile, mkdir, open, readdir, rm } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
-import { MAX_TOOL_FILE_BYTES, MAX_TOOL_FILES } from '../../../shared/agents/files.ts'
+import { MAX_TOOL_FILE_BYTES, MAX_TOOL_FILES } from '../../../shared/agents/attachments.ts'
 import type { ToolFile } from '../../../shared/agents/tool-call.ts'
-import { numberedNames, toSafeFileName } from './names.ts'
+import { numberedNames, toSafeFileName } from './file-names.ts'
 
 /** Name of the folder in each chat's folder for files that were exported for the user. */
 export const EXPORTS_DIR = 'exports'

@@ -1,9 +1,9 @@
 import { createHmac } from 'node:crypto'
 import { isObject } from '../../../shared/json.ts'
-import type { ServerFile } from '../discovery.ts'
-import type { McpServer } from '../server/server.ts'
+import type { McpServer } from '../server/mcp-server.ts'
+import type { ServerFile } from '../server-file.ts'
 import { APPS, type ConnectCommand } from './apps.ts'
-import { findApp } from './files.ts'
+import { findApp } from './settings-files.ts'
 
 type Stored = Record<string, unknown>
 

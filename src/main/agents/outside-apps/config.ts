@@ -78,8 +78,8 @@ export function addOurEntry(format: ConfigFormat, text: string, entry: ServerEnt
 }
 
 /**
- * Removes our entry from a settings file. `originalText` is the text from before our first change, or null if there was no
- * file. If nothing else has changed since, exactly that is returned; null then means to delete the file.
+ * Removes our entry from a settings file. `originalText` is the text from before our first change, or null if there was
+ * no file. If nothing else has changed since, exactly that is returned; null then means to delete the file.
  */
 export function removeOurEntry(
   format: ConfigFormat,

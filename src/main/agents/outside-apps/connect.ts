@@ -4,7 +4,7 @@ import type { BoxOptions } from '../../platform/types.ts'
 import { programEnvironment, spawnProgram } from '../programs/spawn.ts'
 import type { Device } from './apps.ts'
 import { OUR_NAME } from './config.ts'
-import { findApp, mainSettingsFile, removeFromSettings } from './files.ts'
+import { findApp, mainSettingsFile, removeFromSettings } from './settings-files.ts'
 
 /** Adds our server to another program's settings, after the user has seen which file will change and has agreed. */
 export async function confirmAndConnect(

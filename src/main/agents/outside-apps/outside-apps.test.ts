@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { parse } from 'smol-toml'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { fileExists } from '../../fonts/disk.ts'
-import { ServerFile } from '../discovery.ts'
+import { fileExists } from '../../fonts/file-access.ts'
+import { ServerFile } from '../server-file.ts'
 import { connectCommandFor } from './access.ts'
 import { APPS, type Device } from './apps.ts'
 import { disconnectWithOwnCommand } from './connect.ts'
@@ -15,7 +15,7 @@ import {
   mainSettingsFile,
   removeFromSettings,
   settingsToPaste,
-} from './files.ts'
+} from './settings-files.ts'
 
 const COMMAND = { command: '/My data/quorix-mcp.mjs', args: ['/My data/server.json', 'it 0'] }
 let home: string

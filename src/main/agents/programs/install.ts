@@ -1,8 +1,8 @@
 import { delimiter } from 'node:path'
 import type { Install, InstallResult } from '../../../shared/agents/providers.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { endGroup, endGroupWithApplication, OWN_GROUP } from './groups.ts'
-import { cliPath, programFolders } from './search.ts'
+import { cliPath, programFolders } from './find-program.ts'
+import { endGroup, endGroupWithApplication, OWN_GROUP } from './process-groups.ts'
 import { programEnvironment, spawnShell } from './spawn.ts'
 
 const LONGEST_MS = 10 * 60_000

@@ -7,8 +7,8 @@ import { build } from 'esbuild'
 import { expect, test, vi } from 'vitest'
 import { needs } from '../../../../scripts/needs.ts'
 import { displayNameOfClient } from './client-names.ts'
-import { endWithDetachedProcesses, spawnGroup } from './groups.ts'
-import { findProgram, programFolders } from './search.ts'
+import { findProgram, programFolders } from './find-program.ts'
+import { endWithDetachedProcesses, spawnGroup } from './process-groups.ts'
 import { programEnvironment, quoteForWindows } from './spawn.ts'
 import { openInTerminal } from './terminal.ts'
 
@@ -65,7 +65,7 @@ test.each([
 
 test('ends all process groups when the application is killed', async () => {
   const script = `
-    import { spawnGroup } from './groups.ts'
+    import { spawnGroup } from './process-groups.ts'
     const sleep = () => spawnGroup('/bin/sh', ['-c', 'trap "" INT TERM HUP; sleep 60 & wait'], { stdio: 'ignore' })
     const [over, left] = [sleep(), sleep()]
     over.once('exit', () => console.log(left.pid))

@@ -1,7 +1,7 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { delimiter } from 'node:path'
-import { programFolders } from './search.ts'
+import { programFolders } from './find-program.ts'
 
 /**
  * Matches environment variables of an agent that has started this application. Another agent would take them for its

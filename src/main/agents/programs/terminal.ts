@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process'
 import { chmod } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
-import { writeFileAtomically } from '../../fonts/disk.ts'
-import { findProgram, programFolders } from './search.ts'
+import { writeFileAtomically } from '../../fonts/file-access.ts'
+import { findProgram, programFolders } from './find-program.ts'
 import { quoteForWindows, SHELL } from './spawn.ts'
 
 /** A command as a list: the program, then its arguments. */

@@ -1,7 +1,7 @@
 import type { UsageInfo } from '../../../shared/agents/providers.ts'
 import { findCliSpec } from '../../ai/cli/specs.ts'
-import { runProgram } from './run.ts'
-import { cliPath } from './search.ts'
+import { cliPath } from './find-program.ts'
+import { runProgram } from './run-program.ts'
 
 const FRESH_MS = 60_000
 const COMMAND_MS = 20_000

@@ -1,8 +1,8 @@
 import { MCP_SERVER_NAME } from '../../../shared/agents/prompts.ts'
 import { isObject } from '../../../shared/json.ts'
 import { displayNameOfClient } from '../programs/client-names.ts'
-import type { McpHost } from './host.ts'
 import { createInstructions } from './instructions.ts'
+import type { McpHost } from './mcp-host.ts'
 import type { Session } from './sessions.ts'
 import { callTool, findRefusal, listTools } from './tools.ts'
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { McpConnection } from '../../../shared/agents/calls.ts'
 import type { ToolDescription } from '../../../shared/agents/turns.ts'
-import { isSameSecret, newToken } from './tokens.ts'
+import { createToken, isSameSecret } from './tokens.ts'
 
 /** How long a client without requests is shown as connected, in ms. Its session stays valid after that. */
 const SESSION_IDLE_MS = 15 * 60_000
@@ -92,7 +92,7 @@ export class Sessions {
   }
 
   createChatToken(grant: ChatAccess): string {
-    const token = newToken()
+    const token = createToken()
     this.#chats.set(token, grant)
     return token
   }

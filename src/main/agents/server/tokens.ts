@@ -3,7 +3,7 @@ import { createHmac, randomBytes, randomUUID, timingSafeEqual } from 'node:crypt
 /** HTTP header with which a client asks the server for a proof that it is ours, before it sends a token. */
 export const PROOF_HEADER = 'quorix-proof'
 
-export const newToken = (): string => randomBytes(24).toString('base64url')
+export const createToken = (): string => randomBytes(24).toString('base64url')
 
 /**
  * Computes the server's proof that it knows the token. `challenge` is a random text from the client. The proof doesn't

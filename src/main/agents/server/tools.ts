@@ -1,6 +1,6 @@
 import { createErrorResult } from '../../../shared/agents/tool-call.ts'
 import type { AgentTool } from '../../../shared/agents/tools/index.ts'
-import type { McpHost, ToolRunResult } from './host.ts'
+import type { McpHost, ToolRunResult } from './mcp-host.ts'
 import type { Session } from './sessions.ts'
 
 const offeredTools = ({ tools }: McpHost, { chat }: Session): AgentTool[] =>

@@ -6,10 +6,10 @@ import { SKILL_CHANGE_TOOLS, SKILL_READ_TOOLS } from '../../../shared/agents/too
 import type { ToolDescription } from '../../../shared/agents/turns.ts'
 import { addDefaultSkills, type SkillRecord } from '../../../shared/ai/skills.ts'
 import type { AiRepository } from '../../../shared/store/index.ts'
-import type { PermissionQuestions } from '../questions.ts'
+import type { PermissionQuestions } from '../permission-questions.ts'
 import type { RoutedCall, ToolCallHandler } from '../router.ts'
-import { plannedChanges, type SkillChange } from './changes.ts'
 import { normalizeSkillName } from './drafts.ts'
+import { plannedChanges, type SkillChange } from './skill-changes.ts'
 
 export interface SkillsParts {
   store: Pick<AiRepository, 'skills' | 'saveSkill' | 'removeSkill' | 'defaultSkillsOff' | 'setDefaultSkillOn'>

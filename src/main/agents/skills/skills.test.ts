@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { ReachCapability } from '../../../shared/agents/reach/access.ts'
 import { createErrorResult, textOfResult } from '../../../shared/agents/tool-call.ts'
 import type { SkillRecord } from '../../../shared/ai/skills.ts'
-import type { PermissionQuestions } from '../questions.ts'
+import type { PermissionQuestions } from '../permission-questions.ts'
 import type { RoutedCall } from '../router.ts'
 import { Skills, type SkillsParts } from './index.ts'
 

@@ -1,4 +1,4 @@
-import { sanitizeManagerTools } from '../../../shared/agents/manager.ts'
+import { sanitizeManagerTools } from '../../../shared/agents/manager-settings.ts'
 import { sanitizeMember, type TeamMember } from '../../../shared/agents/team.ts'
 import type { AgentTurnRequest } from '../../../shared/agents/turns.ts'
 import { isObject } from '../../../shared/json.ts'

@@ -2,8 +2,8 @@ import type { AgentEvent, ToolDescription } from '../../../shared/agents/turns.t
 import type { ModelServer } from '../../ai/servers/models.ts'
 import type { View } from '../../platform/types.ts'
 import type { PrivateFile } from '../private-file.ts'
-import type { McpServer } from '../server/server.ts'
-import type { RunningTurn } from '../turn.ts'
+import type { RunningTurn } from '../running-turn.ts'
+import type { McpServer } from '../server/mcp-server.ts'
 
 /** A running turn with what is needed to run it. */
 export interface Turn extends RunningTurn {

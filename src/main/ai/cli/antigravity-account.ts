@@ -3,8 +3,8 @@ import type { AuthState } from '../../../shared/agents/providers.ts'
 import type { UsageWindow } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
+import { objectsIn, textOrEmpty } from './parsing.ts'
 import type { AuthEnv, RunResult } from './spec.ts'
-import { objectsIn, textOrEmpty } from './words.ts'
 
 const MOST_DETAIL = 200
 /** Number of log files in which to search for the signed-in user, from the newest on. */

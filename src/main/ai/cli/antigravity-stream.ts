@@ -2,8 +2,8 @@ import type { AgentEvent } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import { explainGoogleError } from '../images/google-errors.ts'
+import { firstLine, objectsIn, parseTokenUsage, textOrEmpty } from './parsing.ts'
 import type { Line, ParseState } from './spec.ts'
-import { firstLine, objectsIn, parseTokenUsage, textOrEmpty } from './words.ts'
 
 /** Tools for the agent's internal organisation. Their calls aren't shown to users. */
 const INTERNAL_TOOLS: ReadonlySet<string> = new Set([

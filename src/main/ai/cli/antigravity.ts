@@ -10,7 +10,6 @@ import {
   parseAntigravityUsage,
 } from './antigravity-account.ts'
 import { errorMessageIn, parseLine } from './antigravity-stream.ts'
-import type { CliPlan, CliSpec, CliTurn, Line, OneShotInput, OneShotPlan, OneShotStep } from './spec.ts'
 import {
   CHAT_SERVER,
   CHAT_SERVER_PROMPT,
@@ -20,7 +19,8 @@ import {
   parseTokenUsage,
   textOrEmpty,
   toSafeArgument,
-} from './words.ts'
+} from './parsing.ts'
+import type { CliPlan, CliSpec, CliTurn, Line, OneShotInput, OneShotPlan, OneShotStep } from './spec.ts'
 
 export const AGY_DEFAULT_MODEL = 'gemini-3.8-flash-medium'
 const AGY_NOTE =

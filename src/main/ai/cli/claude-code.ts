@@ -6,7 +6,6 @@ import { isObject } from '../../../shared/json.ts'
 import { promptWithContext, promptWithHistory } from '../prompts.ts'
 import { planClaudeOneShot } from './claude-one-shot.ts'
 import { parseClaudeRateLimits, parseClaudeUsage } from './claude-usage.ts'
-import type { CliPlan, CliSpec, CliTurn, Line, ParseState, RunResult } from './spec.ts'
 import {
   effortArgument,
   mcpServerEntry,
@@ -17,7 +16,8 @@ import {
   summarizeResult,
   textOrEmpty,
   toSafeArgument,
-} from './words.ts'
+} from './parsing.ts'
+import type { CliPlan, CliSpec, CliTurn, Line, ParseState, RunResult } from './spec.ts'
 
 const ATTACH_HOW = 'Look at each with your Read tool (it shows images and PDFs).'
 

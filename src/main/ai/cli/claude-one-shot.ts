@@ -1,7 +1,7 @@
 import { isObject } from '../../../shared/json.ts'
 import { findFailure } from './claude-code.ts'
+import { effortArgument, modelArgument, parseTokenUsage, textOrEmpty } from './parsing.ts'
 import type { CliSpec, Line, OneShotInput, OneShotPlan, OneShotStep } from './spec.ts'
-import { effortArgument, modelArgument, parseTokenUsage, textOrEmpty } from './words.ts'
 
 /**
  * Builds the command line for a single question. The program gets no tools or servers, and doesn't store the

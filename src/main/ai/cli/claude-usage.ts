@@ -1,7 +1,7 @@
 import type { UsageWindow } from '../../../shared/agents/turns.ts'
 import { isObject } from '../../../shared/json.ts'
+import { textOrEmpty } from './parsing.ts'
 import type { RunResult } from './spec.ts'
-import { textOrEmpty } from './words.ts'
 
 const WINDOW_LABEL: Readonly<Record<string, string>> = {
   five_hour: 'Current session',

@@ -4,6 +4,15 @@ import type { AgentEvent, TokenUsage } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import { createOneShotPrompt, promptWithContext, promptWithHistory } from '../prompts.ts'
+import {
+  effortArgument,
+  modelArgument,
+  parseTokenUsage,
+  shortToolName,
+  summarizeResult,
+  textOrEmpty,
+  toSafeArgument,
+} from './parsing.ts'
 import type {
   CliPlan,
   CliSpec,
@@ -14,15 +23,6 @@ import type {
   ParseState,
   RunResult,
 } from './spec.ts'
-import {
-  effortArgument,
-  modelArgument,
-  parseTokenUsage,
-  shortToolName,
-  summarizeResult,
-  textOrEmpty,
-  toSafeArgument,
-} from './words.ts'
 
 const ATTACH_HOW =
   'The pictures among them are in this message. You can’t open other files: ask the user about them if you need to.'

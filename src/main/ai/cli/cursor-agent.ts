@@ -5,16 +5,6 @@ import type { AgentEvent } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import { createOneShotPrompt, promptWithHistory } from '../prompts.ts'
-import type {
-  CliPlan,
-  CliSpec,
-  CliTurn,
-  Line,
-  OneShotInput,
-  OneShotPlan,
-  ParseState,
-  RunResult,
-} from './spec.ts'
 import {
   CHAT_SERVER,
   CHAT_SERVER_PROMPT,
@@ -26,7 +16,17 @@ import {
   shortToolName,
   summarizeResult,
   textOrEmpty,
-} from './words.ts'
+} from './parsing.ts'
+import type {
+  CliPlan,
+  CliSpec,
+  CliTurn,
+  Line,
+  OneShotInput,
+  OneShotPlan,
+  ParseState,
+  RunResult,
+} from './spec.ts'
 
 const ATTACH_HOW = 'Read them with your file tools; they are in your workspace.'
 const FAILED = "Cursor's agent failed."

@@ -5,9 +5,9 @@ import { StringDecoder } from 'node:string_decoder'
 import type { TokenUsage } from '../../../shared/agents/turns.ts'
 import { AiError, classifyProviderError, createCancelledError } from '../../../shared/ai/errors.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { isTooLongToStart } from './limits.ts'
-import { LineSplitter } from './lines.ts'
-import { exitReason, type Spawn, STDERR_KEPT } from './process.ts'
+import { isTooLongToStart } from './command-line-limits.ts'
+import { LineSplitter } from './line-splitter.ts'
+import { exitReason, type Spawn, STDERR_KEPT } from './run-process.ts'
 import type { CliPlan, CliSpec, Line, OneShotInput, OneShotPlan } from './spec.ts'
 
 /** Functions that start and end the user's programs. */

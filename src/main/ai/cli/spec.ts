@@ -1,4 +1,4 @@
-import type { TurnAttachment } from '../../../shared/agents/files.ts'
+import type { TurnAttachment } from '../../../shared/agents/attachments.ts'
 import type { AuthState, Install } from '../../../shared/agents/providers.ts'
 import type { AgentEvent, AgentTurnRequest, TokenUsage, UsageWindow } from '../../../shared/agents/turns.ts'
 

@@ -13,7 +13,7 @@ import {
   runProgram,
   textOrMessage,
   withoutPromptTags,
-} from './program.ts'
+} from './run-program.ts'
 
 const DENIED = ['mcp(*)', 'command(*)', 'unsandboxed(*)', 'read_url(*)', 'execute_url(*)']
 

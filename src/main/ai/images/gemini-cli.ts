@@ -13,7 +13,7 @@ import {
   runProgram,
   textOrMessage,
   withoutPromptTags,
-} from './program.ts'
+} from './run-program.ts'
 
 const NANOBANANA = 'nanobanana'
 const OUTPUT = 'nanobanana-output'

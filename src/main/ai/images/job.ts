@@ -1,6 +1,6 @@
 import type { AspectRatio, ImageAction, ImageRequest, Size } from '../../../shared/ai/images.ts'
+import { detectImageType } from '../../../shared/media/detect-file-type.ts'
 import { readImageInfo } from '../../../shared/media/image-info.ts'
-import { detectImageType } from '../../../shared/media/sniff.ts'
 
 export interface JobReference {
   data: Uint8Array

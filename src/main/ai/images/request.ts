@@ -8,7 +8,7 @@ import {
   MAX_REFERENCES,
   type Size,
 } from '../../../shared/ai/images.ts'
-import { detectImageType } from '../../../shared/media/sniff.ts'
+import { detectImageType } from '../../../shared/media/detect-file-type.ts'
 
 type Given = Record<string, unknown>
 const asRecord = (value: unknown): Given =>

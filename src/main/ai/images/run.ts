@@ -9,7 +9,7 @@ import { createImageWithGemini } from './gemini.ts'
 import { createImageWithGeminiCli } from './gemini-cli.ts'
 import { createImageJob, type ImageAnswer, type ImageJob, megapixels } from './job.ts'
 import { createImageWithOpenAi } from './openai.ts'
-import type { ProgramOptions, Spawn } from './program.ts'
+import type { ProgramOptions, Spawn } from './run-program.ts'
 
 export interface ImageNeeds {
   settings(): AiSettings

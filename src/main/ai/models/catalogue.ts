@@ -26,8 +26,8 @@ function isModel(value: unknown): value is AiModel {
 }
 
 /**
- * Returns the list of available models. `pathOrUrl` is the path or URL of another list in the same format, for users who
- * can't access the public repository.
+ * Returns the list of available models. `pathOrUrl` is the path or URL of another list in the same format, for users
+ * who can't access the public repository.
  */
 export async function readCatalogue(pathOrUrl: string | undefined): Promise<AiCatalogue> {
   if (!pathOrUrl) return DEFAULT_CATALOGUE

@@ -1,5 +1,5 @@
 import type { AiAction } from '../../../shared/ai/actions.ts'
-import { selectDefaultProvider } from '../../../shared/ai/automatic.ts'
+import { selectDefaultProvider } from '../../../shared/ai/default-provider.ts'
 import { AiError } from '../../../shared/ai/errors.ts'
 import type { AiRoute, AiSettings } from '../../../shared/ai/settings.ts'
 import { t } from '../../../shared/i18n/index.ts'

@@ -7,7 +7,7 @@ import type { AiEvent, AiRunRequest } from '../../../shared/ai/runs.ts'
 import type { AiRoute } from '../../../shared/ai/settings.ts'
 import { type OneShotAnswer, type ProgramControl, runCliOneShot } from '../cli/one-shot.ts'
 import { runServerOneShot } from '../servers/one-shot.ts'
-import { type CheckedResponse, checkResponse } from './answers.ts'
+import { type CheckedResponse, checkResponse } from './check-response.ts'
 import type { ResolvedRoute } from './routes.ts'
 
 export interface RunNeeds {

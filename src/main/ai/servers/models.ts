@@ -1,8 +1,8 @@
 import type { Install } from '../../../shared/agents/providers.ts'
-import { firstTextModel, selectModel } from '../../../shared/ai/automatic.ts'
+import { firstTextModel, selectModel } from '../../../shared/ai/default-provider.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
-import { authorizationHeader, requestServer, type SendRequest } from './ask.ts'
+import { authorizationHeader, requestServer, type SendRequest } from './request.ts'
 
 /** A model server whose API is compatible with that of OpenAI. */
 export interface ModelServer {

@@ -5,8 +5,8 @@ import {
   createCancelledError,
 } from '../../../shared/ai/errors.ts'
 import type { OneShotAnswer } from '../cli/one-shot.ts'
-import { authorizationHeader, readFailure, requestServer, type SendRequest, withoutKey } from './ask.ts'
 import { trimBase } from './models.ts'
+import { authorizationHeader, readFailure, requestServer, type SendRequest, withoutKey } from './request.ts'
 import { readSingleResponse } from './stream.ts'
 
 /** How a request can demand JSON that matches a schema, the strictest form first. */

@@ -2,7 +2,7 @@ import type { TokenUsage } from '../../../shared/agents/turns.ts'
 import { AiError, classifyProviderError } from '../../../shared/ai/errors.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
-import { BoundedLineSplitter } from '../../whole-lines.ts'
+import { BoundedLineSplitter } from '../../bounded-line-splitter.ts'
 
 type Chunk = Record<string, unknown>
 

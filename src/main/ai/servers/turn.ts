@@ -3,9 +3,10 @@ import { createErrorResult, type ToolResult, textOfResult } from '../../../share
 import type { AgentEvent, TokenUsage, ToolDescription } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
+import { firstLine } from '../cli/parsing.ts'
 import type { CliRequest } from '../cli/spec.ts'
-import { firstLine } from '../cli/words.ts'
 import { promptWithContext } from '../prompts.ts'
+import { trimBase } from './models.ts'
 import {
   authorizationHeader,
   readableRefusal,
@@ -13,8 +14,7 @@ import {
   requestServer,
   type SendRequest,
   withoutKey,
-} from './ask.ts'
-import { trimBase } from './models.ts'
+} from './request.ts'
 import { readChatResponse, type ServerToolCall } from './stream.ts'
 
 const MAX_ROUNDS = 24

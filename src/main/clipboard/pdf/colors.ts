@@ -1,7 +1,7 @@
 import { type ColorTriple, clamp01, linearToSrgb } from '../../../shared/design/color.ts'
-import type { PdfFile } from './file.ts'
 import { createPdfFunction } from './functions.ts'
 import { isDict, isStream, nameOf, type PdfEntries, type PdfValue, textOf } from './lexer.ts'
+import type { PdfFile } from './pdf-file.ts'
 
 export interface PdfColorSpace {
   /** Number of components of a colour, for example 3 for RGB */

@@ -1,6 +1,6 @@
-import { parsePostScript, runPostScript } from './calculator.ts'
-import type { PdfFile } from './file.ts'
 import { isDict, isStream, type PdfEntries, type PdfStream, type PdfValue } from './lexer.ts'
+import type { PdfFile } from './pdf-file.ts'
+import { parsePostScript, runPostScript } from './postscript.ts'
 
 export type PdfFunction = (inputs: readonly number[]) => number[]
 

@@ -1,16 +1,7 @@
 import { type Matrix, multiply, type Point, transformPoint } from '../../../shared/geometry/matrix.ts'
-import type { Subpath } from '../../../shared/look/network-blob.ts'
+import type { Subpath } from '../../../shared/look/paths-to-network.ts'
 import type { Skipped } from '../../../shared/svg/importer.ts'
 import { deviceColorSpace, MID_GREY, type PdfColorSpace, resolveColorSpace } from './colors.ts'
-import {
-  applyMask,
-  coversPath,
-  maskTransparency,
-  type TransparencyMask,
-  unrotatedRectangle,
-  visibleRectangle,
-} from './fading.ts'
-import type { PdfFile } from './file.ts'
 import { skipInlineImage } from './inline-image.ts'
 import {
   isStream,
@@ -22,10 +13,19 @@ import {
   type PdfValue,
   textOf,
 } from './lexer.ts'
-import { type ClipRecord, type PaintedElement, rgbHex, toPathData } from './markup.ts'
-import { createPathElement } from './painting.ts'
+import { createPathElement } from './path-element.ts'
+import type { PdfFile } from './pdf-file.ts'
 import { type Gradient, gradientFromShading, gradientMarkup } from './shading.ts'
 import { type GraphicsState, initialState, type Paint, toMatrix } from './state.ts'
+import { type ClipRecord, type PaintedElement, rgbHex, toPathData } from './svg-markup.ts'
+import {
+  applyMask,
+  coversPath,
+  maskTransparency,
+  type TransparencyMask,
+  unrotatedRectangle,
+  visibleRectangle,
+} from './transparency-masks.ts'
 
 interface OpenSubpath extends Subpath {
   segs: Subpath['segs'][number][]

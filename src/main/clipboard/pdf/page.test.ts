@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { svgToMessage } from '../../../shared/svg/message.ts'
-import { parsePostScript, runPostScript } from './calculator.ts'
 import { pdfToSvg } from './page.ts'
+import { parsePostScript, runPostScript } from './postscript.ts'
 import { draw, pageOf, pdfOf, streamOf } from './testing.ts'
 
 const square = '10 10 20 20 re'

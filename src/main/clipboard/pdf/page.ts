@@ -1,10 +1,10 @@
 import { type Matrix, multiply } from '../../../shared/geometry/matrix.ts'
 import type { Skipped } from '../../../shared/svg/importer.ts'
-import { type Inflate, PdfFile } from './file.ts'
 import { Interpreter } from './interpreter.ts'
 import { isStream, type PdfEntries } from './lexer.ts'
-import { createSvgDocument } from './markup.ts'
+import { type Inflate, PdfFile } from './pdf-file.ts'
 import { initialState } from './state.ts'
+import { createSvgDocument } from './svg-markup.ts'
 
 export interface PdfDrawing {
   svg: string

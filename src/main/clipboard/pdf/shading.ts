@@ -1,10 +1,10 @@
 import type { ColorTriple } from '../../../shared/design/color.ts'
 import type { Matrix } from '../../../shared/geometry/matrix.ts'
 import { resolveColorSpace } from './colors.ts'
-import type { PdfFile } from './file.ts'
 import { createPdfFunction } from './functions.ts'
 import type { PdfEntries, PdfValue } from './lexer.ts'
-import { formatMatrix, formatNumber, rgbHex } from './markup.ts'
+import type { PdfFile } from './pdf-file.ts'
+import { formatMatrix, formatNumber, rgbHex } from './svg-markup.ts'
 
 const AXIAL = 2
 const RADIAL = 3

@@ -1,8 +1,8 @@
 import type { ColorTriple } from '../../../shared/design/color.ts'
 import { IDENTITY_MATRIX, type Matrix } from '../../../shared/geometry/matrix.ts'
 import { GRAY, type PdfColorSpace } from './colors.ts'
-import type { Box, TransparencyMask } from './fading.ts'
-import type { SurroundingGroup } from './markup.ts'
+import type { SurroundingGroup } from './svg-markup.ts'
+import type { Box, TransparencyMask } from './transparency-masks.ts'
 
 export type Paint = ({ rgb: ColorTriple } | { gradient: string }) & {
   /** The area of the pattern's first tile. The paint is valid only there, because repeated tiles can't be converted. */

@@ -1,14 +1,14 @@
 import { useState } from 'react'
+import { describeEvent, formatUtc, productNameOf } from '../../../shared/cloud/orgs/labels.ts'
 import type { ActivityEvent } from '../../../shared/cloud/orgs/records.ts'
-import { describeEvent, formatUtc, productNameOf } from '../../../shared/cloud/orgs/words.ts'
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
-import { searchKey } from '../../../shared/store/browse.ts'
+import { normalizeForSearch } from '../../../shared/store/browse.ts'
 import { Button, SearchField, Select } from '../../design/index.ts'
-import { useAdmin, useAdminData } from '../context.ts'
+import { useAdmin, useAdminData } from '../admin-state.ts'
+import { nameOf } from '../labels.ts'
 import { Table, type TableColumn } from '../Table.tsx'
-import { nameOf } from '../words.ts'
-import { describeChange } from './change.ts'
-import { usePagedLog } from './use-pages.ts'
+import { describeChange } from './describe-change.ts'
+import { usePagedLog } from './use-paged-log.ts'
 
 const DAY = 86_400
 
@@ -19,8 +19,8 @@ export function ActivityTab() {
   const { data: people } = useAdminData(() => store.admin.people(orgId), [orgId])
   // the log can be filtered only by email address, so a name is replaced with the address of the person if it matches
   // only one
-  const wanted = searchKey(email.trim())
-  const found = people?.items.filter((person) => searchKey(nameOf(person)).includes(wanted)) ?? []
+  const wanted = normalizeForSearch(email.trim())
+  const found = people?.items.filter((person) => normalizeForSearch(nameOf(person)).includes(wanted)) ?? []
   const actor = wanted && found.length === 1 ? found[0]?.email : wanted
   const startTime = days ? Math.floor(now() / 1000) - days * DAY : undefined
   const log = usePagedLog(

@@ -4,10 +4,10 @@ import type { DeveloperLogEntry, DeveloperLogQuery } from '../../../shared/cloud
 import { t } from '../../../shared/i18n/index.ts'
 import { formatDateTime } from '../../../shared/i18n/times.ts'
 import { Select, TextInput } from '../../design/index.ts'
-import { useAdmin, useGovernance, useStorePart } from '../context.ts'
+import { useAdmin, useGovernance, useStorePart } from '../admin-state.ts'
 import { Table, type TableColumn } from '../Table.tsx'
 import { LoadMore } from './ActivityTab.tsx'
-import { usePagedLog } from './use-pages.ts'
+import { usePagedLog } from './use-paged-log.ts'
 
 const TOKEN_TYPES: Record<string, string> = {
   plan_access_token: 'Plan access token',

@@ -1,9 +1,9 @@
+import { SEAT_LABEL } from '../../../shared/cloud/orgs/labels.ts'
 import { SEATS } from '../../../shared/cloud/orgs/records.ts'
-import { SEAT_LABEL } from '../../../shared/cloud/orgs/words.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { Button } from '../../design/index.ts'
-import { type AreaId, useAdmin, useAdminData } from '../context.ts'
-import { formatCount } from '../words.ts'
+import { type AreaId, useAdmin, useAdminData } from '../admin-state.ts'
+import { formatCount } from '../labels.ts'
 import { GuestRequestsTable, SeatRequestsTable } from './requests.tsx'
 
 /** Number of seat and guest requests that the dashboard shows. The "View all" buttons lead to the complete lists. */

@@ -8,10 +8,10 @@ import {
 import { t, tx } from '../../../shared/i18n/index.ts'
 import { daysAgo, formatDate } from '../../../shared/i18n/times.ts'
 import { Button, SegmentedControl, Select } from '../../design/index.ts'
-import { useAdmin, useAdminData } from '../context.ts'
+import { useAdmin, useAdminData } from '../admin-state.ts'
 import { Field, FormDialog } from '../dialogs.tsx'
+import { nameOf, SEAT_APPROVAL_LABEL, seatLabel, toOptions } from '../labels.ts'
 import { compareByNumber, compareByText, PersonCell, Table, type TableColumn } from '../Table.tsx'
-import { nameOf, SEAT_APPROVAL_LABEL, seatLabel, toOptions } from '../words.ts'
 
 interface RequestButtonsProps {
   onAnswer: (approve: boolean) => Promise<unknown>

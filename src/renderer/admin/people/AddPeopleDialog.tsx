@@ -4,10 +4,10 @@ import type { OrgBillingGroup, OrgRole, OrgWorkspace, Seat } from '../../../shar
 import { SEATS } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { Select, showToast, TextArea } from '../../design/index.ts'
-import { emailsNotSent, invitationText } from '../../sharing/invited.ts'
-import { useAdmin } from '../context.ts'
+import { emailsNotSent, invitationText } from '../../sharing/invitation-texts.ts'
+import { useAdmin } from '../admin-state.ts'
 import { Field, FormDialog } from '../dialogs.tsx'
-import { roleLabel, seatLabelWithHint } from '../words.ts'
+import { roleLabel, seatLabelWithHint } from '../labels.ts'
 
 /** Value of the option "Unassigned" in a select field. */
 export const UNASSIGNED = ''

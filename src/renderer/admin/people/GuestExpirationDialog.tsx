@@ -2,9 +2,9 @@ import { useState } from 'react'
 import { GUEST_EXPIRY_MAX_DAYS } from '../../../shared/cloud/governance.ts'
 import type { OrgPerson } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
-import { useAdmin, useStorePart } from '../context.ts'
+import { useAdmin, useStorePart } from '../admin-state.ts'
 import { BusyButton, Field, FormDialog } from '../dialogs.tsx'
-import { nameOf } from '../words.ts'
+import { nameOf } from '../labels.ts'
 
 const DAY = 86_400_000
 

@@ -10,9 +10,9 @@ import {
   type MenuEntry,
   SearchField,
 } from '../../design/index.ts'
-import { useAdmin, useAdminData } from '../context.ts'
+import { useAdmin, useAdminData } from '../admin-state.ts'
+import { formatCount, nameOf, roleLabel, seatLabel } from '../labels.ts'
 import { compareByNumber, compareByText, PersonCell, RowMenu, Table, type TableColumn } from '../Table.tsx'
-import { formatCount, nameOf, roleLabel, seatLabel } from '../words.ts'
 import { AddPeopleDialog } from './AddPeopleDialog.tsx'
 import { applyFilterEntry, filterCount, filterMenu, type PeopleFilters, toPeopleQuery } from './filters.ts'
 import { PeopleDialog, type PeopleDialogKind } from './PeopleDialog.tsx'

@@ -1,12 +1,12 @@
 import { useState } from 'react'
 import type { OrgGroup, OrgPerson, PersonRef } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { searchKey } from '../../../shared/store/browse.ts'
+import { normalizeForSearch } from '../../../shared/store/browse.ts'
 import { Button, SearchField } from '../../design/index.ts'
-import { useAdmin, useAdminData, useStorePart } from '../context.ts'
+import { useAdmin, useAdminData, useStorePart } from '../admin-state.ts'
 import { BusyButton, ConfirmDialog, DoneDialog, NameDialog, PickDialog, toPickItem } from '../dialogs.tsx'
+import { nameOf, personName } from '../labels.ts'
 import { compareByNumber, compareByText, PersonCell, Table, type TableColumn } from '../Table.tsx'
-import { nameOf, personName } from '../words.ts'
 
 export function UserGroupsTab() {
   return useAdmin().store.orgs ? (
@@ -24,7 +24,7 @@ function Groups() {
   const [creating, setCreating] = useState(false)
   const { data: groups } = useAdminData(() => orgs.groups(orgId), [orgId])
   const { data: people } = useAdminData(() => store.admin.people(orgId), [orgId])
-  const wanted = searchKey(text.trim())
+  const wanted = normalizeForSearch(text.trim())
   const group = groups?.find(({ id }) => id === open)
   const creator = ({ createdBy }: OrgGroup) => personName(people?.items, createdBy)
   const columns: TableColumn<OrgGroup>[] = [
@@ -60,7 +60,7 @@ function Groups() {
       </div>
       <Table
         label={t('User groups')}
-        rows={groups?.filter(({ name }) => searchKey(name).includes(wanted)) ?? []}
+        rows={groups?.filter(({ name }) => normalizeForSearch(name).includes(wanted)) ?? []}
         columns={columns}
         rowKey={({ id }) => id}
         onRowClick={({ id }) => setOpen(id)}

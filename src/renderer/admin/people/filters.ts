@@ -9,7 +9,7 @@ import type {
 import { SEATS } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import type { MenuEntry, MenuItem } from '../../design/index.ts'
-import { ROLE_LABEL, roleLabel, seatLabel } from '../words.ts'
+import { ROLE_LABEL, roleLabel, seatLabel } from '../labels.ts'
 
 export interface PeopleFilters {
   seat?: Seat

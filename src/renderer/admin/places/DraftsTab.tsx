@@ -3,7 +3,7 @@ import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { daysAgo } from '../../../shared/i18n/times.ts'
 import { Button } from '../../design/index.ts'
-import { useAdmin, useAdminData } from '../context.ts'
+import { useAdmin, useAdminData } from '../admin-state.ts'
 import { ChoiceDialog, ConfirmDialog } from '../dialogs.tsx'
 import { compareByNumber, compareByText, Table, type TableColumn } from '../Table.tsx'
 

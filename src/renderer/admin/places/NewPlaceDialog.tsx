@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import { t } from '../../../shared/i18n/index.ts'
 import { TextInput } from '../../design/index.ts'
-import { useAdmin, useAdminData } from '../context.ts'
+import { useAdmin, useAdminData } from '../admin-state.ts'
 import { type ActionResult, Field, FormDialog, PeopleField, PickDialog, toPickItem } from '../dialogs.tsx'
 
 /**

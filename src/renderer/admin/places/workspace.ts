@@ -1,6 +1,6 @@
 import type { OrgWorkspace, WorkspaceSharing } from '../../../shared/cloud/orgs/records.ts'
 import type { WorkspacePatch } from '../../../shared/cloud/orgs/workspaces.ts'
-import type { AdminState } from '../context.ts'
+import type { AdminState } from '../admin-state.ts'
 
 /**
  * Changes a workspace based on its latest state, because other admins may have changed it since this page loaded it.

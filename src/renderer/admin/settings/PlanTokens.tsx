@@ -4,7 +4,7 @@ import type { PlanTokenInfo } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { daysAgo, formatDate } from '../../../shared/i18n/times.ts'
 import { Button, Checkbox, copyTextWithToast, Select, TextInput } from '../../design/index.ts'
-import { useAdmin, useAdminData } from '../context.ts'
+import { useAdmin, useAdminData } from '../admin-state.ts'
 import { ConfirmDialog, CopyRow, DoneDialog, Field, FormDialog } from '../dialogs.tsx'
 import { compareByNumber, compareByText, RowMenu, Table, type TableColumn } from '../Table.tsx'
 

@@ -14,8 +14,7 @@ import {
 import { findChangedFields } from '../../../shared/form-changes.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { Select, Switch } from '../../design/index.ts'
-import { useAdmin, useAdminData, useGovernance } from '../context.ts'
-import { SeatApprovalDialog } from '../overview/requests.tsx'
+import { useAdmin, useAdminData, useGovernance } from '../admin-state.ts'
 import {
   AUTH_METHOD_SHORT,
   formatCount,
@@ -24,15 +23,16 @@ import {
   SETTING_LABEL,
   seatLabel,
   toOptions,
-} from '../words.ts'
-import { DataRegionDialog, KeyManagementDialog } from './data.tsx'
+} from '../labels.ts'
+import { SeatApprovalDialog } from '../overview/requests.tsx'
+import { DataRegionDialog, KeyManagementDialog } from './data-storage.tsx'
 import { DomainsDialog } from './domains.tsx'
 import { FileExportingDialog } from './exporting.tsx'
 import { ApprovalDialog, approvalSummary, CreditLimitDialog } from './extensions.tsx'
+import { PlusOffDialog } from './governance-plus-off.tsx'
 import { GuestExpiryDialog, GuestTwoFactorDialog } from './guests.tsx'
 import { IpAllowlistDialog, NetworkRangesDialog } from './networks.tsx'
 import { PlanTokens } from './PlanTokens.tsx'
-import { PlusOffDialog } from './plus.tsx'
 import { isEnabled, PoliciesDialog } from './policies.tsx'
 import { Row } from './Row.tsx'
 import { SamlDialog } from './saml.tsx'

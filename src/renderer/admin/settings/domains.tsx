@@ -3,7 +3,7 @@ import type { OrgDomain } from '../../../shared/cloud/orgs/identity-records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { formatDate } from '../../../shared/i18n/times.ts'
 import { Badge, Button, showToast } from '../../design/index.ts'
-import { showError, useAdmin, useAdminData, useStorePart } from '../context.ts'
+import { showError, useAdmin, useAdminData, useStorePart } from '../admin-state.ts'
 import { AddForm, ConfirmDialog, CopyRow, DoneDialog } from '../dialogs.tsx'
 
 /**

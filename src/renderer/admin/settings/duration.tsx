@@ -1,7 +1,7 @@
 /** A field in which the user enters a duration as a number and a unit. */
 import { t } from '../../../shared/i18n/index.ts'
 import { Select, TextInput } from '../../design/index.ts'
-import { formatNumberField, parseLocalNumber } from '../words.ts'
+import { formatNumberField, parseLocalNumber } from '../labels.ts'
 
 export type Unit = 'minutes' | 'hours' | 'days'
 export interface Duration {

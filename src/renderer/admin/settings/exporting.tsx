@@ -3,10 +3,10 @@ import { FILE_EXPORTING_LABEL, type FileExporting } from '../../../shared/cloud/
 import type { OrgSettings, OrgWorkspace } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { RadioGroup, Select } from '../../design/index.ts'
-import { useAdmin } from '../context.ts'
+import { useAdmin } from '../admin-state.ts'
 import { FormDialog } from '../dialogs.tsx'
+import { toOptions } from '../labels.ts'
 import { changeSharingRules } from '../places/workspace.ts'
-import { toOptions } from '../words.ts'
 
 interface FileExportingDialogProps {
   /** The settings when the dialog was opened. */

@@ -1,12 +1,12 @@
 /** Dialogs that limit which plugins and widgets members can run, and how many AI credits they can use. */
 import { useState } from 'react'
 import { AI_CREDITS_MAX } from '../../../shared/cloud/governance.ts'
+import type { ExtensionKind } from '../../../shared/cloud/orgs/library-plugin-records.ts'
 import type { OrgSettings, SettingsPatch } from '../../../shared/cloud/orgs/records.ts'
-import type { ExtensionKind } from '../../../shared/cloud/orgs/shelf-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { Checkbox, RadioGroup, TextInput } from '../../design/index.ts'
 import { type ActionResult, FormDialog } from '../dialogs.tsx'
-import { formatCount, parseLocalNumber } from '../words.ts'
+import { formatCount, parseLocalNumber } from '../labels.ts'
 
 const KEYS = {
   plugin: { approval: 'pluginApproval', requests: 'pluginRequests', title: 'Plugin approval' },

@@ -3,7 +3,7 @@ import { GUEST_EXPIRY_MAX_DAYS } from '../../../shared/cloud/governance.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { RadioGroup, TextInput } from '../../design/index.ts'
 import { type ActionResult, ConfirmDialog, FormDialog } from '../dialogs.tsx'
-import { formatCount, parseLocalNumber } from '../words.ts'
+import { formatCount, parseLocalNumber } from '../labels.ts'
 
 interface GuestTwoFactorDialogProps {
   /** Number of guests who haven't set up two-factor authentication and would lose access. */

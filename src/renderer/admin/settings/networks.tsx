@@ -3,8 +3,8 @@
  * in only to accounts of the organisation.
  */
 import { useState } from 'react'
-import { ipInCidr, normalizeCidr } from '../../../shared/cloud/addresses.ts'
 import { NETWORK_TESTING_MIN_MS } from '../../../shared/cloud/governance.ts'
+import { ipInCidr, normalizeCidr } from '../../../shared/cloud/ip-addresses.ts'
 import type {
   GovernanceOverview,
   NetworkRange,
@@ -14,10 +14,10 @@ import { mergeListChanges } from '../../../shared/form-changes.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { formatDateTime } from '../../../shared/i18n/times.ts'
 import { Select, Switch, TextArea } from '../../design/index.ts'
-import { useAdmin, useStorePart } from '../context.ts'
+import { useAdmin, useStorePart } from '../admin-state.ts'
 import { AddForm, BusyIconButton, CopyRow, DoneDialog, Field, FormDialog } from '../dialogs.tsx'
+import { NETWORK_STATE_LABEL } from '../labels.ts'
 import { Table, type TableColumn } from '../Table.tsx'
-import { NETWORK_STATE_LABEL } from '../words.ts'
 import { Row } from './Row.tsx'
 
 interface OverviewProps {

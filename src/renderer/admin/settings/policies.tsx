@@ -11,10 +11,10 @@ import type { OrgPolicy } from '../../../shared/cloud/orgs/identity-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { formatDate } from '../../../shared/i18n/times.ts'
 import { Badge, Button, Select, TextArea, TextInput } from '../../design/index.ts'
-import { useAdmin, useAdminData, useStorePart } from '../context.ts'
+import { useAdmin, useAdminData, useStorePart } from '../admin-state.ts'
 import { DoneDialog, Field, FormDialog } from '../dialogs.tsx'
+import { formatCount, nameOf, toOptions } from '../labels.ts'
 import { Table, type TableColumn } from '../Table.tsx'
-import { formatCount, nameOf, toOptions } from '../words.ts'
 
 export const isEnabled = ({ enabledAt, disabledAt }: OrgPolicy) => enabledAt !== null && disabledAt === null
 const describePolicy = ({ audience, cadence }: OrgPolicy) =>

@@ -23,9 +23,9 @@ import {
   TextArea,
   TextInput,
 } from '../../design/index.ts'
-import { showError, useAdmin, useAdminData, useStorePart } from '../context.ts'
+import { showError, useAdmin, useAdminData, useStorePart } from '../admin-state.ts'
 import { ConfirmDialog, CopyRow, DoneDialog, Field, FormDialog } from '../dialogs.tsx'
-import { toOptions } from '../words.ts'
+import { toOptions } from '../labels.ts'
 import { IdpScimDialog } from './scim.tsx'
 
 export const idpName = ({ name, provider }: IdpConfig): string => name || t(IDP_PROVIDER_LABEL[provider])

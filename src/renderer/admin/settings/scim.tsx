@@ -8,9 +8,9 @@ import type {
 import { t } from '../../../shared/i18n/index.ts'
 import { daysAgo, formatDate } from '../../../shared/i18n/times.ts'
 import { Banner, Button, CodeBlock } from '../../design/index.ts'
-import { type ChangeResult, useAdmin, useAdminData, useStorePart } from '../context.ts'
+import { type ChangeResult, useAdmin, useAdminData, useStorePart } from '../admin-state.ts'
 import { BusyButton, ConfirmDialog, CopyRow, DoneDialog, Field } from '../dialogs.tsx'
-import { nameOf } from '../words.ts'
+import { nameOf } from '../labels.ts'
 import { idpName } from './saml.tsx'
 
 export function ScimDialog({ onClose }: { onClose: () => void }) {

@@ -8,10 +8,10 @@ import type { OrgSettings, OrgWorkspace, WorkspaceSharing } from '../../../share
 import { findChangedFields } from '../../../shared/form-changes.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { Button, Select, Switch } from '../../design/index.ts'
-import { useAdmin } from '../context.ts'
+import { useAdmin } from '../admin-state.ts'
 import { Field, FormDialog } from '../dialogs.tsx'
+import { formatHours } from '../labels.ts'
 import { changeSharingRules } from '../places/workspace.ts'
-import { formatHours } from '../words.ts'
 import { DurationField, toDuration, toHours, type Unit } from './duration.tsx'
 import { Row } from './Row.tsx'
 

@@ -6,7 +6,7 @@ import type { OrgSettings } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { RadioGroup } from '../../design/index.ts'
 import { type ActionResult, FormDialog } from '../dialogs.tsx'
-import { AUTH_METHOD_LABEL, formatHours, toOptions } from '../words.ts'
+import { AUTH_METHOD_LABEL, formatHours, toOptions } from '../labels.ts'
 import { DurationField, toDuration, toHours, type Unit } from './duration.tsx'
 
 type Method = OrgSettings['authMethod']

@@ -2,13 +2,18 @@
  * A generated organisation for the admin console. It responds in the page itself, so the console runs without a server.
  */
 import { emailDomain, normalizeDomain } from '../../../shared/cloud/governance.ts'
-import { DAY, type OrgContext, type OrgState, updateMemberCounts } from '../../../shared/cloud/orgs/desk.ts'
 import { markIdpTested } from '../../../shared/cloud/orgs/idp.ts'
 import { type OrganisationStore, organisationRules } from '../../../shared/cloud/orgs/index.ts'
+import {
+  DAY,
+  type OrgContext,
+  type OrgState,
+  updateMemberCounts,
+} from '../../../shared/cloud/orgs/org-context.ts'
 import type { PickedFonts, SharedFonts } from '../fonts.ts'
+import { seedGovernance, seedIdentity } from './identity.ts'
 import { createRandom, SEED_SETTINGS, seedPeople, seedRequests, seedTeams, seedWorkspaces } from './people.ts'
-import { seedGovernance, seedIdentity } from './rules.ts'
-import { seedFaces, seedLibraries, seedPlugins } from './shelf.ts'
+import { seedFaces, seedLibraries, seedPlugins } from './resources.ts'
 
 export interface TestStoreOptions {
   /** Delay before each response, in ms. */

@@ -1,5 +1,5 @@
 /** Generates the people, teams, workspaces and requests of the test organisation. */
-import { DAY } from '../../../shared/cloud/orgs/desk.ts'
+import { DAY } from '../../../shared/cloud/orgs/org-context.ts'
 import type {
   GuestRequest,
   OrgBillingGroup,

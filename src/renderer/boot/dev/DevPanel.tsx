@@ -6,7 +6,7 @@ import { type KeyboardEvent, useCallback, useEffect, useRef, useState } from 're
 import type { Theme } from '../../../shared/design/tokens.ts'
 import { themeOf } from '../../design/theme.ts'
 import './dev.css'
-import { labelOf, outlineMatches, selectorFor, startPicking } from './picking.ts'
+import { labelOf, outlineMatches, selectorFor, startPicking } from './element-picker.ts'
 import {
   applyChanges,
   changesAsCss,

@@ -4,7 +4,12 @@
  */
 import { useSyncExternalStore } from 'react'
 import type { Theme } from '../../../shared/design/tokens.ts'
-import { readDeviceObject, readDeviceValue, writeDeviceObject, writeDeviceValue } from '../../kept.ts'
+import {
+  readDeviceObject,
+  readDeviceValue,
+  writeDeviceObject,
+  writeDeviceValue,
+} from '../../device-storage.ts'
 
 export type Overrides = Readonly<Record<string, string>>
 

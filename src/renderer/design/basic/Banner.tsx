@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react'
-import { STRINGS } from '../../../shared/design/strings.ts'
+import { STRINGS } from '../../../shared/design/control-texts.ts'
 import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
 import { Icon } from '../icons/Icon.tsx'

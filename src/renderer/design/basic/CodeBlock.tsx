@@ -1,5 +1,5 @@
 import { useT } from '../../boot/locale.ts'
-import { copyTextWithToast } from '../overlay/copy.ts'
+import { copyTextWithToast } from '../overlay/copy-text.ts'
 import { IconButton } from './Button.tsx'
 import './CodeBlock.css'
 

@@ -3,7 +3,7 @@ import type { Mixed } from '../../../shared/design/interaction.ts'
 import { cx } from '../cx.ts'
 import { Icon } from '../icons/Icon.tsx'
 import type { IconName } from '../icons/icons.ts'
-import { moveFocusByKey } from '../lists/roving.ts'
+import { moveFocusByKey } from '../lists/roving-focus.ts'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
 import './SegmentedControl.css'
 

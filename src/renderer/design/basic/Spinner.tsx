@@ -1,4 +1,4 @@
-import { STRINGS } from '../../../shared/design/strings.ts'
+import { STRINGS } from '../../../shared/design/control-texts.ts'
 import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
 import './Spinner.css'

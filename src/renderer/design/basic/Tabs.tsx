@@ -1,6 +1,6 @@
 import type { ComponentProps, KeyboardEvent } from 'react'
 import { cx } from '../cx.ts'
-import { moveFocusByKey } from '../lists/roving.ts'
+import { moveFocusByKey } from '../lists/roving-focus.ts'
 import './Tabs.css'
 
 export interface TabOption<Value extends string = string> {

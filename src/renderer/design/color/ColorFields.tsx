@@ -17,7 +17,7 @@ import { MenuButton } from '../menus/MenuButton.tsx'
 import { Select } from '../menus/Select.tsx'
 import { NumericInput } from '../numbers/NumericInput.tsx'
 import { CommitText } from './CommitText.tsx'
-import type { PaintEdit } from './paint-edit.ts'
+import type { PaintEdit } from './use-paint-edit.ts'
 
 const COLOR_FORMATS = [
   { value: 'hex', label: 'Hex' },

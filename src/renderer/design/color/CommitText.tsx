@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react'
 import { selectAllOnClick } from '../fields/select-all.ts'
-import { useTextDraft } from '../fields/text-draft.ts'
+import { useTextDraft } from '../fields/use-text-draft.ts'
 
 interface CommitTextProps {
   label: string

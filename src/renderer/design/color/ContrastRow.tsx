@@ -11,12 +11,12 @@ import {
 } from '../../../shared/design/contrast.ts'
 import { useT } from '../../boot/locale.ts'
 import { Icon } from '../icons/Icon.tsx'
-import type { MenuEntry } from '../menus/entries.ts'
 import { MenuButton } from '../menus/MenuButton.tsx'
+import type { MenuEntry } from '../menus/menu-entries.ts'
 import { Popover } from '../overlay/Popover.tsx'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
-import type { PaintEdit } from './paint-edit.ts'
 import { Swatch } from './Swatch.tsx'
+import type { PaintEdit } from './use-paint-edit.ts'
 
 type Category = ContrastCategory | 'mixed'
 

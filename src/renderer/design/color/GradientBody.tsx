@@ -28,8 +28,8 @@ import { MenuButton } from '../menus/MenuButton.tsx'
 import { Select } from '../menus/Select.tsx'
 import { NumericInput } from '../numbers/NumericInput.tsx'
 import { ColorInput } from './ColorInput.tsx'
-import type { PaintEdit } from './paint-edit.ts'
 import { trackPointer } from './track-pointer.ts'
+import type { PaintEdit } from './use-paint-edit.ts'
 
 const TYPE_LABEL: Readonly<Record<string, string>> = {
   GRADIENT_LINEAR: 'Linear',

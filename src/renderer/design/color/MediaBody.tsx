@@ -4,7 +4,7 @@ import { useT } from '../../boot/locale.ts'
 import { Button } from '../basic/Button.tsx'
 import { Select } from '../menus/Select.tsx'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
-import type { PaintEdit } from './paint-edit.ts'
+import type { PaintEdit } from './use-paint-edit.ts'
 
 export const SCALE_MODES = [
   { value: 'FILL', label: 'Fill' },

@@ -4,7 +4,7 @@ import { useT } from '../../boot/locale.ts'
 import { SegmentedControl } from '../basic/SegmentedControl.tsx'
 import { Icon } from '../icons/Icon.tsx'
 import { NumericInput } from '../numbers/NumericInput.tsx'
-import type { PaintEdit } from './paint-edit.ts'
+import type { PaintEdit } from './use-paint-edit.ts'
 
 export interface PatternInputs {
   previewUrl?: string | null

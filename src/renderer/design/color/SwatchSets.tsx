@@ -4,8 +4,8 @@ import { useT } from '../../boot/locale.ts'
 import type { SelectOption } from '../menus/Listbox.tsx'
 import { Select } from '../menus/Select.tsx'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
-import type { PaintEdit } from './paint-edit.ts'
 import { Swatch } from './Swatch.tsx'
+import type { PaintEdit } from './use-paint-edit.ts'
 
 export interface SwatchSet {
   id: string

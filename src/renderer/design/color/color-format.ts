@@ -1,4 +1,4 @@
-import { readDeviceValue, writeDeviceValue } from '../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../device-storage.ts'
 
 const KEY = 'mirelo-color-format'
 

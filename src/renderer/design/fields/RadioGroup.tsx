@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react'
 import type { Mixed } from '../../../shared/design/interaction.ts'
 import { cx } from '../cx.ts'
-import { moveFocusByKey } from '../lists/roving.ts'
+import { moveFocusByKey } from '../lists/roving-focus.ts'
 import './choices.css'
 
 export interface RadioGroupProps<Value extends string> {

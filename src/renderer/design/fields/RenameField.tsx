@@ -1,6 +1,6 @@
 import { useRef } from 'react'
+import { STRINGS } from '../../../shared/design/control-texts.ts'
 import type { ExitReason } from '../../../shared/design/interaction.ts'
-import { STRINGS } from '../../../shared/design/strings.ts'
 import { useT } from '../../boot/locale.ts'
 import { TextInput } from './TextInput.tsx'
 

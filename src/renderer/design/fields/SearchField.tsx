@@ -1,10 +1,10 @@
 import { type ComponentProps, type KeyboardEvent, useEffect, useRef } from 'react'
-import { STRINGS } from '../../../shared/design/strings.ts'
+import { STRINGS } from '../../../shared/design/control-texts.ts'
 import { useT } from '../../boot/locale.ts'
 import { IconButton } from '../basic/Button.tsx'
 import { cx } from '../cx.ts'
 import { isInModalDialog } from '../overlay/focus.tsx'
-import { moveFocusOutOfField } from '../overlay/held-focus.ts'
+import { moveFocusOutOfField } from '../overlay/keep-focus.ts'
 import { FieldPrefix } from './FieldPrefix.tsx'
 import './field.css'
 

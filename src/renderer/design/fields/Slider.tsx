@@ -1,6 +1,6 @@
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, useEffect, useRef } from 'react'
+import { STRINGS } from '../../../shared/design/control-texts.ts'
 import { type ChangeInfo, capture, isMixed, type Mixed, release } from '../../../shared/design/interaction.ts'
-import { STRINGS } from '../../../shared/design/strings.ts'
 import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
 import './Slider.css'

@@ -2,7 +2,7 @@ import type { ComponentProps, KeyboardEvent } from 'react'
 import type { ExitReason } from '../../../shared/design/interaction.ts'
 import { cx } from '../cx.ts'
 import './field.css'
-import { useTextDraft } from './text-draft.ts'
+import { useTextDraft } from './use-text-draft.ts'
 
 export interface TextAreaProps extends Omit<ComponentProps<'textarea'>, 'onChange' | 'value'> {
   label: string

@@ -1,13 +1,13 @@
 import { type ComponentProps, type KeyboardEvent, useEffect, useRef } from 'react'
+import { STRINGS } from '../../../shared/design/control-texts.ts'
 import { type ExitReason, isMixed, type Mixed } from '../../../shared/design/interaction.ts'
-import { STRINGS } from '../../../shared/design/strings.ts'
 import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
 import { createFocusRestorer, SUBMIT_BUTTON } from '../overlay/focus.tsx'
 import { FieldPrefix } from './FieldPrefix.tsx'
 import './field.css'
 import { selectAllOnClick } from './select-all.ts'
-import { useTextDraft } from './text-draft.ts'
+import { useTextDraft } from './use-text-draft.ts'
 
 type RootProps = Omit<ComponentProps<'div'>, 'onChange' | 'prefix' | 'children'>
 

@@ -3,8 +3,8 @@ import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
 import { Icon } from '../icons/Icon.tsx'
 import type { IconName } from '../icons/icons.ts'
-import type { MenuEntry } from '../menus/entries.ts'
 import { MenuButton } from '../menus/MenuButton.tsx'
+import type { MenuEntry } from '../menus/menu-entries.ts'
 import './files.css'
 
 export interface CrumbItem {

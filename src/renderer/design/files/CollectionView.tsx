@@ -9,7 +9,7 @@ import {
 import { capture, isToggleModifier, release } from '../../../shared/design/interaction.ts'
 import { latinLetterOfKey } from '../../../shared/shortcuts/latin-key.ts'
 import { cx } from '../cx.ts'
-import type { Rect } from '../overlay/place.ts'
+import type { Rect } from '../overlay/position.ts'
 import { findIdsInRect, findNextItem } from './collection.ts'
 import './files.css'
 

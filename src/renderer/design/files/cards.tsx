@@ -1,5 +1,5 @@
 import type { ComponentProps, KeyboardEvent, MouseEvent, ReactNode } from 'react'
-import { STRINGS } from '../../../shared/design/strings.ts'
+import { STRINGS } from '../../../shared/design/control-texts.ts'
 import { t, tp, tx } from '../../../shared/i18n/index.ts'
 import { timeAgo } from '../../../shared/i18n/times.ts'
 import { useT } from '../../boot/locale.ts'

@@ -2,7 +2,7 @@
  * Finds the items of a grid or list by their positions on the screen, for the arrow keys, selection rectangles and
  * drags.
  */
-import type { Rect } from '../overlay/place.ts'
+import type { Rect } from '../overlay/position.ts'
 
 /**
  * Returns the index of the item to which a key moves the focus, or null for all other keys. `from` is the index of the

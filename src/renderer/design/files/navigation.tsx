@@ -3,7 +3,7 @@ import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
 import { Icon } from '../icons/Icon.tsx'
 import { ICONS } from '../icons/icons.ts'
-import { nextIndexForKey } from '../lists/roving.ts'
+import { nextIndexForKey } from '../lists/roving-focus.ts'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
 import './navigation.css'
 

@@ -1,6 +1,6 @@
-import { ICON_PATHS } from './drawings.ts'
+import { ICON_PATHS } from './icon-paths.ts'
 
-/** The icons for a box of 24 px: each icon's name, and the drawing in `DRAWINGS` that it uses. */
+/** The icons for a box of 24 px: each icon's name, and the drawing in `ICON_PATHS` that it uses. */
 const ICONS_24 = {
   absolute: 'absolute',
   actions: 'actions',

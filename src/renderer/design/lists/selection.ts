@@ -59,8 +59,8 @@ export const selectionAfterKey = (
 ): SelectionState => selectionAfterClick(listIds, state, id, { shift: extend, toggle: false })
 
 /**
- * Keeps the selection of a list. `listIds` has the ids of all items; selected ids that are no longer among them are left
- * out.
+ * Keeps the selection of a list. `listIds` has the ids of all items; selected ids that are no longer among them are
+ * left out.
  */
 export function useSelection(listIds: readonly string[], initial: readonly string[] = []) {
   const [state, setState] = useState<SelectionState>({ selected: initial, anchor: initial.at(-1) ?? null })

@@ -1,4 +1,4 @@
-import { searchKey } from '../../../shared/store/browse.ts'
+import { normalizeForSearch } from '../../../shared/store/browse.ts'
 
 /** After a pause of this many ms, the next character starts a new query. */
 const QUERY_PAUSE_MS = 800
@@ -38,13 +38,13 @@ export function findLabelByStart(
 ): number {
   const letters = [...query]
   const same = letters.every((letter) => letter === letters[0])
-  const wanted = searchKey(same ? (letters[0] ?? '') : query)
+  const wanted = normalizeForSearch(same ? (letters[0] ?? '') : query)
   if (!wanted) return -1
   const start = same ? currentIndex + 1 : Math.max(0, currentIndex)
   for (let step = 0; step < labels.length; step++) {
     const index = (start + step) % labels.length
     const label = labels[index]
-    if (label && searchKey(label.trim()).startsWith(wanted)) return index
+    if (label && normalizeForSearch(label.trim()).startsWith(wanted)) return index
   }
   return -1
 }

@@ -1,9 +1,9 @@
 import { type RefObject, useEffect, useRef } from 'react'
 import type { CommonBridge } from '../../../shared/bridge.ts'
-import { useDismiss } from '../overlay/dismiss.ts'
 import { Portal } from '../overlay/portal.tsx'
-import { toNativeTemplate } from './entries.ts'
+import { useDismiss } from '../overlay/use-dismiss.ts'
 import { MenuPanel, type MenuPanelProps } from './MenuPanel.tsx'
+import { toNativeTemplate } from './menu-entries.ts'
 
 export interface ContextMenuProps
   extends Omit<MenuPanelProps, 'onBack' | 'parent' | 'focus' | 'submenu' | 'edges'> {

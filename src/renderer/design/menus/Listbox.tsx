@@ -9,10 +9,10 @@ import {
 } from 'react'
 import { PREVIEW_DELAY } from '../../../shared/design/interaction.ts'
 import { Icon } from '../icons/Icon.tsx'
-import { nextEnabledIndex } from '../lists/roving.ts'
+import { nextEnabledIndex } from '../lists/roving-focus.ts'
 import { createTypeahead, findLabelByStart, isSpaceInName } from '../lists/typeahead.ts'
-import { useDismiss } from '../overlay/dismiss.ts'
-import { positionListBelow, positionListOverField, windowSizeOf } from '../overlay/place.ts'
+import { positionListBelow, positionListOverField, windowSizeOf } from '../overlay/position.ts'
+import { useDismiss } from '../overlay/use-dismiss.ts'
 import './Menu.css'
 
 export type SelectValue = string | number

@@ -3,9 +3,9 @@ import { cx } from '../cx.ts'
 import { useMenuButtonFocus } from '../overlay/focus.tsx'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
 import { ContextMenu } from './ContextMenu.tsx'
-import type { MenuEntry } from './entries.ts'
+import type { MenuEntry } from './menu-entries.ts'
 import './Menu.css'
-import type { MenuPosition } from './placing.ts'
+import type { MenuPosition } from './menu-position.ts'
 
 export interface MenuButtonProps extends Omit<ComponentProps<'button'>, 'onSelect'> {
   /** The entries, or a function that returns them while the menu is open. */

@@ -2,7 +2,7 @@ import { memo } from 'react'
 import { useT } from '../../boot/locale.ts'
 import { Avatar, initialsOf } from '../basic/Small.tsx'
 import { Icon } from '../icons/Icon.tsx'
-import type { MenuEntry, MenuItem } from './entries.ts'
+import type { MenuEntry, MenuItem } from './menu-entries.ts'
 
 interface MenuLineProps {
   id: string

@@ -13,13 +13,13 @@ import { EDGE } from '../../../shared/design/interaction.ts'
 import { timing } from '../../../shared/design/tokens.ts'
 import { cx } from '../cx.ts'
 import { Icon } from '../icons/Icon.tsx'
-import { nextEnabledIndex } from '../lists/roving.ts'
+import { nextEnabledIndex } from '../lists/roving-focus.ts'
 import { createTypeahead, findLabelByStart, isSpaceInName } from '../lists/typeahead.ts'
-import type { Point } from '../overlay/place.ts'
-import { isChoosable, isItem, type MenuEntry, removeExtraSeparators } from './entries.ts'
+import type { Point } from '../overlay/position.ts'
+import { isChoosable, isItem, type MenuEntry, removeExtraSeparators } from './menu-entries.ts'
 import './Menu.css'
 import { MenuLine } from './MenuLine.tsx'
-import { type MenuPlacing, type MenuPosition, positionMenuPanel, scrollTallPanel } from './placing.ts'
+import { type MenuPlacing, type MenuPosition, positionMenuPanel, scrollTallPanel } from './menu-position.ts'
 
 /** How long a submenu stays open while the pointer moves towards it across other lines, in ms. */
 const SUBMENU_HOLD_MS = 300

@@ -1,6 +1,6 @@
 import { type ComponentProps, type CSSProperties, useId, useRef, useState } from 'react'
+import { STRINGS } from '../../../shared/design/control-texts.ts'
 import { isMixed, type Mixed } from '../../../shared/design/interaction.ts'
-import { STRINGS } from '../../../shared/design/strings.ts'
 import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
 import { FieldPrefix } from '../fields/FieldPrefix.tsx'

@@ -7,6 +7,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { STRINGS } from '../../../shared/design/control-texts.ts'
 import {
   type ChangeInfo,
   type ExitReason,
@@ -14,7 +15,6 @@ import {
   isMixed,
   type Mixed,
 } from '../../../shared/design/interaction.ts'
-import { STRINGS } from '../../../shared/design/strings.ts'
 import { latinLetterOfKey } from '../../../shared/shortcuts/latin-key.ts'
 import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
@@ -22,10 +22,10 @@ import { FieldPrefix } from '../fields/FieldPrefix.tsx'
 import '../fields/field.css'
 import { commitTyped, formatNumber } from '../../../shared/design/expression.ts'
 import { selectAllOnClick } from '../fields/select-all.ts'
+import { memoControl } from '../memo-control.tsx'
 import { useReturnFocus } from '../overlay/focus.tsx'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
-import { memoControl } from '../steady.tsx'
-import { addToListItems, listItemsInSelection, textRangeOfItems } from './list-steps.ts'
+import { addToListItems, listItemsInSelection, textRangeOfItems } from './number-list.ts'
 import './NumericInput.css'
 import { scrubSpeedLabel, valueAfterKeyStep } from './stepping.ts'
 import { useScrub } from './use-scrub.ts'

@@ -5,8 +5,8 @@ import {
   formatNumber,
   roundAndClamp,
 } from '../../../shared/design/expression.ts'
-import { addToListItems, listItemsInSelection, textRangeOfItems } from './list-steps.ts'
-import { ScrubLock } from './scrub-lock.ts'
+import { addToListItems, listItemsInSelection, textRangeOfItems } from './number-list.ts'
+import { ScrubLock } from './pointer-lock.ts'
 import { scrubSpeedAt, valueAfterKeyStep, valueAfterScrub, valueAfterWheel } from './stepping.ts'
 
 describe('expressions', () => {

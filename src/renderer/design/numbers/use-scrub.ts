@@ -7,7 +7,7 @@ import {
   WHEEL_BATCH_MS,
 } from '../../../shared/design/interaction.ts'
 import { hapticTick } from './haptic.ts'
-import { ScrubLock } from './scrub-lock.ts'
+import { ScrubLock } from './pointer-lock.ts'
 import { type Steps, scrubSpeedAt, valueAfterScrub, valueAfterWheel, wheelDistance } from './stepping.ts'
 
 export interface ScrubOptions extends Steps {

@@ -7,14 +7,14 @@ import {
   useRef,
   useState,
 } from 'react'
-import { STRINGS } from '../../../shared/design/strings.ts'
+import { STRINGS } from '../../../shared/design/control-texts.ts'
 import { useT } from '../../boot/locale.ts'
 import { IconButton } from '../basic/Button.tsx'
 import { cx } from '../cx.ts'
-import { useDismiss } from './dismiss.ts'
 import { keepTabInside } from './focus.tsx'
 import { startHeaderDrag } from './header-drag.ts'
-import { type Align, positionBeside, type Rect, type Side, windowSizeOf } from './place.ts'
+import { type Align, positionBeside, type Rect, type Side, windowSizeOf } from './position.ts'
+import { useDismiss } from './use-dismiss.ts'
 import './Popover.css'
 import { Portal, useOverlayWindow } from './portal.tsx'
 

@@ -1,5 +1,5 @@
 import { type MouseEvent, useEffect, useState, useSyncExternalStore } from 'react'
-import { STRINGS } from '../../../shared/design/strings.ts'
+import { STRINGS } from '../../../shared/design/control-texts.ts'
 import { useT } from '../../boot/locale.ts'
 import { Button, IconButton } from '../basic/Button.tsx'
 import { Spinner } from '../basic/Spinner.tsx'

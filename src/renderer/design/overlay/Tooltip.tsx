@@ -1,8 +1,8 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { timing } from '../../../shared/design/tokens.ts'
 import { cx } from '../cx.ts'
-import { type Align, positionBeside, type Side, windowSizeOf } from './place.ts'
 import { Portal, useOverlayWindow } from './portal.tsx'
+import { type Align, positionBeside, type Side, windowSizeOf } from './position.ts'
 import './Tooltip.css'
 
 /** Returns the attributes that give an element a tooltip. Spread them onto the element. */

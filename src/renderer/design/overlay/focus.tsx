@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, type RefObject, useContext, useEffect, useRef, useState } from 'react'
-import { CANVAS_TEXT_BOX, RETURNS_FOCUS_TO_BUTTON } from './keyboard.ts'
+import { CANVAS_TEXT_BOX, RETURNS_FOCUS_TO_BUTTON } from './focus-selectors.ts'
 
 const FOCUSABLE =
   'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable="true"], [contenteditable=""]'

@@ -1,6 +1,6 @@
 import type { PointerEvent as ReactPointerEvent } from 'react'
 import { capture } from '../../../shared/design/interaction.ts'
-import { clampToWindow, windowSizeOf } from './place.ts'
+import { clampToWindow, windowSizeOf } from './position.ts'
 
 /** Matches the controls in a header. Pressing one of them never starts a drag. */
 const HEADER_CONTROLS = 'button, a, input, textarea, select, [role="tab"], [role="button"], [data-no-drag]'

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { positionBeside, positionListOverField, positionMenu, type Rect } from './place.ts'
+import { positionBeside, positionListOverField, positionMenu, type Rect } from './position.ts'
 import {
   currentToast,
   dismissToast,

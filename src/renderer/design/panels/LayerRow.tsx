@@ -1,8 +1,8 @@
 import { type ComponentProps, type PointerEvent, type ReactNode, useState } from 'react'
+import { STRINGS } from '../../../shared/design/control-texts.ts'
 import type { ExitReason } from '../../../shared/design/interaction.ts'
-import { STRINGS } from '../../../shared/design/strings.ts'
 import { size, space } from '../../../shared/design/tokens.ts'
-import { truncateText } from '../../../shared/text/clip.ts'
+import { truncateText } from '../../../shared/text/truncate.ts'
 import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
 import { RenameField } from '../fields/RenameField.tsx'
@@ -75,7 +75,8 @@ function countReservedButtons({ locked, hidden, lock, visible }: RowButtons): {
 }
 
 /**
- * Returns the width in px that a row needs to show its whole name. `nameOrWidth` can also be the measured width of the name.
+ * Returns the width in px that a row needs to show its whole name. `nameOrWidth` can also be the measured width of the
+ * name.
  */
 export function layerRowWidth(depth: number, nameOrWidth: string | number, hasThumbnail = false): number {
   const start = size['row-inset'] + space['1'] + depth * size['layer-indent'] + 16

@@ -1,4 +1,4 @@
-import { STRINGS } from '../../../shared/design/strings.ts'
+import { STRINGS } from '../../../shared/design/control-texts.ts'
 import { useT } from '../../boot/locale.ts'
 import { Button } from '../basic/Button.tsx'
 import { Spinner } from '../basic/Spinner.tsx'

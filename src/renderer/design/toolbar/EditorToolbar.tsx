@@ -11,7 +11,7 @@ import {
 import { TOOLS, type ToolId } from '../../../shared/design/tools.ts'
 import { useT } from '../../boot/locale.ts'
 import { Icon } from '../icons/Icon.tsx'
-import { moveFocusByKey } from '../lists/roving.ts'
+import { moveFocusByKey } from '../lists/roving-focus.ts'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
 import { ToolButton, Toolbar, ToolbarDivider } from './Toolbar.tsx'
 

@@ -1,5 +1,5 @@
 import type { EditorController } from '../controller/controller.ts'
-import { perFileService } from '../per-file.ts'
+import { perFileService } from '../file-services.ts'
 import { getAgentsApi } from './chats/api.ts'
 import { AgentsService } from './service.ts'
 

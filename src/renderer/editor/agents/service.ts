@@ -1,6 +1,10 @@
+import {
+  type AttachResult,
+  type ChatAttachment,
+  MAX_ATTACHMENTS,
+} from '../../../shared/agents/attachments.ts'
 import type { AgentChat, ContextItem } from '../../../shared/agents/chats.ts'
-import { type AttachResult, type ChatAttachment, MAX_ATTACHMENTS } from '../../../shared/agents/files.ts'
-import { type ManagerSettings, managerSettingsOf } from '../../../shared/agents/manager.ts'
+import { type ManagerSettings, managerSettingsOf } from '../../../shared/agents/manager-settings.ts'
 import { QUESTION_PATIENCE_MS } from '../../../shared/agents/questions.ts'
 import { layerTypeForAgents } from '../../../shared/agents/schema/layers/types.ts'
 import type { PageToolCall, ToolResult } from '../../../shared/agents/tool-call.ts'
@@ -12,9 +16,7 @@ import { getAi } from '../ai/service.ts'
 import type { EditorController, FlushReason } from '../controller/controller.ts'
 import { Store } from '../controller/store.ts'
 import { formatName } from '../social/format-name.ts'
-import { ToolCalls } from './calls/calls.ts'
-import { type AgentsApi, getAgentsApi, type ProviderInfo } from './chats/api.ts'
-import { ChatStore } from './chats/book.ts'
+import { ToolCalls } from './calls/tool-calls.ts'
 import {
   type AgentChoice,
   activeProvider,
@@ -25,17 +27,19 @@ import {
   readResolvedModels,
   saveChoice,
   usableProviders,
-} from './chats/choice.ts'
-import { createChatTitle } from './chats/prompts.ts'
+} from './chats/agent-choice.ts'
+import { type AgentsApi, getAgentsApi, type ProviderInfo } from './chats/api.ts'
+import { ChatStore } from './chats/chat-store.ts'
+import { type ConversationParts, Conversations, createId, type TurnTarget } from './chats/conversations.ts'
+import { createChatTitle } from './chats/message-analysis.ts'
 import { type AgentsState, INITIAL } from './chats/state.ts'
-import { type ConversationParts, Conversations, createId, type TurnTarget } from './chats/talk.ts'
 import { ImagePlaceholders } from './placeholders/placeholders.ts'
-import { addPlaceholderToArgs } from './placeholders/places.ts'
+import { addPlaceholderToArgs } from './placeholders/position.ts'
 import { agentPresenceOf } from './presence/host.ts'
 import type { AgentActor } from './presence/presence.ts'
+import { MANAGER_ABILITIES, type ManagerAbilities } from './studio/abilities.ts'
 import { AGENT_LINGER_MS, Manager } from './studio/manager.ts'
-import { MANAGER_ABILITIES, type ManagerAbilities } from './studio/parts.ts'
-import { PendingTurns } from './turns/starting.ts'
+import { PendingTurns } from './turns/pending-turns.ts'
 import { AgentTurns } from './turns/turns.ts'
 
 const USAGE_EVERY_MS = 30_000

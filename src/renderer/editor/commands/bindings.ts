@@ -9,7 +9,7 @@ import {
   type KeyCombo,
   withoutDisplayFields,
 } from '../../../shared/shortcuts/combos.ts'
-import { formatShortcut } from './keys.ts'
+import { formatShortcut } from './key-labels.ts'
 import { COMMANDS, COMMANDS_BY_ID } from './registry.ts'
 import type { EditorCommand } from './types.ts'
 
@@ -109,8 +109,9 @@ export function findShortcutConflicts(combo: KeyCombo, commandId: string, bindin
 }
 
 /**
- * Returns the bindings with `combo` as a command's only shortcut, or without any shortcut for it. With `takeFromOthers`, other
- * commands lose the shortcut. Throws with a message for the user if the shortcut can't be changed.
+ * Returns the bindings with `combo` as a command's only shortcut, or without any shortcut for it. With
+ * `takeFromOthers`, other commands lose the shortcut. Throws with a message for the user if the shortcut can't be
+ * changed.
  */
 export function changeShortcut(
   bindings: Bindings,

@@ -1,9 +1,9 @@
 import { t } from '../../../shared/i18n/index.ts'
 import type { MenuItem } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { isCanvasCovered } from '../places.ts'
-import { formatShortcut } from './keys.ts'
-import { COMMAND_ORDER } from './order.ts'
+import { isCanvasCovered } from '../screen-slots.ts'
+import { COMMAND_ORDER } from './command-order.ts'
+import { formatShortcut } from './key-labels.ts'
 import type { EditorCommand } from './types.ts'
 
 /** All commands. If two have the same shortcut, the first one gets the key press. */

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { typedCharacters } from '../../../shared/shortcuts/layouts.ts'
+import { typedCharacters } from '../../../shared/shortcuts/keyboard-layouts.ts'
 import { ShortcutPrefs } from './shortcut-prefs.ts'
 
 afterEach(() => {

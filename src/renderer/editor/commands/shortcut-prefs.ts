@@ -1,13 +1,22 @@
 import { useSyncExternalStore } from 'react'
 import type { EditorBridge, ShortcutSettings } from '../../../shared/bridge.ts'
-import { detectKeyboardLayout, layoutMap, US_LIKE_LAYOUTS } from '../../../shared/shortcuts/layouts.ts'
-import { sanitizeShortcutSettings } from '../../../shared/shortcuts/settings.ts'
-import { onDeviceValueChange, readDeviceObject, readDeviceValue, writeDeviceObject } from '../../kept.ts'
+import {
+  detectKeyboardLayout,
+  layoutMap,
+  US_LIKE_LAYOUTS,
+} from '../../../shared/shortcuts/keyboard-layouts.ts'
+import { sanitizeShortcutSettings } from '../../../shared/shortcuts/shortcut-settings.ts'
+import {
+  onDeviceValueChange,
+  readDeviceObject,
+  readDeviceValue,
+  writeDeviceObject,
+} from '../../device-storage.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { modeOf } from '../controller/modes.ts'
 import { preferenceValue } from '../controller/preferences.ts'
 import { applyShortcuts, type ShortcutContext, setShortcutContext } from './bindings.ts'
-import { setKeyLayout } from './keys.ts'
+import { setKeyLayout } from './key-labels.ts'
 import { onCommandsChanged } from './registry.ts'
 
 /** Key in the browser's storage under which shortcuts are saved if there is no desktop application. */

@@ -1,6 +1,6 @@
-import { canHaveStatus } from '../../../shared/document/kinds.ts'
+import { canHaveStatus } from '../../../shared/document/layer-kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { allSelectedLayers, type SelectedLayer, selectedLayers } from './chosen.ts'
+import { allSelectedLayers, type SelectedLayer, selectedLayers } from './selected-layers.ts'
 
 /**
  * Returns the selected layers if all of them can have a development status. Only frames and similar layers can,

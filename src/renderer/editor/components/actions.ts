@@ -1,16 +1,16 @@
 import { OK } from '../../../../engine/index.ts'
 import { type ChangeKind, groupOverrides } from '../../../shared/components/overrides.ts'
-import { isInstance, isInstantiable } from '../../../shared/document/kinds.ts'
+import { isInstance, isInstantiable } from '../../../shared/document/layer-kinds.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { dismissToast, showToast } from '../../design/index.ts'
 import { isEngineCommandEnabled } from '../commands/engine-command.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { canvasToPagePoint, frameForDropAt } from '../controller/placing.ts'
+import { canvasToPagePoint, frameForDropAt } from '../controller/place-layers.ts'
 import { showRefusal } from '../controller/refusals.ts'
-import { sourceIdOf } from '../libraries/held.ts'
+import { sourceIdOf } from '../libraries/library-copies.ts'
 import { librariesOf } from '../libraries/library-index.ts'
-import { openLibraryFile } from '../libraries/open.ts'
-import { runEngineCommand, tryEngineCommand } from '../variables/run.ts'
+import { openLibraryFile } from '../libraries/open-library.ts'
+import { runEngineCommand, tryEngineCommand } from '../variables/engine-commands.ts'
 import type { ComponentAsset } from './component-index.ts'
 import type { PropertyRow } from './instance-model.ts'
 import {
@@ -19,9 +19,9 @@ import {
   locateMainComponent,
   mainComponentOf,
   readLayerRecord,
-} from './reads.ts'
+} from './read-components.ts'
 
-/** Resets the overrides of an instance: all of them, or only those of one `kind` that `instanceChanges` lists. */
+/** Resets the overrides of an instance: all of them, or only those of one `kind` that `overrideKindsOf` lists. */
 export const resetOverrides = (ed: EditorController, instance: string, kind?: string): boolean =>
   tryEngineCommand(ed, 'RESET_OVERRIDES', { ref: instance, ...(kind && { kind }) })
 

@@ -2,8 +2,8 @@ import { type ComponentInfo, type Engine, FieldGroup } from '../../../../engine/
 import { defaultVariant } from '../../../shared/components/variants.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { callOnceDeferred } from '../controller/hooks.ts'
-import { perFileService } from '../per-file.ts'
-import { pauseEvery } from '../session/idle.ts'
+import { perFileService } from '../file-services.ts'
+import { pauseEvery } from '../session/scheduling.ts'
 
 /** A component or component set of the open file, as lists of assets show it. */
 export interface ComponentAsset {

@@ -1,9 +1,9 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { defaultVariant } from '../../../shared/components/variants.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { tryEngineCommand } from '../variables/run.ts'
+import { tryEngineCommand } from '../variables/engine-commands.ts'
 import { swapInstances } from './properties.ts'
-import { componentInfoOf, layerAncestors, readLayerRecord, variantsOf } from './reads.ts'
+import { componentInfoOf, layerAncestors, readLayerRecord, variantsOf } from './read-components.ts'
 
 /**
  * How to repair an instance whose main component was deleted: `restore` the component, or, if only this variant was

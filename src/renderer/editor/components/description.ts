@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { completeUrl } from '../../../shared/links.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { readLayerRecord } from './reads.ts'
+import { readLayerRecord } from './read-components.ts'
 
 /** Reads and writes the description and the documentation link of components. */
 

@@ -1,5 +1,5 @@
 /** What panels, menus and agents use to read and edit components, variants, component properties and instances. */
-export * from '../../../shared/components/lists.ts'
+export * from '../../../shared/components/asset-lists.ts'
 export * from '../../../shared/components/overrides.ts'
 export * from '../../../shared/components/properties.ts'
 export * from '../../../shared/components/variants.ts'
@@ -7,5 +7,5 @@ export * from './actions.ts'
 export * from './component-index.ts'
 export * from './instance-model.ts'
 export * from './properties.ts'
-export * from './reads.ts'
+export * from './read-components.ts'
 export * from './thumbnails.ts'

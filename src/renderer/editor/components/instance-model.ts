@@ -1,6 +1,6 @@
 import type { ComponentPropertyInfo, NodeRecord } from '../../../../engine/index.ts'
 import { toStoredPropValue } from '../../../shared/components/properties.ts'
-import { isIdInsideInstance } from '../../../shared/document/kinds.ts'
+import { isIdInsideInstance } from '../../../shared/document/layer-kinds.ts'
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import {
@@ -9,7 +9,7 @@ import {
   mainComponentOf,
   propertyOwnerOf,
   readLayerRecord,
-} from './reads.ts'
+} from './read-components.ts'
 
 /**
  * Returns the id of a layer inside an instance. It consists of the instance's id and the keys of the nested layers that

@@ -6,7 +6,12 @@ import {
   toPlainPropValue,
 } from '../../../shared/components/properties.ts'
 import type { DefLike } from '../../../shared/components/variants.ts'
-import { isComponent, isComponentSet, isInstance, isInstantiable } from '../../../shared/document/kinds.ts'
+import {
+  isComponent,
+  isComponentSet,
+  isInstance,
+  isInstantiable,
+} from '../../../shared/document/layer-kinds.ts'
 import {
   type ComponentPropType,
   type ComponentPropValue,
@@ -15,9 +20,9 @@ import {
 } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { showRefusal } from '../controller/refusals.ts'
-import { runEngineCommand, tryCommandOrTellUser } from '../variables/run.ts'
+import { runEngineCommand, tryCommandOrTellUser } from '../variables/engine-commands.ts'
 import { layerKeyOf, type PropertyDef, type PropertyValue } from './instance-model.ts'
-import { componentInfoOf, propertyOwnerOf, readLayerRecord, variantsOf } from './reads.ts'
+import { componentInfoOf, propertyOwnerOf, readLayerRecord, variantsOf } from './read-components.ts'
 
 const toPlainValue = (type: PropertyDef['type'], value: PropertyValue | undefined) =>
   toPlainPropValue(type ?? 'TEXT', value as ComponentPropValue | undefined)

@@ -1,16 +1,16 @@
-import { searchKey } from '../../../shared/store/browse.ts'
+import { normalizeForSearch } from '../../../shared/store/browse.ts'
 import { compareNames } from '../../../shared/text-rules.ts'
 import type { ComponentAsset } from './component-index.ts'
 
 /** Returns the assets whose name or description contains every word of the query. Matches by name alone come first. */
 export function searchAssets<Asset extends ComponentAsset>(assets: readonly Asset[], query: string): Asset[] {
-  const words = searchKey(query).split(/\s+/).filter(Boolean)
+  const words = normalizeForSearch(query).split(/\s+/).filter(Boolean)
   const found: { asset: Asset; rank: number }[] = []
   for (const asset of assets) {
-    const name = searchKey(asset.name)
+    const name = normalizeForSearch(asset.name)
     const missing = words.filter((word) => !name.includes(word))
     if (missing.length) {
-      const description = searchKey(asset.description ?? '')
+      const description = normalizeForSearch(asset.description ?? '')
       if (missing.every((word) => description.includes(word))) found.push({ asset, rank: 2 })
     } else found.push({ asset, rank: name.startsWith(words[0] ?? '') ? 0 : 1 })
   }

@@ -1,9 +1,9 @@
 import { useEffect, useRef } from 'react'
 import type { EnginePixels } from '../../../../engine/index.ts'
-import { isLayer } from '../../../shared/document/kinds.ts'
+import { isLayer } from '../../../shared/document/layer-kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { perFileService } from '../per-file.ts'
-import { whenIdle } from '../session/idle.ts'
+import { perFileService } from '../file-services.ts'
+import { whenIdle } from '../session/scheduling.ts'
 
 /** Maximum size of all cached thumbnails together, in bytes. */
 const MAX_CACHE_BYTES = 64 * 2 ** 20

@@ -14,14 +14,14 @@ import {
   type WrittenFields,
 } from '../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
-import { ImageService } from '../images/service.ts'
-import { isEditable, isInChat } from '../input/targets.ts'
-import { disposeServices } from '../per-file.ts'
+import { disposeServices } from '../file-services.ts'
+import { ImageService } from '../images/image-service.ts'
+import { isEditable, isInChat } from '../input/key-targets.ts'
 import { FrameQueue } from '../session/frame-queue.ts'
-import type { DocumentSource } from '../source/contract.ts'
-import { PendingContent } from './arrivals.ts'
+import type { DocumentSource } from '../source/document-source.ts'
 import type { EngineStore } from './engine-store.ts'
 import { applyLayerChanges, createLayerTree, type LayerTree } from './layer-tree.ts'
+import { PendingContent } from './pending-content.ts'
 import { loadPreferences } from './preferences.ts'
 import { Store } from './store.ts'
 import { type EditorUiState, initialUiState } from './ui-state.ts'
@@ -56,8 +56,8 @@ export const EditorContext = createContext<EditorController | null>(null)
 
 /**
  * The root object of an open file, with everything that the canvas itself needs. Services for other purposes are
- * attached to it with `perFile` and are defined next to their feature. Whoever creates the engine, the engine store and
- * the source also has to close them.
+ * attached to it with `perFileService` and are defined next to their feature. Whoever creates the engine, the engine
+ * store and the source also has to close them.
  */
 export class EditorController {
   readonly ui: Store<EditorUiState>

@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
-import { isGroup, isLayer, isSizedByContent } from '../../../shared/document/kinds.ts'
+import { isGroup, isLayer, isSizedByContent } from '../../../shared/document/layer-kinds.ts'
 import {
   type Box,
   boundsOfLayer,

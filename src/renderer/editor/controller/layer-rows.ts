@@ -1,4 +1,4 @@
-import { canContainLayers } from '../../../shared/document/kinds.ts'
+import { canContainLayers } from '../../../shared/document/layer-kinds.ts'
 import type { LayerRow, LayerTree } from './layer-tree.ts'
 
 /**
@@ -285,9 +285,9 @@ export const ignoresAutoLayout = (tree: LayerTree, row: LayerRow): boolean => {
 }
 
 /**
- * Returns the open rows after the selection has changed. Opens the rows in `rowsToOpen`, which contain the selected layers,
- * and closes those that were opened only for the previous selection. `openedForSelection` remembers which rows these are. Rows that
- * the user has opened stay open.
+ * Returns the open rows after the selection has changed. Opens the rows in `rowsToOpen`, which contain the selected
+ * layers, and closes those that were opened only for the previous selection. `openedForSelection` remembers which rows
+ * these are. Rows that the user has opened stay open.
  */
 export function expandForSelection(
   rowsToOpen: ReadonlySet<string>,

@@ -5,7 +5,7 @@ import {
   isGroup,
   isIdInsideInstance,
   isRectangle,
-} from '../../../shared/document/kinds.ts'
+} from '../../../shared/document/layer-kinds.ts'
 
 /**
  * A row of the layers list. The name and other details of its layer are read when the row is drawn, because a page can

@@ -1,4 +1,4 @@
-import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../kept.ts'
+import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../device-storage.ts'
 import type { EditorController } from './controller.ts'
 
 /** The distances by which the arrow keys move the selection, in px. */

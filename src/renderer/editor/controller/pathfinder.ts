@@ -2,8 +2,8 @@ import {
   DEFAULT_PATHFINDER_OPTIONS,
   PATHFINDER_PRECISION_RANGE,
   type PathfinderOptions,
-} from '../../../shared/look/constants.ts'
-import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../kept.ts'
+} from '../../../shared/look/option-ranges.ts'
+import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../device-storage.ts'
 import type { EditorController } from './controller.ts'
 
 declare module './ui-state.ts' {

@@ -1,6 +1,6 @@
 import { IS_MAC } from '../../../shared/design/keys.ts'
-import { requestAsUser } from '../../account/call.ts'
-import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../kept.ts'
+import { requestAsUser } from '../../account/account-request.ts'
+import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../device-storage.ts'
 import type { Store } from './store.ts'
 import type { EditorUiState } from './ui-state.ts'
 

@@ -1,5 +1,5 @@
 import type { Engine } from '../../../../engine/index.ts'
-import { perFileService } from '../per-file.ts'
+import { perFileService } from '../file-services.ts'
 import type { EditorController } from './controller.ts'
 import { Store } from './store.ts'
 

@@ -1,6 +1,6 @@
 import type { ViewOptions } from '../../../../engine/index.ts'
 import { onLocaleChange } from '../../../shared/i18n/index.ts'
-import { runCleanups } from '../ends.ts'
+import { runCleanups } from '../run-cleanups.ts'
 import type { EditorController } from './controller.ts'
 import { type PreferenceKey, preferenceValue } from './preferences.ts'
 import type { EditorUiState } from './ui-state.ts'

@@ -1,15 +1,15 @@
 import { type PointerEvent, useRef } from 'react'
 import {
-  bounceFromHandleHeight,
-  evaluateEasing,
-  springHandlePosition,
-} from '../../../shared/motion/curves.ts'
-import {
   bezierControlPointsOf,
   DEFAULT_BOUNCE,
   DEFAULT_KEYFRAME_EASING,
   type Easing,
 } from '../../../shared/motion/easing.ts'
+import {
+  bounceFromHandleHeight,
+  evaluateEasing,
+  springHandlePosition,
+} from '../../../shared/motion/easing-curves.ts'
 import { useT } from '../../design/index.ts'
 import {
   bounceForPeak,

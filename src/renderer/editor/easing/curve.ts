@@ -1,4 +1,3 @@
-import { evaluateEasing, SPRING_PRESETS } from '../../../shared/motion/curves.ts'
 import {
   BEZIER_PRESETS,
   bezierControlPointsOf,
@@ -7,6 +6,7 @@ import {
   type EasingName,
   physicalSpringToNormalized,
 } from '../../../shared/motion/easing.ts'
+import { evaluateEasing, SPRING_PRESETS } from '../../../shared/motion/easing-curves.ts'
 
 /** The geometry of the easing graph: time runs from left to right, and values go upwards, usually from -0.5 to 1.5. */
 
@@ -68,7 +68,7 @@ export const xToProgress = (x: number, { progress } = FIXED_LAYOUT): number => r
 export const yToValue = (y: number): number => round(clamp(MIN_VALUE, FIXED_LAYOUT.value(y), MAX_VALUE))
 /**
  * Returns the value at a height of the graph. The limits are those of typed curves, which are wider than those of
- * `valueAt`.
+ * `yToValue`.
  */
 export const yToTypedValue = (y: number, { value }: CurveLayout): number =>
   round(clamp(MIN_TYPED_VALUE, value(y), MAX_TYPED_VALUE))

@@ -2,7 +2,7 @@ import { unzipSync } from 'fflate'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { startLookInNode } from '../../../../engine/look/fixture.ts'
-import { planExportPaths } from '../../../shared/export/paths.ts'
+import { planExportPaths } from '../../../shared/export/file-names.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
 import { translation } from '../../../shared/geometry/matrix.ts'
 import { currentToast, dismissToast } from '../../design/index.ts'
@@ -24,7 +24,7 @@ vi.mock('../../boot/download.ts', async (original) => ({
 }))
 /** Stands for the folder into which the desktop application saves files; null in a browser. */
 const folder = vi.hoisted(() => ({ save: null as ((names: string[]) => string[]) | null }))
-vi.mock('../route/adoption.ts', () => ({
+vi.mock('../route/spare-page.ts', () => ({
   editorBridge: () =>
     folder.save && {
       files: {
@@ -78,7 +78,7 @@ function editor(layers: object[] = [], ui: object = {}) {
     images: { bytes: async () => null, hurry() {} },
     store: { page: '0:1', readNode: () => null, readNodes: (refs: string[]) => refs.map(find) },
     ui: { get: () => ({ fileName: 'Poster', ...ui }) },
-    exporting: (work: Promise<unknown>) => work,
+    trackExport: (work: Promise<unknown>) => work,
     batch: (label: string, write: () => void) => {
       steps.push(label)
       write()

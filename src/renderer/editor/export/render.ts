@@ -1,13 +1,13 @@
 import { E_HANDLE } from '../../../../engine/index.ts'
-import { exportFileName } from '../../../shared/export/describe.ts'
-import { MAX_PARALLEL_IMAGES, MAX_PIXELS_IN_PROGRESS } from '../../../shared/export/encode.ts'
-import type { ExportFile, MissingContent, PageByPageOptions } from '../../../shared/export/pipeline.ts'
+import { MAX_PARALLEL_IMAGES, MAX_PIXELS_IN_PROGRESS } from '../../../shared/export/image-encoding.ts'
+import { IMAGE_FORMATS, isImageFormat } from '../../../shared/export/image-formats.ts'
+import type { ExportFile, MissingContent, PageByPageOptions } from '../../../shared/export/render-export.ts'
+import { exportFileName } from '../../../shared/export/setting-labels.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
-import { IMAGE_FORMATS, isImageFormat } from '../../../shared/export/stills.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { nextTask } from '../session/idle.ts'
-import { type DocumentView, viewDocument } from '../sides/side.ts'
+import { nextTask } from '../session/scheduling.ts'
+import { type DocumentView, viewDocument } from '../sides/document-view.ts'
 import { CompressingThreads } from './threads.ts'
 
 export interface ExportItem {
@@ -26,8 +26,8 @@ export interface ExportedFile {
 
 /**
  * Draws layers with one export setting and returns them as one file. Errors are returned, never thrown.
- * A PDF with several pages is drawn in one go, unless `onPageDrawn` is given: it is called after each page and can end the
- * export, for example because the document has changed.
+ * A PDF with several pages is drawn in one go, unless `onPageDrawn` is given: it is called after each page and can end
+ * the export, for example because the document has changed.
  */
 export async function renderExport(
   ed: Pick<EditorController, 'engine' | 'images'>,
@@ -42,7 +42,7 @@ export async function renderExport(
   const byPage = onPageDrawn || refs.length < 2 ? { compress, spare, between: onPageDrawn } : undefined
   try {
     ed.images.hurry(ed.engine.exportInfo(refs, setting)?.images ?? [])
-    const { renderEngineExport } = await import('../../../shared/export/pipeline.ts')
+    const { renderEngineExport } = await import('../../../shared/export/render-export.ts')
     return await renderEngineExport(ed.engine, (hash) => ed.images.bytes(hash), refs, setting, byPage)
   } catch (error) {
     // the code for exporting couldn't be loaded, because a newer version of the application has replaced it

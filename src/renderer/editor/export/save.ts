@@ -1,9 +1,9 @@
 import { writeZip } from '../../../shared/container/zip.ts'
-import { mimeOfExport } from '../../../shared/export/describe.ts'
-import { planExportPaths } from '../../../shared/export/paths.ts'
+import { planExportPaths } from '../../../shared/export/file-names.ts'
+import { mimeOfExport } from '../../../shared/export/setting-labels.ts'
 import { downloadBytes, safeFileName } from '../../boot/download.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { editorBridge } from '../route/adoption.ts'
+import { editorBridge } from '../route/spare-page.ts'
 import type { ExportedFile } from './render.ts'
 
 /**

@@ -1,7 +1,7 @@
-import { listFetchedFiles } from '../../../shared/ahead.ts'
-import { keepSpareBuffer } from '../../../shared/export/encode.ts'
-import type { PageByPageOptions, UncompressedImage } from '../../../shared/export/pipeline.ts'
-import { WorkerLine } from '../../models/line.ts'
+import { keepSpareBuffer } from '../../../shared/export/image-encoding.ts'
+import type { PageByPageOptions, UncompressedImage } from '../../../shared/export/render-export.ts'
+import { listFetchedFiles } from '../../../shared/prefetched-files.ts'
+import { WorkerLine } from '../../models/worker-line.ts'
 import type { CompressedInThread, PictureToCompress } from '../../workers/compress.ts'
 
 /** The maximum number of threads. Three of them compress images about as fast as the page draws them. */

@@ -1,9 +1,9 @@
-import { fetchOnce } from '../../../shared/ahead.ts'
 import type { EditorBridge } from '../../../shared/bridge.ts'
 import type { FontFaceEntry } from '../../../shared/fonts/face.ts'
 import { mergeFaces, sharedFacesForFile } from '../../../shared/fonts/match.ts'
+import { fetchOnce } from '../../../shared/prefetched-files.ts'
 import { BUNDLED_FACES, BUNDLED_URLS } from './bundled.ts'
-import type { FontSource } from './manager.ts'
+import type { FontSource } from './font-manager.ts'
 
 /** Reads the file of a font that ships with the application. */
 export async function readBundledFont(face: FontFaceEntry): Promise<Uint8Array> {

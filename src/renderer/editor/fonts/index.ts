@@ -1,7 +1,7 @@
 import { currentWebSession, onWebSession, webServer } from '../../account/web-session.ts'
-import { isWebApp } from '../../boot/web.ts'
+import { isWebApp } from '../../boot/web-version.ts'
 import { bundledFontSource, desktopFontSource } from './desktop-source.ts'
-import { FontManager, type FontSource } from './manager.ts'
+import { FontManager, type FontSource } from './font-manager.ts'
 import { WebFontSource } from './web-source.ts'
 
 function createFontSource(): FontSource {
@@ -22,4 +22,4 @@ function createFontSource(): FontSource {
 /** The page's only font manager, which all its engines share. */
 export const fonts = new FontManager(createFontSource())
 
-export type { FontName } from './manager.ts'
+export type { FontName } from './font-manager.ts'

@@ -22,7 +22,7 @@ import { mergeFaces, sharedFacesForFile } from '../../../shared/fonts/match.ts'
 import { sha1 } from '../source/image-store.ts'
 import { BUNDLED_FACES } from './bundled.ts'
 import { readBundledFont } from './desktop-source.ts'
-import type { FontSource } from './manager.ts'
+import type { FontSource } from './font-manager.ts'
 
 /**
  * Fonts for pages in a browser, which can't use the fonts installed on the device. Downloaded files are kept in the

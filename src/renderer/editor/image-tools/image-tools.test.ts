@@ -5,14 +5,20 @@ import { AiRunError, createCancelledError } from '../../../shared/ai/errors.ts'
 import type { ImageEvent, ImageRequest } from '../../../shared/ai/images.ts'
 import { DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
 import { currentToast } from '../../design/overlay/toasts.ts'
-import type { ImportedImage } from '../images/import.ts'
-import { assertActionAllowed } from './hooks.ts'
-import { ensureModel, runWithLocalModel } from './local.ts'
-import { chooseProvider, requestProviderImage } from './provider-run.ts'
-import { topmostImageOf } from './target.ts'
+import type { ImportedImage } from '../images/import-media.ts'
+import { assertActionAllowed } from './app-hooks.ts'
+import { topmostImageOf } from './image-target.ts'
+import { ensureModel, runWithLocalModel } from './local-models.ts'
+import { chooseProvider, requestProviderImage } from './provider-images.ts'
 import { BoostAlreadyMaxError, boostedSizeOf } from './tools/boost.ts'
 import { tracedSizeOf } from './vectorize.ts'
-import { addChangedFill, changeImagesInTurn, coverWithImage, replaceFill, replaceImage } from './writes.ts'
+import {
+  addChangedFill,
+  changeImagesInTurn,
+  coverWithImage,
+  replaceFill,
+  replaceImage,
+} from './write-images.ts'
 
 const signal = new AbortController().signal
 const model = { id: 'isnet', label: 'ISNet', bytes: 10, files: [] }

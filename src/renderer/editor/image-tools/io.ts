@@ -1,8 +1,8 @@
 import { AiRunError } from '../../../shared/ai/errors.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import type { ImportedImage } from '../images/import.ts'
-import type { FileBytes, ImageFileWithPreviews } from './worker/files.ts'
+import type { ImportedImage } from '../images/import-media.ts'
+import type { FileBytes, ImageFileWithPreviews } from './worker/image-files.ts'
 
 /** Reads and adds images of the open file. */
 export interface ImageAccess {

@@ -17,11 +17,11 @@ import {
   MAX_DETECTED_COLORS,
   VECTORIZE_DEFAULTS,
   VECTORIZE_RENDER_SIZE,
-} from '../../../shared/look/constants.ts'
+} from '../../../shared/look/option-ranges.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { layerToPageTransform } from '../controller/geometry.ts'
-import type { ImageToolEnv } from './env.ts'
-import { assertCanChange } from './writes.ts'
+import type { ImageToolEnv } from './tool-env.ts'
+import { assertCanChange } from './write-images.ts'
 
 type ModeId = TraceOptions['mode']
 export interface VectorizeMode {

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import { detectImageType } from '../../../shared/media/sniff.ts'
-import type { ImageStore } from '../source/contract.ts'
+import { detectImageType } from '../../../shared/media/detect-file-type.ts'
+import type { ImageStore } from '../source/document-source.ts'
 
 /**
  * Returns an object URL for an image or another stored file, which is released when the component no longer needs it.

@@ -3,9 +3,9 @@ import {
   fitSizeToLongerSide,
   type ScaledImage,
   scaledImageSideFor,
-} from '../../../shared/look/copies.ts'
+} from '../../../shared/look/scaled-images.ts'
 import { type ColorProfile, prepareImage } from '../../../shared/media/color-profile.ts'
-import { pauseEvery } from '../session/idle.ts'
+import { pauseEvery } from '../session/scheduling.ts'
 
 export interface DecodedImage {
   /** The image with its original colour values. Only if the profile is `OTHER`, the browser has converted them. */

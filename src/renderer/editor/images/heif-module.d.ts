@@ -1,4 +1,4 @@
-/** The decoder for HEIC photos, as far as `foreign.ts` uses it. */
+/** The decoder for HEIC photos, as far as `heic-tiff.ts` uses it. */
 declare module 'libheif-js/libheif-wasm/libheif-bundle.mjs' {
   interface HeifImage {
     is_primary(): boolean

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { SHADER_FILLS } from '../../../shared/look/shaders.ts'
+import { SHADER_FILLS } from '../../../shared/look/shader-presets.ts'
 import {
   DEFAULT_LINEAR_TRANSFORM,
   fromPickerPaint,

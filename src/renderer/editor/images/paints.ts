@@ -7,7 +7,7 @@ import {
   type PickerPaint,
   previewPaintCss,
 } from '../../../shared/design/paint.ts'
-import { findShaderPreset, type ShaderParam } from '../../../shared/look/shaders.ts'
+import { findShaderPreset, type ShaderParam } from '../../../shared/look/shader-presets.ts'
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
 import { hashToBytes, type ImagePreviews, normalizeHash, placeholderFields } from './thumb-hash.ts'
 

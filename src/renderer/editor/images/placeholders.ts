@@ -1,10 +1,10 @@
 import { E_BUSY, type ImagePreview } from '../../../../engine/index.ts'
-import { detectImageType } from '../../../shared/media/sniff.ts'
+import { detectImageType } from '../../../shared/media/detect-file-type.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { isViewOnly } from '../controller/modes.ts'
-import { whenIdle } from '../session/idle.ts'
+import { whenIdle } from '../session/scheduling.ts'
 import { decodeImage } from './decode.ts'
-import { createPreviews } from './import.ts'
+import { createPreviews } from './import-media.ts'
 import { normalizeHash } from './thumb-hash.ts'
 
 /** Placeholders are created when the page is idle, but at the latest after this time. In ms. */

@@ -1,5 +1,5 @@
 import { thumbHashToRGBA as decode, rgbaToThumbHash as encode } from 'thumbhash'
-import { placeholderHasAlpha } from '../../../shared/look/image-map.ts'
+import { placeholderHasAlpha } from '../../../shared/look/image-placement.ts'
 import { base64ToBytes } from '../../../shared/schema/index.ts'
 
 /**

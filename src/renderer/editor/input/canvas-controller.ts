@@ -9,11 +9,11 @@ import {
   WHEEL_PINCH,
   WHEEL_TRACKPAD,
 } from '../../../../engine/index.ts'
-import { isPageVisible } from '../session/idle.ts'
+import { isPageVisible } from '../session/scheduling.ts'
+import { ContextRestorer, webglContextOf } from './context-restorer.ts'
 import { cssCursorFor } from './cursors.ts'
 import { modifiersOf } from './keys.ts'
 import { pinchToWheelDelta, TouchPinch } from './pinch.ts'
-import { ContextRestorer, webglContextOf } from './restorer.ts'
 import { type CanvasShortcut, DEFAULT_CANVAS_SHORTCUTS, runCanvasShortcut } from './shortcuts.ts'
 import { CanvasTextField, type TextFieldOptions } from './text-field.ts'
 import { WheelNormalizer } from './wheel.ts'

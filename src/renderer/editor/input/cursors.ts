@@ -1,4 +1,4 @@
-import { CURSOR_IMAGES, type CursorImageName } from './cursor-pictures.ts'
+import { CURSOR_IMAGES, type CursorImageName } from './cursor-images.ts'
 
 /**
  * The cursors that have an image of their own. The second value is the browser's cursor that is shown if the image

@@ -1,6 +1,6 @@
 import type { EditorController } from '../controller/controller.ts'
-import { linkSelectedText } from '../links/paste.ts'
-import { isCanvasCovered } from '../places.ts'
+import { linkSelectedText } from '../links/paste-link.ts'
+import { isCanvasCovered } from '../screen-slots.ts'
 import { CanvasController } from './canvas-controller.ts'
 
 export { CanvasController, type CanvasControllerOptions } from './canvas-controller.ts'

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { type Engine, WHEEL_MOUSE, WHEEL_TRACKPAD } from '../../../../engine/index.ts'
 import { ClickCounter } from './canvas-controller.ts'
+import { CONTEXT_NOT_RESTORED, CONTEXT_REPEATEDLY_LOST, ContextRestorer } from './context-restorer.ts'
 import { cssCursorFor } from './cursors.ts'
 import { pinchToWheelDelta, TouchPinch, ZOOM_PER_PINCH_UNIT } from './pinch.ts'
-import { CONTEXT_NOT_RESTORED, CONTEXT_REPEATEDLY_LOST, ContextRestorer } from './restorer.ts'
 import { DEFAULT_CANVAS_SHORTCUTS, runCanvasShortcut } from './shortcuts.ts'
 import { WheelNormalizer } from './wheel.ts'
 

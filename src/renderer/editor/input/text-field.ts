@@ -1,5 +1,5 @@
 import { type Engine, type EngineEvent, KEY_HANDLED, OK } from '../../../../engine/index.ts'
-import { normalizePastedText } from '../../../shared/clipboard/plain-text.ts'
+import { normalizePastedText } from '../../../shared/clipboard/normalize-text.ts'
 import { isSpreadsheetHtml } from '../../../shared/clipboard/table.ts'
 import { modifiersOf } from './keys.ts'
 import { refuseLongText } from './long-text.ts'

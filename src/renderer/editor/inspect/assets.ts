@@ -1,4 +1,4 @@
-import { isRectangle, isShape, isText } from '../../../shared/document/kinds.ts'
+import { isRectangle, isShape, isText } from '../../../shared/document/layer-kinds.ts'
 import type { EngineNodeChange, Vector } from '../../../shared/schema/index.ts'
 
 export interface AssetNode {

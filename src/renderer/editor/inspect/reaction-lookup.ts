@@ -1,5 +1,5 @@
 import type { Engine, NodeRecord } from '../../../../engine/index.ts'
-import { isGroup } from '../../../shared/document/kinds.ts'
+import { isGroup } from '../../../shared/document/layer-kinds.ts'
 import type { DocumentLookup, FoundLayer } from '../../../shared/prototype/reactions/index.ts'
 
 type Reads = Pick<Engine, 'readNode' | 'variableCollections' | 'variable' | 'variables' | 'newGuid'>

@@ -9,7 +9,7 @@ import {
 } from '../../../shared/dev/inspection.ts'
 import { annotationsOf, type ShownNote } from '../../../shared/dev/notes.ts'
 import { readDevStatus, type ShownDevStatus, statusIn, statusOf } from '../../../shared/dev/statuses.ts'
-import { BORDER_FIELDS } from '../../../shared/document/absent.ts'
+import { BORDER_FIELDS } from '../../../shared/document/default-values.ts'
 import { mapValue } from '../../../shared/document/index.ts'
 import {
   canHaveStatus,
@@ -17,13 +17,13 @@ import {
   isComponentSet,
   isGroup,
   isLayer,
-} from '../../../shared/document/kinds.ts'
+} from '../../../shared/document/layer-kinds.ts'
 import {
   assignGridCells,
   GRID_CELL_FIELDS,
   type GridCellLayout,
   type Place,
-} from '../../../shared/geometry/grid-places.ts'
+} from '../../../shared/geometry/grid-cells.ts'
 import { type GridAxis, tracksOf } from '../../../shared/geometry/grid-tracks.ts'
 import {
   type Box,
@@ -35,7 +35,7 @@ import {
 } from '../../../shared/geometry/matrix.ts'
 import { hugsContent, sizingOf } from '../../../shared/geometry/sizing.ts'
 import { type Color, type EngineNodeChange, MODEL, type Vector } from '../../../shared/schema/index.ts'
-import { withVisibleStyle } from '../../../shared/text/seen.ts'
+import { withVisibleStyle } from '../../../shared/text/visible-styles.ts'
 import { FIELDS_BY_PROPERTY } from '../../../shared/variables/fields.ts'
 import type { AssetNode } from './assets.ts'
 

@@ -1,6 +1,6 @@
 import { useCallback, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
 import { Icon, type IconName } from '../../design/index.ts'
-import type { LayerThumbnails } from './thumbnails.ts'
+import type { LayerThumbnails } from './layer-thumbnails.ts'
 
 interface LayerThumbProps {
   thumbs: LayerThumbnails

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { EnginePixels } from '../../../../engine/index.ts'
-import { editorLayerIcon, type LayerRowDetails, layerShape, layerTypeName } from './kinds.ts'
+import { editorLayerIcon, type LayerRowDetails, layerShape, layerTypeName } from './layer-icons.ts'
+import { LayerThumbnails } from './layer-thumbnails.ts'
 import { animatedTextAt } from './rename-animation.ts'
-import { LayerThumbnails } from './thumbnails.ts'
 
 const set: LayerRowDetails = { type: 'FRAME', stateGroup: true }
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { LibraryVersion } from '../../../shared/store/index.ts'
 import { Icon } from '../../design/index.ts'
-import { PublishedThumbnail } from '../components/thumbs.tsx'
+import { PublishedThumbnail } from '../components/asset-previews.tsx'
 import { useEditor } from '../controller/hooks.ts'
 import { useLibraries } from './hooks.ts'
 import { librariesOf } from './library-index.ts'

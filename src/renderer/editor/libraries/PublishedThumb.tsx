@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { LibraryAsset } from '../../../shared/store/index.ts'
-import { LibraryAssetPreview, PreviewBox, StyleOrVariablePreview } from '../components/thumbs.tsx'
+import { LibraryAssetPreview, PreviewBox, StyleOrVariablePreview } from '../components/asset-previews.tsx'
 import { useEditor } from '../controller/hooks.ts'
 import { librariesOf } from './library-index.ts'
 

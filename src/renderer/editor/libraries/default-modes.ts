@@ -3,7 +3,7 @@ import { withChosenMode } from '../../../shared/variables/records.ts'
 import { idText } from '../../../shared/variables/values.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { librariesOf } from './library-index.ts'
-import { writeWithoutUndo } from './reconcile.ts'
+import { writeWithoutUndo } from './published-marks.ts'
 
 /**
  * Organisations can define in which mode files start to use a library's variable collection. When the collection is

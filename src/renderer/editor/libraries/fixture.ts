@@ -5,8 +5,8 @@ import { StoreInPage } from '../../../store/page/store.ts'
 import { testEditor } from '../controller/fixture.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 import { libraryAccess } from '../source/libraries.ts'
-import { createPublishDraft } from './publishing/draft.ts'
-import { publishLibrary } from './publishing/publish.ts'
+import { createPublishDraft } from './publishing/publish-draft.ts'
+import { publishLibrary } from './publishing/publish-library.ts'
 
 /** Creates an empty workspace in memory. The returned function adds a file and opens it in its own editor. */
 export async function createWorkspace() {

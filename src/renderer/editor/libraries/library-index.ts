@@ -3,13 +3,19 @@ import { t, tp } from '../../../shared/i18n/index.ts'
 import type { AssetVersion, LibraryDiff, LibraryRecord, LibraryVersion } from '../../../shared/store/index.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { perFileService } from '../per-file.ts'
-import { whenIdle } from '../session/idle.ts'
-import type { AvailableLibrary, LibraryAccess, PublishingOrg } from '../source/contract.ts'
+import { perFileService } from '../file-services.ts'
+import { whenIdle } from '../session/scheduling.ts'
+import type { AvailableLibrary, LibraryAccess, PublishingOrg } from '../source/document-source.ts'
 import { Listeners } from '../source/listeners.ts'
-import { isMainKind, type LibraryCopy, listInstances, listLibraryCopies, listOwnAssets } from './held.ts'
-import { type LibraryPayloads, readPayloads } from './payloads.ts'
-import { correctPublishedMarks, type OwnLibrary } from './reconcile.ts'
+import {
+  isMainKind,
+  type LibraryCopy,
+  listInstances,
+  listLibraryCopies,
+  listOwnAssets,
+} from './library-copies.ts'
+import { correctPublishedMarks, type OwnLibrary } from './published-marks.ts'
+import { type LibraryPayloads, readPayloads } from './read-payloads.ts'
 import { type LibraryUpdate, listUpdates, withoutRemovals } from './updates.ts'
 
 /** What an open file knows about its libraries. Each change creates a new object. */

@@ -2,8 +2,8 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { LibraryAsset, LibraryVersion } from '../../../shared/store/index.ts'
 import { isStyleNode } from '../../../shared/styles/styles.ts'
-import { compareSortKeys } from '../../../shared/variables/positions.ts'
 import { colorVariableId, readCollection, readVariable } from '../../../shared/variables/records.ts'
+import { compareSortKeys } from '../../../shared/variables/sort-keys.ts'
 import {
   type Literal,
   resolveVariable,
@@ -18,7 +18,7 @@ import {
   type StyleRecord,
 } from '../variables/variable-index.ts'
 import type { LibraryState } from './library-index.ts'
-import type { LibraryPayloads } from './payloads.ts'
+import type { LibraryPayloads } from './read-payloads.ts'
 
 /** Says from which library an asset comes. */
 export interface LibrarySource {

@@ -6,7 +6,7 @@ import {
   type PublishSummary,
   versionWithContent,
 } from '../../../shared/store/index.ts'
-import type { LibraryCopy } from './held.ts'
+import type { LibraryCopy } from './library-copies.ts'
 
 /** An update for one library asset, and for all copies that the file has of it. */
 export interface LibraryUpdate {

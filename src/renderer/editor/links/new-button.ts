@@ -6,10 +6,10 @@ import {
   IDENTITY_MATRIX,
   messageToKiwi,
 } from '../../../shared/schema/index.ts'
-import { ICON_PATHS } from '../../design/icons/drawings.ts'
+import { ICON_PATHS } from '../../design/icons/icon-paths.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { importSvg, joinMessages } from '../controller/drawings.ts'
-import { BUTTON_KEY, BUTTON_PLUGIN } from './buttons.ts'
+import { importSvg, joinMessages } from '../controller/svg-import.ts'
+import { BUTTON_KEY, BUTTON_PLUGIN } from './navigation-buttons.ts'
 
 export type ButtonStyle = 'primary' | 'secondary'
 

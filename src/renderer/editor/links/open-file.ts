@@ -1,4 +1,4 @@
-import { editorBridge } from '../route/adoption.ts'
+import { editorBridge } from '../route/spare-page.ts'
 
 /** Opens another file in its own tab. In a browser, this is a new window that can't access this page. */
 export async function openFile(

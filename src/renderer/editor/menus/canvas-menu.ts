@@ -5,9 +5,9 @@ import {
   isInstance,
   isInstantiable,
   isPlainFrame,
-} from '../../../shared/document/kinds.ts'
+} from '../../../shared/document/layer-kinds.ts'
 import { getLocale, t } from '../../../shared/i18n/index.ts'
-import { ANIMATION_STYLES } from '../../../shared/motion/styles.ts'
+import { ANIMATION_STYLES } from '../../../shared/motion/animation-styles.ts'
 import type { IconName, MenuEntry, MenuItem } from '../../design/index.ts'
 import {
   COMMANDS_BY_ID,
@@ -22,7 +22,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { isViewOnly, modeOf } from '../controller/modes.ts'
 import { isDividerPage } from '../controller/page-names.ts'
 import { canvasPluginsMenu } from '../plugins/menus.ts'
-import { postEntriesForCanvasMenu } from '../social/menu.ts'
+import { postEntriesForCanvasMenu } from '../social/post-menu.ts'
 import {
   alwaysShowAll,
   buildMenu,
@@ -30,7 +30,7 @@ import {
   removeCheckMark,
   removeDisabled,
   type SubmenuSpec,
-} from './build.ts'
+} from './build-menu.ts'
 
 /**
  * Prefixes of the ids of entries that aren't commands. None may be the beginning of another one or of a command's id.

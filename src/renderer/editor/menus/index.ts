@@ -9,7 +9,7 @@ export {
   removeCheckMark,
   removeDisabled,
   type SubmenuSpec,
-} from './build.ts'
+} from './build-menu.ts'
 export {
   canvasMenuWidth,
   createCanvasMenu,
@@ -25,4 +25,4 @@ export {
   MAIN_MENU_WIDTH,
 } from './main-menu.ts'
 export { createPageMenu, runPageMenuItem } from './page-menu.ts'
-export { runMenuItem } from './run.ts'
+export { runMenuItem } from './run-menu-item.ts'

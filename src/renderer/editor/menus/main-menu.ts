@@ -5,7 +5,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { isViewOnly, modeOf } from '../controller/modes.ts'
 import { PREFERENCES } from '../controller/preferences.ts'
 import { pluginsMenu } from '../plugins/menus.ts'
-import { buildMenu, type MenuSpec, type SubmenuSpec } from './build.ts'
+import { buildMenu, type MenuSpec, type SubmenuSpec } from './build-menu.ts'
 import { COPY_AS_CODE, MAIN_ACTIONS, MORE_LAYOUT } from './canvas-menu.ts'
 
 /** The width of the main menu in px. */

@@ -1,4 +1,4 @@
-import { readDeviceObject, writeDeviceObject } from '../../kept.ts'
+import { readDeviceObject, writeDeviceObject } from '../../device-storage.ts'
 
 /** Stores which components the user has inserted into a file, the most recent first. */
 

@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react'
 import { hexToRgba, hexWithoutHash, rgbToHex } from '../../../shared/design/color.ts'
 import { type ChangeInfo, ColorInput, ColorPicker, useT } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
-import { pageColors } from './colors/gather.ts'
+import { pageColors } from './colors/collect-colors.ts'
 
 interface Rgba {
   r: number

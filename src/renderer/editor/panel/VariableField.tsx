@@ -5,7 +5,7 @@ import { cx } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
 import { idsOf } from './mixed.ts'
 import { BindableField, type BindableOptions } from './variables/Bindable.tsx'
-import { bindFields, commonBinding, isCorner } from './variables/bind.ts'
+import { bindFields, commonBinding, isCorner } from './variables/field-bindings.ts'
 
 export interface VariableFieldProps extends BindableOptions {
   nodes: readonly NodeRecord[]

@@ -2,7 +2,7 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import { Button, useT } from '../../design/index.ts'
 import { isEngineCommandEnabled, runEditorCommand } from '../commands/index.ts'
 import { useEditor, useTopics } from '../controller/hooks.ts'
-import type { ShownFields } from './looks.ts'
+import type { ShownFields } from './shown-fields.ts'
 
 /** Offers to update boolean groups from older files. Until the user does so, they keep their old appearance. */
 export function VectorOperationNote({ nodes }: { nodes: readonly NodeRecord[] }) {

@@ -9,13 +9,13 @@ import { idsKey } from '../controller/hooks.ts'
 /**
  * How the panel's fields change the selected layers. All sections use these functions:
  *
- * - `perLayer(ed, 'Opacity', refs, get, set, clamp)` returns all handlers of a `NumericInput` for several layers. A
- *   typed value is written to every layer. Arrow keys, calculations such as "*2" and scrubbing start from each layer's
- *   own value, so they also work in a field that shows "Mixed".
+ * - `handlersForLayers(ed, 'Opacity', refs, get, set, clamp)` returns all handlers of a `NumericInput` for several
+ *   layers. A typed value is written to every layer. Arrow keys, calculations such as "*2" and scrubbing start from
+ *   each layer's own value, so they also work in a field that shows "Mixed".
  *
- *       <NumericInput label={t('Opacity')} value={mixedNumber(nodes.map(opacity))} {...perLayer(…)} />
+ *       <NumericInput label={t('Opacity')} value={mixedNumber(nodes.map(opacity))} {...handlersForLayers(…)} />
  *
- * - `editEach(ed, label, info, refs, write)` writes one value of a gesture. `write(layer)` returns the fields that
+ * - `editLayers(ed, label, info, refs, write)` writes one value of a gesture. `write(layer)` returns the fields that
  *   change.
  *
  * All values of one gesture are a single undo step, and Escape reverts them. For single choices, such as in a menu, use

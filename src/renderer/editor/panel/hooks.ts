@@ -1,6 +1,6 @@
 import { useMemo, useSyncExternalStore } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
-import { isGroup, isLayer } from '../../../shared/document/kinds.ts'
+import { isGroup, isLayer } from '../../../shared/document/layer-kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { NEVER_CHANGES, topicsVersionSource, useEditor, useNodes, useUi } from '../controller/hooks.ts'
 

@@ -10,11 +10,11 @@ export const mixedValue = <Value>(
   equal?: (a: Value, b: Value) => boolean,
 ): Value | Mixed | null => commonValue(values, (value) => value, equal)
 
-/** Like `mixed`, but for numbers. Differences that are too small to be visible in a field don't count. */
+/** Like `mixedValue`, but for numbers. Differences that are too small to be visible in a field don't count. */
 export const mixedNumber = (values: readonly number[], tolerance = 0.005): number | Mixed | null =>
   mixedValue(values, (a, b) => Math.abs(a - b) <= tolerance)
 
-/** Like `mixed`, but reads the value of each item with `read`, and stops at the first difference. */
+/** Like `mixedValue`, but reads the value of each item with `read`, and stops at the first difference. */
 export function commonValue<Item, Value>(
   items: readonly Item[],
   read: (item: Item, at: number) => Value,
@@ -30,7 +30,7 @@ type Shown = number | Mixed | null
 const isNearlyEqual = (a: Shown, b: Shown) =>
   typeof a === 'number' && typeof b === 'number' && Math.abs(a - b) <= 0.005
 
-/** Like `common`, but for numbers. `read` returns MIXED for a layer that has several values itself. */
+/** Like `commonValue`, but for numbers. `read` returns MIXED for a layer that has several values itself. */
 export const commonNumber = <Item>(items: readonly Item[], read: (item: Item, at: number) => Shown): Shown =>
   commonValue(items, read, isNearlyEqual)
 

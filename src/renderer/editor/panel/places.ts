@@ -1,20 +1,20 @@
 import type { ComponentType, ReactNode } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
-import type { ShownFields } from './looks.ts'
+import type { ShownFields } from './shown-fields.ts'
 
 /**
  * The slots of the Design tab. A feature fills a slot by its name:
  *
  *     export const feature: Feature = { panel: { fill: FillSection, stroke: StrokeSection, picker: PaintPicker } }
  *
- * `Selected.tsx` and `PageView.tsx` determine the order of the slots and when they are shown. A section that has
- * nothing to show returns null.
+ * `SelectionSections.tsx` and `PageSettings.tsx` determine the order of the slots and when they are shown. A section
+ * that has nothing to show returns null.
  *
  * A section is a `PanelSection` that contains a `PropertyGrid labels={usePropertyLabels()}` with `PropertyRow`s. It
- * reads values with `mixed` (`mixed.ts`), writes them with `perLayer` and `editEach` (`handlers.ts`), and puts a
- * `VariableField` around each field that can be bound to a variable.
+ * reads values with `mixed` (`mixed.ts`), writes them with `handlersForLayers` and `editLayers` (`handlers.ts`), and
+ * puts a `VariableField` around each field that can be bound to a variable.
  *
- * A section renders after every change of its layers, unless it lists what it `shows` of them (`looks.ts`).
+ * A section renders after every change of its layers, unless it lists what it `shows` of them (`shown-fields.ts`).
  */
 
 /** What the paint picker can edit. Features declare their own kinds in this interface. */

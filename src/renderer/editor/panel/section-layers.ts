@@ -5,8 +5,8 @@ import { isSameEngineValue } from '../controller/canvas-facades.ts'
 import type { EditorController } from '../controller/controller.ts'
 import type { EngineStore } from '../controller/engine-store.ts'
 import { type ExternalSource, idsKey, nodesSource, useEditor, useExternal } from '../controller/hooks.ts'
-import { type DisplayedValue, FREQUENT_FIELDS, type ShownFields, UNKNOWN } from './looks.ts'
 import { isInsideInstance } from './sections.ts'
+import { type DisplayedValue, FREQUENT_FIELDS, type ShownFields, UNKNOWN } from './shown-fields.ts'
 
 /**
  * For components that need a new list only if layers are added or removed, or if a field changes that drags don't

@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
-import { isFrame, isIdInsideInstance, isLayer, isText } from '../../../shared/document/kinds.ts'
+import { isFrame, isIdInsideInstance, isLayer, isText } from '../../../shared/document/layer-kinds.ts'
 import type { PanelMode } from './places.ts'
 
 /** The sections that the Design tab can show for a selection. */

@@ -1,20 +1,20 @@
 import { IDENTITY_MATRIX, invert, transformPoint } from '../../../shared/geometry/matrix.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import type { PluginCalls, RunAccess } from '../../../shared/plugins/calls.ts'
 import {
   allowedDomainsForRun,
   isUrlAllowed,
   pluginWindowCsp,
   urlNotAllowedMessage,
-} from '../../../shared/plugins/domains.ts'
+} from '../../../shared/plugins/allowed-domains.ts'
+import type { PluginCalls, RunAccess } from '../../../shared/plugins/plugin-calls.ts'
 import { currentTheme, dismissToast, showToast } from '../../design/index.ts'
 import { WorkerVm } from '../../machine/worker-vm.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { POSITION_FIELDS, transformOnPage } from './host/accessors.ts'
 import { type PluginContext, refuse } from './host/context.ts'
 import { ancestors, findHandle, isPage, readNode, requireNode } from './host/nodes.ts'
 import { createDocumentOps } from './host/ops.ts'
-import { followDocument } from './run/events.ts'
+import { POSITION_FIELDS, transformOnPage } from './host/property-accessors.ts'
+import { followDocument } from './run/document-events.ts'
 import { createNoticeOps } from './run/notices.ts'
 import type { Ops, PluginRun, RunEnvironment, RunSpec } from './run/run.ts'
 import { createMemoryStorage } from './run/storage.ts'

@@ -1,5 +1,9 @@
-import type { PluginManifest, PluginMenuItem, PluginParameter } from '../../../shared/plugins/manifest.ts'
-import type { PluginReference } from '../../../shared/plugins/ref.ts'
+import type { PluginReference } from '../../../shared/plugins/plugin-lists.ts'
+import type {
+  PluginManifest,
+  PluginMenuItem,
+  PluginParameter,
+} from '../../../shared/plugins/plugin-manifest.ts'
 import type { EditorController } from '../controller/controller.ts'
 
 export type { PluginMenuItem, PluginParameter, PluginReference }

@@ -129,8 +129,8 @@ export class AudioCall {
   }
 
   /**
-   * Connects to everybody who is in the call now, and disconnects from those who left. `ownSession` is the user's own session
-   * number, 0 while offline; `participants` holds those of all participants.
+   * Connects to everybody who is in the call now, and disconnects from those who left. `ownSession` is the user's own
+   * session number, 0 while offline; `participants` holds those of all participants.
    */
   sync(ownSession: number, participants: readonly number[]): void {
     // after reconnecting to the room all session numbers differ, so the old connections belong to nobody

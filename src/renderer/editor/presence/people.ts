@@ -1,6 +1,6 @@
 import type { RoomPeer, RoomRole } from '../../../shared/cloud/room.ts'
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
-import { type PresenceData, parsePresence } from './data.ts'
+import { type PresenceData, parsePresence } from './presence-data.ts'
 
 /** Another person who has the file open. */
 export interface PresencePerson {

@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Peer } from '../../../../engine/index.ts'
 import type { RoomPeer } from '../../../shared/cloud/room.ts'
-import { followNotices, WAITING_FOR_FOLLOWERS_MS } from './bells.ts'
-import { chatText, NEW_CHAT, sendTypedLine, setTypedLine } from './chat.ts'
-import { CURSOR_IDLE_MS, chatOpacity } from './cursors.ts'
-import { cleanChatText, type PresenceData, parsePresence } from './data.ts'
+import { chatText, NEW_CHAT, sendTypedLine, setTypedLine } from './cursor-chat.ts'
+import { followNotices, WAITING_FOR_FOLLOWERS_MS } from './follow-notices.ts'
+import { AUTO_FOLLOW_DELAY_MS, NEXT_PRESENTER_DELAY_MS } from './following.ts'
+import { CURSOR_IDLE_MS, chatOpacity } from './peer-cursors.ts'
 import { personOf, removeOutdatedSessions, sortAvatars } from './people.ts'
 import { Presence, type RoomState, SEND_EVERY_MS } from './presence.ts'
-import { PresenceSink } from './sink.ts'
-import { AUTO_FOLLOW_DELAY_MS, NEXT_PRESENTER_DELAY_MS } from './watching.ts'
+import { cleanChatText, type PresenceData, parsePresence } from './presence-data.ts'
+import { PresenceSink } from './presence-sink.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())

@@ -6,9 +6,6 @@ import { Emitter } from '../../../shared/store/emitter.ts'
 import type { ReplacementReason } from '../../../shared/store/index.ts'
 import { Store } from '../controller/store.ts'
 import { AudioCall, type AudioDevices, type AudioState } from './audio-call.ts'
-import { PeerCursors } from './cursors.ts'
-import { cleanChatText, type PresenceData, shortenPresence, type ViewPoint } from './data.ts'
-import { type PresencePerson, personOf, removeOutdatedSessions } from './people.ts'
 import {
   declineOffer,
   endCountdowns,
@@ -20,7 +17,10 @@ import {
   setPresenting,
   startFollowing,
   stopFollowing,
-} from './watching.ts'
+} from './following.ts'
+import { PeerCursors } from './peer-cursors.ts'
+import { type PresencePerson, personOf, removeOutdatedSessions } from './people.ts'
+import { cleanChatText, type PresenceData, shortenPresence, type ViewPoint } from './presence-data.ts'
 
 /** The state of a file's room, which is its live session at the service, as far as presence needs it. */
 export interface RoomState {

@@ -2,10 +2,10 @@ import type { MultiplayerEvent } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { preferenceValue } from '../controller/preferences.ts'
-import { perFileService } from '../per-file.ts'
+import { perFileService } from '../file-services.ts'
 import { browserAudioDevices } from './audio-devices.ts'
 import { Presence, type RoomConnection, type RoomEvent } from './presence.ts'
-import { PresenceSink } from './sink.ts'
+import { PresenceSink } from './presence-sink.ts'
 
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {

@@ -3,8 +3,8 @@ import { createErrorResult } from '../../../shared/agents/tool-call.ts'
 import type { AccessRejection } from '../../../shared/store/index.ts'
 import { FileBlocked } from '../../account/FileBlocked.tsx'
 import { getAgentsApi } from '../agents/chats/api.ts'
-import { editorBridge } from './adoption.ts'
-import { noteOpeningStep } from './marks.ts'
+import { noteOpeningStep } from './opening-steps.ts'
+import { editorBridge } from './spare-page.ts'
 
 /** Shown instead of the editor while the user isn't allowed to open the file. */
 export function ClosedFile(props: AccessRejection & { fileKey: string }) {

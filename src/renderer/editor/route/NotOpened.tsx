@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { useAccount } from '../../account/use-account.ts'
-import { isWebApp } from '../../boot/web.ts'
+import { isWebApp } from '../../boot/web-version.ts'
 import { Button, EmptyState, useT } from '../../design/index.ts'
 
 interface Props {

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { whenNotEdited } from '../../../store/page/index.ts'
 import { EmptyState, useT } from '../../design/index.ts'
-import { waitForServer } from '../../files/open.ts'
+import { waitForServer } from '../../files/open-file.ts'
 
 /**
  * Shown if another tab of this browser has the file open, because only one tab can edit it. The file opens here when

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { Icon, useT } from '../../design/index.ts'
 import './open-loader.css'
-import { useOpenProgress } from './progress.ts'
+import { useOpenProgress } from './open-progress.ts'
 
 /**
  * Delay before the progress bar appears, in ms. Files that open faster never show it, which also saves the time to

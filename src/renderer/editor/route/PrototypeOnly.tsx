@@ -5,14 +5,14 @@ import type { SharedFileState } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { isWebVisitor } from '../../account/web-session.ts'
 import { ToastHost, TooltipManager } from '../../design/index.ts'
+import { useAccessMessages } from '../../present/access-messages.ts'
 import { PresentationView } from '../../present/PresentationView.tsx'
 import { SharePrototypeDialog } from '../../present/SharePrototypeDialog.tsx'
-import { useAccessMessages } from '../../present/shared-news.ts'
 import { storePresentationSource } from '../../present/store-source.ts'
 import { getAgentsApi } from '../agents/chats/api.ts'
 import { fonts } from '../fonts/index.ts'
-import { editorBridge } from './adoption.ts'
-import { noteOpeningStep } from './marks.ts'
+import { noteOpeningStep } from './opening-steps.ts'
+import { editorBridge } from './spare-page.ts'
 
 /**
  * Returns whether the user may only play the file's prototype, and keeps this up to date. Null while the rights of a

@@ -1,8 +1,8 @@
 import { prepareDocumentIndex } from '../../../../engine/index.ts'
 import { isStoreError } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
-import { isWebApp } from '../../boot/web.ts'
-import type { DocumentSource } from '../source/contract.ts'
+import { isWebApp } from '../../boot/web-version.ts'
+import type { DocumentSource } from '../source/document-source.ts'
 import { createImageStore } from '../source/image-store.ts'
 import { openStoreDocument, type StoreSource } from '../source/store-source.ts'
 
@@ -13,8 +13,8 @@ interface OpenDocument {
 }
 
 /**
- * How long a file stays open after its last `release`, in ms. A component that is mounted again at once then needn't
- * reopen the file.
+ * How long a file stays open after its last `releaseDocument`, in ms. A component that is mounted again at once then
+ * needn't reopen the file.
  */
 const CLOSE_DELAY_MS = 100
 
@@ -27,8 +27,8 @@ const RETRIES_WHILE_IN_USE = { tries: 40, ms: 200 }
 const openDocuments = new Map<string, OpenDocument>()
 
 /**
- * Returns the page's document source of a file, and opens it if necessary. Every call needs a `release` when the file
- * is no longer used.
+ * Returns the page's document source of a file, and opens it if necessary. Every call needs a `releaseDocument` when
+ * the file is no longer used.
  */
 export function acquireDocument(fileKey: string, tabId: string | null): Promise<DocumentSource> {
   const document = openDocument(fileKey, tabId)
@@ -38,8 +38,8 @@ export function acquireDocument(fileKey: string, tabId: string | null): Promise<
 }
 
 /**
- * Starts to open a file before `acquire` is called for it. Returns null if that fails; `acquire` then reports the
- * error.
+ * Starts to open a file before `acquireDocument` is called for it. Returns null if that fails; `acquireDocument` then
+ * reports the error.
  */
 export function openDocumentAhead(fileKey: string, tabId: string | null): Promise<DocumentSource | null> {
   return openDocument(fileKey, tabId).source.catch(() => null)

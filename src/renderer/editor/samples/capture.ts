@@ -10,7 +10,7 @@ import {
   solidFill,
   sortKeyAt,
   translateTo,
-} from './build.ts'
+} from './node-builders.ts'
 
 /** Creates a white frame on the page. */
 const whiteFrame = (

@@ -8,7 +8,7 @@ import {
   solidFill,
   sortKeyAt,
   translateTo,
-} from './build.ts'
+} from './node-builders.ts'
 
 const propertyId = (local: number) => `1:${0x7fffff00 + local}`
 const textValue = (characters: string) => ({ characters })

@@ -1,6 +1,6 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
-import { createNode, solidFill, sortKeyAt, translateTo } from './build.ts'
 import { COMPONENTS_DOCUMENT } from './components.ts'
+import { createNode, solidFill, sortKeyAt, translateTo } from './node-builders.ts'
 import { VARIABLES_DOCUMENT } from './variables.ts'
 
 const SWATCHES = [0x0d99ff, 0x9747ff, 0x14ae5c, 0xffc700, 0xf24822, 0x1e1e1e, 0x8c8c8c, 0xf5f5f5]

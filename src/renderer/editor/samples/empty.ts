@@ -8,7 +8,7 @@ import {
   solidFill,
   sortKeyAt,
   translateTo,
-} from './build.ts'
+} from './node-builders.ts'
 
 export const EMPTY_DOCUMENT: EngineMessage = documentMessage([
   createRoot(),

@@ -8,7 +8,7 @@ import {
   solidFill,
   sortKeyAt,
   translateTo,
-} from './build.ts'
+} from './node-builders.ts'
 
 /** An animated logo: three bars rise one after another, and a dot lands on them. */
 

@@ -9,7 +9,7 @@ import {
   solidFill,
   sortKeyAt,
   translateTo,
-} from './build.ts'
+} from './node-builders.ts'
 
 const stops = (a: number, b: number) => [
   { color: colorFromHex(a), position: 0 },

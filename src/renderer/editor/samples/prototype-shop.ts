@@ -1,5 +1,5 @@
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
-import { colorFromHex, createNode, solidFill, sortKeyAt, translateTo } from './build.ts'
+import { colorFromHex, createNode, solidFill, sortKeyAt, translateTo } from './node-builders.ts'
 
 /**
  * The prototype of a small shop. It has a counter, two languages, cards that lift when the pointer is over them, hearts

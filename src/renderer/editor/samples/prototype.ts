@@ -9,7 +9,7 @@ import {
   solidFill,
   sortKeyAt,
   translateTo,
-} from './build.ts'
+} from './node-builders.ts'
 import { SHOP_SCREENS } from './prototype-shop.ts'
 
 const clickTo = (

@@ -6,9 +6,9 @@ import {
   createRoot,
   documentMessage,
   solidFill,
-} from './build.ts'
+} from './node-builders.ts'
 
-/** A short description of a layer, from which `layer` creates all its fields. */
+/** A short description of a layer, from which `createLayer` creates all its fields. */
 export interface LayerDescription {
   type: string
   name: string

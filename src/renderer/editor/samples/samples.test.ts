@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { checkFields } from '../../../../engine/doc/walk.ts'
+import { checkFields } from '../../../../engine/doc/record-values.ts'
 import { testEngine } from '../../../../engine/fixture.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
 import { CAPTURE_VECTOR_POINTS, encodePolygon } from './capture.ts'

@@ -8,7 +8,7 @@ import {
   solidFill,
   sortKeyAt,
   translateTo,
-} from './build.ts'
+} from './node-builders.ts'
 
 const INK = 0x1e1e1e
 const BLUE = 0x0d99ff

@@ -9,7 +9,7 @@ import {
   solidFill,
   sortKeyAt,
   translateTo,
-} from './build.ts'
+} from './node-builders.ts'
 
 const PRIMITIVES = '7:1'
 const THEME = '7:2'

@@ -1,7 +1,7 @@
 import { t } from '../../../shared/i18n/index.ts'
 import { explainSystemError } from '../../../shared/store/index.ts'
 import { showToast } from '../../design/index.ts'
-import { readDeviceValue, writeDeviceValue } from '../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../device-storage.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { SAVE_STATUS, saveStatusOf } from './tracker.ts'
 

@@ -1,8 +1,8 @@
 import type { MultiplayerEvent } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { perFileService } from '../per-file.ts'
-import type { DocumentSource } from '../source/contract.ts'
+import { perFileService } from '../file-services.ts'
+import type { DocumentSource } from '../source/document-source.ts'
 
 /** Intervals and delays of the save status, in ms. */
 export const SAVE_STATUS = {

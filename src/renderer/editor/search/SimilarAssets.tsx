@@ -1,9 +1,9 @@
-import { computeTileGrid } from '../../../shared/components/lists.ts'
+import { computeTileGrid } from '../../../shared/components/asset-lists.ts'
 import type { SearchHit } from '../../../shared/store/index.ts'
 import { PanelSection, showToast, useT } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { insertSearchResult } from './placing.ts'
-import { StoredThumbnail } from './StoredThumb.tsx'
+import { insertSearchResult } from './insert-result.ts'
+import { StoredThumbnail } from './StoredThumbnail.tsx'
 
 /**
  * Lists components that match a search by their meaning, in the style of the Assets panel. `width` is the panel's width

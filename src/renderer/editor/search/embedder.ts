@@ -1,8 +1,8 @@
 import type { EnginePixels } from '../../../../engine/index.ts'
 import type { EmbedRequest } from '../../models/embedding.ts'
-import { WorkerLine } from '../../models/line.ts'
-import { editorBridge } from '../route/adoption.ts'
-import { searchModelsState } from './models.ts'
+import { WorkerLine } from '../../models/worker-line.ts'
+import { editorBridge } from '../route/spare-page.ts'
+import { searchModelsState } from './search-models.ts'
 
 /** Computes vectors with machine learning models. Similar images or texts have similar vectors. */
 export interface Embedder {

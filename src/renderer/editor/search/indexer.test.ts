@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { EnginePixels } from '../../../../engine/index.ts'
 import type { SearchEntry } from '../../../shared/store/index.ts'
+import { ContentHash } from './content-hash.ts'
 import type { Embedder } from './embedder.ts'
-import { ContentHash } from './hash.ts'
 import { SearchIndexer } from './indexer.ts'
-import { centreOnWhiteSquare, limitSize } from './pictures.ts'
-import type { SearchSource } from './source.ts'
+import { centreOnWhiteSquare, limitSize } from './search-images.ts'
+import type { SearchSource } from './search-source.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())

@@ -2,8 +2,8 @@
 import type { EnginePixels } from '../../../../engine/index.ts'
 import { CLIP_DIM, type SearchEntry, type SearchRepository, TEXT_DIM } from '../../../shared/store/index.ts'
 import type { Embedder } from './embedder.ts'
-import { centreOnWhiteSquare } from './pictures.ts'
-import { DRAWING_SIZE, type SearchSource, type SearchTarget } from './source.ts'
+import { centreOnWhiteSquare } from './search-images.ts'
+import { DRAWING_SIZE, type SearchSource, type SearchTarget } from './search-source.ts'
 
 /** How long the file must be unchanged before indexing starts, in ms. */
 const QUIET_MS = 30_000

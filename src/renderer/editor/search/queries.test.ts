@@ -1,9 +1,14 @@
 import { expect, test, vi } from 'vitest'
 import type { SearchHit, SearchQuery } from '../../../shared/store/index.ts'
 import type { Embedder } from './embedder.ts'
-import { combineModelStates, downloadSearchModels, type ModelCalls, searchModelsState } from './models.ts'
 import { runSearch } from './queries.ts'
-import { findSimilarComponents } from './similar.ts'
+import {
+  combineModelStates,
+  downloadSearchModels,
+  type ModelCalls,
+  searchModelsState,
+} from './search-models.ts'
+import { findSimilarComponents } from './similar-components.ts'
 
 const vector = (value: number) => new Float32Array([value])
 const embedder: Embedder = {

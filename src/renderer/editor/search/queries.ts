@@ -2,7 +2,7 @@ import type { EnginePixels } from '../../../../engine/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { SearchHit, SearchKind, SearchQuery, SearchRepository } from '../../../shared/store/index.ts'
 import type { Embedder } from './embedder.ts'
-import { centreOnWhiteSquare } from './pictures.ts'
+import { centreOnWhiteSquare } from './search-images.ts'
 
 /** What the user searches for, and how the results are filtered and sorted. */
 export interface SearchInput {

@@ -9,7 +9,7 @@ import { SegmentWriter } from '../../../store/disk/segment-writer.ts'
 import { FileStore } from '../../../store/files/file-store.ts'
 import { LocalStore } from '../../../store/root.ts'
 import { StoreServer } from '../../../store/server.ts'
-import { readNodeTable } from '../load/table.ts'
+import { readNodeTable } from '../load/engine-document.ts'
 import { findTreeFaults, openSlowEditor, randomTreeEdits, savedNodesOf } from './fixture.ts'
 
 let folder = ''

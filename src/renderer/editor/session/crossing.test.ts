@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { documentOf, layer, page, random, type TestEngine } from '../../../../engine/fixture.ts'
 import type { GuidText } from '../../../shared/schema/index.ts'
-import { replaceTextRange } from '../../../shared/text/text-data.ts'
+import { replaceTextRange } from '../../../shared/text/edit-text.ts'
 import {
   deleteLayer,
   drawLayer,

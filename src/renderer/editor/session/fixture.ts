@@ -12,12 +12,12 @@ import {
   type NodeChange,
 } from '../../../shared/schema/index.ts'
 import type { OpenedFile, StoreClient } from '../../../shared/store/index.ts'
-import { createInPageStore } from '../../../store/page/dev-store.ts'
-import { readNodeTable } from '../load/table.ts'
+import { createInPageStore } from '../../../store/page/in-page-store.ts'
+import { readNodeTable } from '../load/engine-document.ts'
 import { StoreSource } from '../source/store-source.ts'
 import { RemoteChangeApplier } from './remote-applier.ts'
 
-/** An editor with a slow connection: changes from the store wait until the test delivers them with `receive`. */
+/** An editor with a slow connection: changes from the store wait until the test delivers them with `receiveChange`. */
 export interface SlowEditor {
   engine: TestEngine
   source: StoreSource

@@ -1,4 +1,4 @@
-import { afterFrame } from './idle.ts'
+import { afterFrame } from './scheduling.ts'
 
 /** Time that jobs may take in each frame, in ms. After that, no other job starts. */
 const FRAME_SHARE_MS = 4

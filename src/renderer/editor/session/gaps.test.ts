@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { documentOf, layer, random, testEngine } from '../../../../engine/fixture.ts'
 import { NodeTable } from '../../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message, messageToKiwi } from '../../../shared/schema/index.ts'
-import { applyAcrossGap } from '../../../store/files/salvage.ts'
+import { applyAcrossGap } from '../../../store/files/recover-changes.ts'
 import { findTreeFaults, randomTreeEdits } from './fixture.ts'
 
 /** Numbers of the random runs. `MIRELO_SEEDS=300` plays 300 of them. */

@@ -1,7 +1,7 @@
 import { E_BUSY, type Engine, OK, type Status } from '../../../../engine/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
-import type { DocumentSource, ExternalChange } from '../source/contract.ts'
-import { HeldBackChanges } from './held-back.ts'
+import type { DocumentSource, ExternalChange } from '../source/document-source.ts'
+import { HeldBackChanges } from './held-back-changes.ts'
 
 /** How often to check whether waiting changes can be applied, in ms. */
 const PEER_RETRY_MS = 50
@@ -39,7 +39,9 @@ export class RemoteChangeApplier {
     if (this.#queue.length === 1) this.#applyWaiting()
   }
 
-  /** Keeps changes waiting until `goOn` is called, because the document is about to be reloaded from the store. */
+  /**
+   * Keeps changes waiting until `resumeAfter` is called, because the document is about to be reloaded from the store.
+   */
   pause(): void {
     this.#isPaused = true
   }

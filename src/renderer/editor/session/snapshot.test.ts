@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { EditorController } from '../controller/controller.ts'
-import type { SaveState } from '../source/contract.ts'
+import type { SaveState } from '../source/document-source.ts'
 import { saveSnapshots } from './snapshot.ts'
 
 const engine = {

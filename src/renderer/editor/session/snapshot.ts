@@ -1,7 +1,7 @@
 import { DERIVED_DATA_VERSION } from '../../../shared/schema/index.ts'
 import type { EditorController, FlushReason } from '../controller/controller.ts'
 import { fonts } from '../fonts/index.ts'
-import { whenIdle } from './idle.ts'
+import { whenIdle } from './scheduling.ts'
 
 /** Time without changes before a snapshot is saved, in ms. */
 const SNAPSHOT_DELAY_MS = 20_000

@@ -1,9 +1,9 @@
 import type { Engine, EnginePixels, NodeRecord, PageRow } from '../../../../engine/index.ts'
-import { isFrame } from '../../../shared/document/kinds.ts'
+import { isFrame } from '../../../shared/document/layer-kinds.ts'
 import { base64ToBytes, guidKey, THUMBNAIL_FRAME_GUID } from '../../../shared/schema/index.ts'
 import type { EditorController, FlushReason } from '../controller/controller.ts'
 import { layerAndAncestors } from '../controller/geometry.ts'
-import { whenIdle } from './idle.ts'
+import { whenIdle } from './scheduling.ts'
 import { MAX_NODES_WHEN_HIDDEN } from './snapshot.ts'
 
 /** Size of a thumbnail, in px. */
@@ -100,7 +100,8 @@ async function whenPaintedAndIdle(engine: Engine): Promise<void> {
 }
 
 /**
- * Draws the file's thumbnail. If `isUrgent` is false, it waits for idle moments. Returns null if there is nothing to draw.
+ * Draws the file's thumbnail. If `isUrgent` is false, it waits for idle moments. Returns null if there is nothing to
+ * draw.
  */
 async function drawThumbnail(ed: EditorController, isUrgent: boolean): Promise<HTMLCanvasElement | null> {
   const { engine, images, store } = ed

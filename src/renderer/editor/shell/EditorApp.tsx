@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { type Rgba, srgbToP3 } from '../../../shared/design/color.ts'
-import { useShortSessionNotice } from '../../account/use-log-in-note.ts'
+import { useShortSessionNotice } from '../../account/use-short-session-notice.ts'
 import { earlyInputOfPage } from '../../boot/early-input.ts'
 import {
   EmptyState,
@@ -14,12 +14,12 @@ import {
 } from '../../design/index.ts'
 import { EditorContext, type EditorController } from '../controller/controller.ts'
 import '../features/all.ts'
-import { replayEarlyInput } from '../input/early.ts'
+import { replayEarlyInput } from '../input/early-input.ts'
 import { OpenLoader } from '../route/OpenLoader.tsx'
-import type { DocumentSource } from '../source/contract.ts'
+import type { DocumentSource } from '../source/document-source.ts'
 import './editor.css'
-import { CanvasLayers, CanvasViewContents, LeftSide, Overlays, PageContents, RightSide } from './Frame.tsx'
-import { type InitialView, openEditor } from './set-up.ts'
+import { type InitialView, openEditor } from './open-editor.ts'
+import { CanvasLayers, CanvasViewContents, LeftSide, Overlays, PageContents, RightSide } from './Slots.tsx'
 import { UnsavedNotice } from './UnsavedNotice.tsx'
 
 export interface EditorAppProps {

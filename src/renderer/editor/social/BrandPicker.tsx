@@ -1,4 +1,4 @@
-import { isBrandLibraryAvailable, useBrands } from '../../brands/repo.ts'
+import { isBrandLibraryAvailable, useBrands } from '../../brands/brands-repository.ts'
 import { Select, type SelectOption, useT } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
 import { setBoardBrand, useBoardBrandId } from './board-brand.ts'

@@ -5,7 +5,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { modeOf } from '../controller/modes.ts'
 import { canWritePosts, isBoardShown, layoutOfBoard, type SocialBoard, socialOf } from './board.ts'
 import { slideCorrections } from './carousels.ts'
-import { pluginDataOf } from './records.ts'
+import { pluginDataOf } from './post-data.ts'
 
 /** Posts within this distance of their cell count as in place. In page units. */
 const POSITION_TOLERANCE = 0.5

@@ -2,7 +2,7 @@ import { type BoardGrid, type BoxNumbers, type DocumentChange, E_BUSY, OK } from
 import { BOARD, findFormat } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { callOnceDeferred } from '../controller/hooks.ts'
-import { runCleanups } from '../ends.ts'
+import { runCleanups } from '../run-cleanups.ts'
 import { arrangementChanges, arrangePostsInStep, arrangePostsWithoutUndo, arrangesPosts } from './arrange.ts'
 import {
   canWritePosts,
@@ -12,8 +12,8 @@ import {
   selectedPosts,
   socialOf,
 } from './board.ts'
+import { openStepWriter } from './post-data.ts'
 import { changePostFormat } from './posts.ts'
-import { openStepWriter } from './records.ts'
 
 const LABEL = 'Arrange posts'
 /** Minimum number of free cells that a grid offers while posts are dragged over it. */
@@ -22,8 +22,8 @@ const MIN_FREE_CELLS = 6
 const ARRANGE_DELAY_MS = 1000
 
 /**
- * Returns the cells of all grids. The engine needs them while the user drags posts. `draggedCount` is the number of selected
- * posts.
+ * Returns the cells of all grids. The engine needs them while the user drags posts. `draggedCount` is the number of
+ * selected posts.
  */
 function boardGrids(board: SocialBoard, draggedCount = 0): BoardGrid[] {
   const posts = new Map(board.posts.map((post) => [post.id, post]))

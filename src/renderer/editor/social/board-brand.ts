@@ -1,9 +1,9 @@
 import type { Brand } from '../../../shared/brands/records.ts'
-import { brandList, findLoadedBrand, useBrands } from '../../brands/repo.ts'
+import { brandList, findLoadedBrand, useBrands } from '../../brands/brands-repository.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { useUi } from '../controller/hooks.ts'
 import { canWritePosts, socialOf, useSocialBoard } from './board.ts'
-import { newStepWriter, writePageBrand } from './records.ts'
+import { newStepWriter, writePageBrand } from './post-data.ts'
 
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {

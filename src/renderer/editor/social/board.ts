@@ -26,7 +26,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { layerAndAncestors } from '../controller/geometry.ts'
 import { callOnceDeferred, useEditor } from '../controller/hooks.ts'
 import { isSocialFile, isViewOnly, modeOf } from '../controller/modes.ts'
-import { perFileService } from '../per-file.ts'
+import { perFileService } from '../file-services.ts'
 
 /**
  * A post on a board. `x`, `y`, `width` and `height` are its bounds on the page, which are larger than the post if it is
@@ -98,7 +98,7 @@ function mostCommon(ids: readonly (string | null)[]): string | null {
   return best
 }
 
-/** The fields that `postText` needs. */
+/** The fields that `postDataText` needs. */
 export const POST_FIELDS = ['pluginData', 'isStateGroup']
 const FIELDS = [...POST_FIELDS, 'name', 'size', 'transform']
 

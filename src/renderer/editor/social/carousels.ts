@@ -1,7 +1,7 @@
 import { groupBy } from '../../../shared/group-by.ts'
 import { findFormat, type PostData } from '../../../shared/social/index.ts'
 import { type BoardPost, layoutOfBoard, type SocialBoard } from './board.ts'
-import { newSocialId } from './records.ts'
+import { newSocialId } from './post-data.ts'
 
 /** Functions for carousels, which consist of several posts: their slides or pages. */
 
@@ -15,8 +15,8 @@ export const isLaterSlide = ({ formatId, group }: Pick<PostData, 'formatId' | 'g
   !!group?.index && hasSlides(formatId)
 
 /**
- * Returns the carousel data of a new post: the slide after `previousSlide`, or the first slide of a new carousel. Null if the
- * format has no slides.
+ * Returns the carousel data of a new post: the slide after `previousSlide`, or the first slide of a new carousel. Null
+ * if the format has no slides.
  */
 export function newSlideGroup(formatId: string, previousSlide?: PostData['group']): PostData['group'] {
   if (!hasSlides(formatId)) return null
@@ -53,7 +53,7 @@ export function slideCorrections(board: SocialBoard): ReadonlyMap<string, Slide[
   cachedCorrections.set(board, wrong)
   return wrong
 }
-/** Results of `misnumbered` for each board, because it is called for each of its posts. */
+/** Results of `slideCorrections` for each board, because it is called for each of its posts. */
 const cachedCorrections = new WeakMap<SocialBoard, ReturnType<typeof slideCorrections>>()
 
 function computeSlideCorrections(board: SocialBoard): ReadonlyMap<string, Slide['group']> {

@@ -4,7 +4,7 @@ import type { FileUi } from '../../../shared/store/index.ts'
 import { keepPostsArranged } from './arranger.ts'
 import { applyPendingConversion, convertToSocialFile, findInEditor } from './convert.ts'
 import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from './fixture.ts'
-import { readPost } from './records.ts'
+import { readPost } from './post-data.ts'
 
 let ed: TestBoard
 let posts: string[]

@@ -14,16 +14,16 @@ import {
   readConversionPlan,
 } from '../../../shared/social/index.ts'
 import { showToast } from '../../design/index.ts'
-import { openFileTab } from '../../files/open.ts'
+import { openFileTab } from '../../files/open-file.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { layerAndAncestors } from '../controller/geometry.ts'
 import { isSocialFile, setMode } from '../controller/modes.ts'
-import { perFileService } from '../per-file.ts'
-import type { FileOperations } from '../source/contract.ts'
+import { perFileService } from '../file-services.ts'
+import type { FileOperations } from '../source/document-source.ts'
 import { canWritePosts, layerBounds } from './board.ts'
-import { runOrThrow } from './brand-library/run.ts'
-import { boardView } from './camera.ts'
-import { newStepWriter, readPost, type Writer, writePost } from './records.ts'
+import { boardView } from './board-camera.ts'
+import { runOrThrow } from './brand-library/run-or-throw.ts'
+import { newStepWriter, readPost, type Writer, writePost } from './post-data.ts'
 
 /**
  * Converts a design file to a Social file, whose pages are boards. Frames with the size of a post become posts. This

@@ -2,7 +2,7 @@ import type { Engine } from '../../../../engine/index.ts'
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { testEditor } from '../controller/fixture.ts'
-import { disposeServices } from '../per-file.ts'
+import { disposeServices } from '../file-services.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 
 export type TestBoard = EditorController & { engine: Engine }

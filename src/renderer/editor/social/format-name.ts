@@ -1,5 +1,5 @@
 import { resolveFormat } from '../../../shared/social/index.ts'
-import { brandList } from '../../brands/repo.ts'
+import { brandList } from '../../brands/brands-repository.ts'
 
 /**
  * Returns the English name of a format, or null if it is unknown. Formats that a brand defines are only known when the

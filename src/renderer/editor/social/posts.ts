@@ -1,7 +1,7 @@
 import { OK } from '../../../../engine/index.ts'
 import type { Brand } from '../../../shared/brands/records.ts'
 import { IDENTITY_MATRIX, moveCornerTo, type Point } from '../../../shared/geometry/matrix.ts'
-import { NEW_LAYER_DEFAULTS } from '../../../shared/look/new-layers.ts'
+import { NEW_LAYER_DEFAULTS } from '../../../shared/look/new-layer-defaults.ts'
 import {
   type BrandFormat,
   boundsInParent,
@@ -17,19 +17,19 @@ import {
   safeAreaOf,
   setPostData,
 } from '../../../shared/social/index.ts'
-import { findLoadedBrand } from '../../brands/repo.ts'
+import { findLoadedBrand } from '../../brands/brands-repository.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { createNode } from '../controller/create.ts'
+import { createNode } from '../controller/create-layers.ts'
 import { arrangePostsInStep } from './arrange.ts'
 import { isBoardShown, layerBounds, postsInOrder, readBoard } from './board.ts'
 import { newSlideGroup, postDataInFormat } from './carousels.ts'
-import { positionForNewPost } from './places.ts'
-import { readCampaigns, readPost, type Writer, writeCampaigns, writePost } from './records.ts'
-import { placeTemplatePostInStep } from './templates/apply.ts'
-import { templateByKey } from './templates/list.ts'
-import { importedProductPhoto } from './templates/pictures.ts'
-import { switchToFormat } from './templates/resize.ts'
+import { positionForNewPost } from './new-post-position.ts'
+import { readCampaigns, readPost, type Writer, writeCampaigns, writePost } from './post-data.ts'
+import { switchToFormat } from './templates/change-format.ts'
+import { placeTemplatePostInStep } from './templates/posts-from-templates.ts'
+import { importedProductPhoto } from './templates/product-photos.ts'
 import { hasImageFill } from './templates/slots.ts'
+import { templateByKey } from './templates/template-list.ts'
 
 /**
  * Functions that create and change posts. Each makes one undo step, in which the posts of a board are also arranged.

@@ -4,19 +4,19 @@ import { type Brand, findLogo, isPictureType, MAX_BRAND_IMAGE_BYTES } from '../.
 import { t } from '../../../shared/i18n/index.ts'
 import { bytesToBase64 } from '../../../shared/schema/index.ts'
 import { formatWithPlatformControls, type PostData } from '../../../shared/social/index.ts'
-import { searchKey } from '../../../shared/store/browse.ts'
+import { normalizeForSearch } from '../../../shared/store/browse.ts'
 import { splitGraphemes } from '../../../shared/text-rules.ts'
 import { pickFiles } from '../../boot/pick-files.ts'
-import { convertSvgToPng } from '../../brands/pictures.ts'
-import { brandsRepository, errorText, useBrands } from '../../brands/repo.ts'
+import { convertSvgToPng } from '../../brands/brand-images.ts'
+import { brandsRepository, errorText, useBrands } from '../../brands/brands-repository.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { useDocumentVersion, useEditor } from '../controller/hooks.ts'
 import { type BoardPost, canWritePosts, type SocialBoard, socialOf, useSocialBoard } from './board.ts'
 import { useBoardBrand } from './board-brand.ts'
 import { isLaterSlide } from './carousels.ts'
+import { newStepWriter, writePageBrand } from './post-data.ts'
 import { updatePostData } from './posts.ts'
-import { newStepWriter, writePageBrand } from './records.ts'
 
 /** Shows a board as the profile of its brand on a platform, with a preview of the published posts. */
 
@@ -33,7 +33,7 @@ export interface BrandProfile {
 }
 
 export const handleOf = (name: string): string =>
-  searchKey(name).replace(/[^\p{L}\p{N}_.]/gu, '') || 'yourbrand'
+  normalizeForSearch(name).replace(/[^\p{L}\p{N}_.]/gu, '') || 'yourbrand'
 
 function avatarOf(brand: Brand | null): BrandProfile['avatar'] {
   if (!brand) return null
@@ -98,9 +98,9 @@ export async function saveBrandProfile(
     if (!name) return brand?.id ?? null
     // the name of the page is only a default, so if another brand already has it, add a number
     if (!brand && given === undefined) {
-      const taken = new Set((await repo.list()).map((each) => searchKey(each.name)))
+      const taken = new Set((await repo.list()).map((each) => normalizeForSearch(each.name)))
       const wanted = name
-      for (let n = 2; taken.has(searchKey(name)); n++) name = `${wanted} ${n}`
+      for (let n = 2; taken.has(normalizeForSearch(name)); n++) name = `${wanted} ${n}`
     }
     const saved = await repo.saveBrand({ ...(brand && { id: brand.id }), name, ...patch })
     if (!brand && (await ed.whenFree())) {

@@ -3,9 +3,9 @@ import { keepPostsArranged } from './arranger.ts'
 import { postContaining, socialOf } from './board.ts'
 import { boardBrandId, setBoardBrand } from './board-brand.ts'
 import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from './fixture.ts'
+import { newStepWriter, readPost, type Writer } from './post-data.ts'
 import { changePostFormat, newPost, setCampaign, updatePostData } from './posts.ts'
 import { previewProfile } from './profile.ts'
-import { newStepWriter, readPost, type Writer } from './records.ts'
 
 let ed: TestBoard
 let write: Writer

@@ -1,6 +1,6 @@
 import type { DevResourceRecord } from '../../../shared/dev/resource.ts'
 import type { StoreClient } from '../../../shared/store/index.ts'
-import type { DevModeAccess } from './contract.ts'
+import type { DevModeAccess } from './document-source.ts'
 
 /** Returns access to the store's information for developers, for one open file. */
 export const devModeAccess = ({ devMode }: StoreClient, fileKey: string): DevModeAccess => ({

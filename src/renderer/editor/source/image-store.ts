@@ -1,5 +1,5 @@
 import type { StoreClient } from '../../../shared/store/index.ts'
-import type { ImageStore } from './contract.ts'
+import type { ImageStore } from './document-source.ts'
 
 /** Returns the images of files, which the store keeps as blobs. */
 export function createImageStore(store: Pick<StoreClient, 'blobs'>): ImageStore {

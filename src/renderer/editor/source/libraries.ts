@@ -11,8 +11,8 @@ import {
 import type { SharedFileState } from '../../../shared/store/multiplayer.ts'
 import { countsLibraryUsage } from '../../../shared/store/records.ts'
 import { compareNames } from '../../../shared/text-rules.ts'
-import { sharedFileKeyForTab } from '../../files/shared.ts'
-import type { AvailableLibrary, LibraryAccess } from './contract.ts'
+import { sharedFileKeyForTab } from '../../files/open-shared-file.ts'
+import type { AvailableLibrary, LibraryAccess } from './document-source.ts'
 
 interface OpenFileMeta {
   readonly fileKey: string

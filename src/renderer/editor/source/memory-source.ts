@@ -1,6 +1,6 @@
 import { type EngineMessage, type EngineNodeChange, MODEL } from '../../../shared/schema/index.ts'
 import type { EditorType, FileUi } from '../../../shared/store/index.ts'
-import type { DocumentSource, ImageStore, VersionInfo, VersionInput } from './contract.ts'
+import type { DocumentSource, ImageStore, VersionInfo, VersionInput } from './document-source.ts'
 import { createMemoryImageStore } from './image-store.ts'
 
 export interface MemoryOptions {

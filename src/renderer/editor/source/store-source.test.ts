@@ -8,9 +8,9 @@ import {
   type NodeChange,
 } from '../../../shared/schema/index.ts'
 import { StoreError } from '../../../shared/store/index.ts'
-import { createInPageStore, type InPageStore } from '../../../store/page/dev-store.ts'
-import { readNodeTable } from '../load/table.ts'
-import type { ExternalChange } from './contract.ts'
+import { createInPageStore, type InPageStore } from '../../../store/page/in-page-store.ts'
+import { readNodeTable } from '../load/engine-document.ts'
+import type { ExternalChange } from './document-source.ts'
 import { openStoreDocument, type SourceOptions } from './store-source.ts'
 
 const stores: InPageStore[] = []

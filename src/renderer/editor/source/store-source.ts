@@ -1,4 +1,4 @@
-import type { DocumentIndex } from '../../../../engine/ahead.ts'
+import type { DocumentIndex } from '../../../../engine/document-index.ts'
 import {
   addFirstValues,
   addOverwrittenValues,
@@ -22,6 +22,7 @@ import {
   messageToKiwi,
   type NodeChange,
 } from '../../../shared/schema/index.ts'
+import { mergeFileUi } from '../../../shared/store/file-ui.ts'
 import type {
   Acknowledgement,
   FileMeta,
@@ -33,11 +34,11 @@ import type {
   StoreClient,
   VersionRecord,
 } from '../../../shared/store/index.ts'
-import { mergeFileUi } from '../../../shared/store/ui.ts'
 import type { FileOpenedAhead } from '../../workers/opening-ahead.ts'
 import { createClosedDocument, type PreparedDocument, type WireFormat } from '../load/document.ts'
-import { prepareDocument, WIRE_FORMAT } from '../load/prepare.ts'
-import { readNodeTable, toEngineMessage } from '../load/table.ts'
+import { readNodeTable, toEngineMessage } from '../load/engine-document.ts'
+import { prepareDocument, WIRE_FORMAT } from '../load/prepare-document.ts'
+import { AppliedChanges, type SnapshotClaim } from './applied-changes.ts'
 import type {
   ChangeInfo,
   DocumentSource,
@@ -46,9 +47,8 @@ import type {
   OwnChange,
   SaveState,
   VersionInput,
-} from './contract.ts'
-import { FileLocation } from './file-place.ts'
-import { AppliedChanges, type SnapshotClaim } from './ledger.ts'
+} from './document-source.ts'
+import { FileLocation } from './file-location.ts'
 import { Listeners } from './listeners.ts'
 
 export interface SourceOptions {

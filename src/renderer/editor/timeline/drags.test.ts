@@ -8,7 +8,7 @@ import {
   rulerTicks,
   snapTime,
   snapToFrame,
-} from './times.ts'
+} from './timeline-times.ts'
 
 const S = 1_000_000
 const snap = (time: number) => snapToFrame(time, 10)

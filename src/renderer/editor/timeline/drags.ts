@@ -1,6 +1,6 @@
-import type { KeyframeField, KeyframeValue } from '../../../shared/motion/fields.ts'
-import type { EasingOrVariable } from '../../../shared/motion/input.ts'
-import type { AnimationClip, AudioClip, TimelineLayer } from '../../../shared/motion/model.ts'
+import type { KeyframeField, KeyframeValue } from '../../../shared/motion/keyframe-fields.ts'
+import type { EasingOrVariable } from '../../../shared/motion/parse-input.ts'
+import type { AnimationClip, AudioClip, TimelineLayer } from '../../../shared/motion/timeline-model.ts'
 
 /**
  * Calculates where a drag on the timeline moves keyframes, clips, layers and sounds. All functions start from the state

@@ -1,5 +1,10 @@
 import { type CommandName, type NodeRecord, OK } from '../../../../engine/index.ts'
-import { type FindVariable, parseKeyframeField, throwMotionInputError } from '../../../shared/motion/input.ts'
+import {
+  type FindVariable,
+  parseKeyframeField,
+  throwMotionInputError,
+} from '../../../shared/motion/parse-input.ts'
+import { requireTimelineFrameId } from '../../../shared/motion/timeline-frame.ts'
 import {
   type AnimatedLayer,
   createReplaceTracksCommands,
@@ -8,8 +13,7 @@ import {
   parseKeyframes,
   parseTimelineChange,
   parseTracks,
-} from '../../../shared/motion/manual.ts'
-import { requireTimelineFrameId } from '../../../shared/motion/root.ts'
+} from '../../../shared/motion/track-commands.ts'
 import type { EditorController } from '../controller/controller.ts'
 
 /**

@@ -1,10 +1,17 @@
+import { compileStylePresets } from '../../../shared/motion/animation-styles.ts'
 import {
   assertStyleAllowed,
   findCustomStyle,
   listLayerAnimations,
-} from '../../../shared/motion/custom-styles.ts'
-import { throwMotionInputError } from '../../../shared/motion/input.ts'
-import type { AnimationClip } from '../../../shared/motion/model.ts'
+} from '../../../shared/motion/custom-animation-styles.ts'
+import { throwMotionInputError } from '../../../shared/motion/parse-input.ts'
+import {
+  findPresetByStyleId,
+  parsePresetProps,
+  parseStyleTiming,
+  STYLE_IDS_BY_PRESET,
+  type StyleConfig,
+} from '../../../shared/motion/parse-style-input.ts'
 import {
   DEFAULT_PRESET_EASING,
   defaultPresetDurationUs,
@@ -14,14 +21,8 @@ import {
   presetProps,
   presetPropsToRecords,
 } from '../../../shared/motion/presets.ts'
-import {
-  findPresetByStyleId,
-  parsePresetProps,
-  parseStyleTiming,
-  STYLE_IDS_BY_PRESET,
-  type StyleConfig,
-} from '../../../shared/motion/style-input.ts'
-import { compileStylePresets } from '../../../shared/motion/styles.ts'
+import type { AnimationClip } from '../../../shared/motion/timeline-model.ts'
+import { customStyles, editAnimationArguments, presetTargetOf } from './animation-styles.ts'
 import {
   animatableLayer,
   type MotionWriter,
@@ -30,7 +31,6 @@ import {
   timelineLayerOf,
   variableFinder,
 } from './layer-motion.ts'
-import { customStyles, editAnimationArguments, presetTargetOf } from './styles.ts'
 
 /**
  * Changes the animation styles of layers for plugins and agents. A style of the application is a single animation,

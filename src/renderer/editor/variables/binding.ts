@@ -1,7 +1,7 @@
 import type { Paint } from '../../../shared/schema/index.ts'
 import type { Literal } from '../../../shared/variables/values.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { tryEngineCommand } from './run.ts'
+import { tryEngineCommand } from './engine-commands.ts'
 import { localAssets } from './variable-index.ts'
 
 const bindOrDetach = (

@@ -1,7 +1,7 @@
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
 import { MAX_EXTENSIONS, VARIABLE_LIMITS } from '../../../shared/variables/values.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { runEngineCommand, tell, tryEngineCommand } from './run.ts'
+import { runEngineCommand, tell, tryEngineCommand } from './engine-commands.ts'
 import { type EditorCollection, freshLocalAssets, localAssets } from './variable-index.ts'
 
 /**

@@ -2,7 +2,7 @@ import type { ChangeInfo } from '../../../shared/design/interaction.ts'
 import { STYLE_KIND_SINGULAR, type StyleKind, type StyleSlot } from '../../../shared/styles/styles.ts'
 import { cleanVariableName, nextFreeName } from '../../../shared/variables/names.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { runEngineCommand, tryEngineCommand } from './run.ts'
+import { runEngineCommand, tryEngineCommand } from './engine-commands.ts'
 import { freshLocalAssets } from './variable-index.ts'
 
 const slotTarget = (slot: StyleSlot | undefined) =>

@@ -20,9 +20,9 @@ import { downloadBytes, safeFileName } from '../../boot/download.ts'
 import { pickFiles } from '../../boot/pick-files.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { checkExportAllowed } from '../export/access.ts'
+import { checkExportAllowed } from '../export/permission.ts'
 import { addMode, renameMode } from './collections.ts'
-import { runEngineCommand } from './run.ts'
+import { runEngineCommand } from './engine-commands.ts'
 import {
   type EditorCollection,
   type EditorVariable,

@@ -1,6 +1,5 @@
 import type { Engine, NodeRecord } from '../../../../engine/index.ts'
 import { isStyleNode, type StyleKind } from '../../../shared/styles/styles.ts'
-import { compareSortKeys } from '../../../shared/variables/positions.ts'
 import {
   type CollectionRecord,
   isHiddenName,
@@ -9,9 +8,10 @@ import {
   readVariable,
   type VariableRecord,
 } from '../../../shared/variables/records.ts'
+import { compareSortKeys } from '../../../shared/variables/sort-keys.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { callOnceDeferred } from '../controller/hooks.ts'
-import { perFileService } from '../per-file.ts'
+import { perFileService } from '../file-services.ts'
 
 export type EditorCollection = CollectionRecord<NodeRecord>
 export type EditorVariable = VariableRecord<NodeRecord>

@@ -17,7 +17,7 @@ import {
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { createCollection } from './collections.ts'
-import { type CommandResult, runEngineCommand, tell, tryEngineCommand } from './run.ts'
+import { type CommandResult, runEngineCommand, tell, tryEngineCommand } from './engine-commands.ts'
 import { type EditorVariable, freshLocalAssets, variableIndexOf } from './variable-index.ts'
 
 /** Converts a value to the form that the engine's commands take. */

@@ -1,6 +1,6 @@
 import { t } from '../../../shared/i18n/index.ts'
 import type { BranchRecord, StoreClient } from '../../../shared/store/index.ts'
-import { openSharedFile } from '../shared.ts'
+import { openSharedFile } from '../open-shared-file.ts'
 
 /**
  * Returns the key of a branch's file on this device. If the branch was created on another device, its file is

@@ -12,7 +12,7 @@ import {
   SidebarHeader,
   SidebarItem,
 } from '../../design/index.ts'
-import { demoThumbnail } from '../sections/Live.tsx'
+import { demoThumbnail } from '../sections/InteractiveSamples.tsx'
 
 const nothing = () => {}
 const FILES = [

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { Button, Checkbox, NumericInput } from '../../design/index.ts'
-import { readDeviceObject, writeDeviceObject } from '../../kept.ts'
+import { readDeviceObject, writeDeviceObject } from '../../device-storage.ts'
 
 interface ReferenceSettings {
   /** Horizontal offset of the reference image, in px. */

@@ -5,13 +5,13 @@ import type {
   QuestionCard,
   StudioTask,
 } from '../../../shared/agents/chats.ts'
-import { DEFAULT_MANAGER_SETTINGS } from '../../../shared/agents/manager.ts'
+import { DEFAULT_MANAGER_SETTINGS } from '../../../shared/agents/manager-settings.ts'
 import type { ConsentRequest } from '../../../shared/agents/questions.ts'
 import { INITIAL } from '../../editor/agents/chats/state.ts'
 import { AgentsContext, type ChatAgents } from '../../editor/features/agents/agents-context.ts'
-import { AnsweredLine, QuestionCard as Question } from '../../editor/features/agents/cards/Consent.tsx'
+import { AnswerSummary } from '../../editor/features/agents/cards/AnswerSummary.tsx'
 import { ManagerCard } from '../../editor/features/agents/cards/ManagerCard.tsx'
-import { AnswerSummary } from '../../editor/features/agents/cards/RunDock.tsx'
+import { AnsweredLine, QuestionCard as Question } from '../../editor/features/agents/cards/PermissionCard.tsx'
 import { TaskCard } from '../../editor/features/agents/cards/TaskCard.tsx'
 import { AgentMessage, UserMessage } from '../../editor/features/agents/chat/Messages.tsx'
 import '../../editor/features/agents/chat/chat.css'

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { MIXED, type Mixed } from '../../../shared/design/interaction.ts'
 import { Button, IconButton, ToggleIconButton, useT } from '../../design/index.ts'
-import { SampleRow } from '../Row.tsx'
+import { SampleRow } from '../SampleRow.tsx'
 
 const VARIANTS = [
   'primary',

@@ -10,7 +10,7 @@ import {
   Switch,
   useT,
 } from '../../design/index.ts'
-import { SampleRow } from '../Row.tsx'
+import { SampleRow } from '../SampleRow.tsx'
 
 export function Choices() {
   const t = useT()

@@ -3,8 +3,8 @@ import { hexToRgba } from '../../../shared/design/color.ts'
 import { MIXED } from '../../../shared/design/interaction.ts'
 import type { PickerPaint } from '../../../shared/design/paint.ts'
 import { ColorInput, ColorPicker, Swatch, useT } from '../../design/index.ts'
-import { SampleRow } from '../Row.tsx'
-import { LiveColorPicker } from './Live.tsx'
+import { SampleRow } from '../SampleRow.tsx'
+import { LiveColorPicker } from './InteractiveSamples.tsx'
 
 const color = (hex: string) => hexToRgba(hex) ?? undefined
 const BLUE: PickerPaint = { type: 'SOLID', color: color('#4f8ff7'), opacity: 0.8 }

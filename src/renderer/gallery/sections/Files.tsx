@@ -20,8 +20,8 @@ import {
   useSelection,
   useT,
 } from '../../design/index.ts'
-import { SampleRow } from '../Row.tsx'
-import { LiveInlineEdit, Thumbnails } from './Live.tsx'
+import { SampleRow } from '../SampleRow.tsx'
+import { LiveInlineEdit, Thumbnails } from './InteractiveSamples.tsx'
 
 type SelectEvent = MouseEvent<HTMLElement> | KeyboardEvent<HTMLElement>
 

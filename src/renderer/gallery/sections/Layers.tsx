@@ -17,7 +17,7 @@ import {
   useT,
   VirtualList,
 } from '../../design/index.ts'
-import { SampleRow } from '../Row.tsx'
+import { SampleRow } from '../SampleRow.tsx'
 
 /**
  * Number of rows in the generated layer list, which shows that long lists scroll smoothly. Every tenth row is a frame

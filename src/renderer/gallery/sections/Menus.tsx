@@ -2,8 +2,8 @@ import { type MouseEvent, useState } from 'react'
 import { MIXED } from '../../../shared/design/interaction.ts'
 import { formatShortcut } from '../../../shared/design/keys.ts'
 import { ContextMenu, Icon, MenuButton, type MenuEntry, Select, useT } from '../../design/index.ts'
-import { SampleRow } from '../Row.tsx'
-import { MenuToDialog } from './Live.tsx'
+import { SampleRow } from '../SampleRow.tsx'
+import { MenuToDialog } from './InteractiveSamples.tsx'
 
 function useEntries(): MenuEntry[] {
   const t = useT()

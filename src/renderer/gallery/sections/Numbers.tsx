@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { MIXED } from '../../../shared/design/interaction.ts'
 import { NumericInput, useT } from '../../design/index.ts'
-import { SampleRow } from '../Row.tsx'
+import { SampleRow } from '../SampleRow.tsx'
 
 export function Numbers() {
   const t = useT()

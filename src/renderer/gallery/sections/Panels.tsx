@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 import { Button, Checkbox, Dialog, FloatingPanel, Popover, TextInput, useT } from '../../design/index.ts'
-import { SampleRow } from '../Row.tsx'
+import { SampleRow } from '../SampleRow.tsx'
 
 export function Panels() {
   const t = useT()

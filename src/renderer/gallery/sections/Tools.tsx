@@ -10,8 +10,8 @@ import {
   ToolTextButton,
   useT,
 } from '../../design/index.ts'
-import { SampleRow } from '../Row.tsx'
-import { LiveToolbar } from './Live.tsx'
+import { SampleRow } from '../SampleRow.tsx'
+import { LiveToolbar } from './InteractiveSamples.tsx'
 
 export function Tools() {
   const t = useT()

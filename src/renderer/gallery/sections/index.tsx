@@ -10,8 +10,8 @@ import { Layers } from './Layers.tsx'
 import { Menus } from './Menus.tsx'
 import { Numbers } from './Numbers.tsx'
 import { Panels } from './Panels.tsx'
-import { SmallComponents } from './Small.tsx'
-import { TabStrip } from './Strip.tsx'
+import { SmallComponents } from './SmallComponents.tsx'
+import { TabStrip } from './TabStrip.tsx'
 import { Tools } from './Tools.tsx'
 
 const COMPONENTS: readonly (readonly [name: string, Samples: ComponentType])[] = [

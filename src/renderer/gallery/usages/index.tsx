@@ -15,7 +15,7 @@ import {
   GROUPS,
   HANDMADE_KINDS,
   measureBox,
-} from './words.ts'
+} from './descriptions.ts'
 
 const { entries, comps, alikes, unmatched } = buildNavigation(index)
 

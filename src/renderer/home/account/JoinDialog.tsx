@@ -1,12 +1,12 @@
 import { t, tx } from '../../../shared/i18n/index.ts'
-import type { NotificationItem } from '../../../shared/notifications/records.ts'
+import type { NotificationItem } from '../../../shared/notifications/notification-types.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { Button, Dialog, useT } from '../../design/index.ts'
 import { bridgeFor } from '../../files/desktop.ts'
-import { errorMessageOf, runOrShowError } from '../../reads.ts'
+import { errorMessageOf, runOrShowError } from '../../load-and-run.ts'
 import type { FileBrowserModel } from '../browser.ts'
+import type { HomeLocation } from '../locations.ts'
 import { showMessage } from '../messages.ts'
-import type { HomeLocation } from '../places.ts'
 
 const RETRY_MS = 250
 const MAX_TRIES = 40

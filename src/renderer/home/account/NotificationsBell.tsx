@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
-import type { NotificationItem } from '../../../shared/notifications/records.ts'
+import type { NotificationItem } from '../../../shared/notifications/notification-types.ts'
 import { IconButton, Popover, useT } from '../../design/index.ts'
 import { NotificationsBellState, type NotificationsService } from './bell.ts'
 import { NotificationsList } from './NotificationsList.tsx'

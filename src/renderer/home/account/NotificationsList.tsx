@@ -1,12 +1,15 @@
 import { useEffect, useMemo, useReducer, useState } from 'react'
 import { intlLocale, t, tx } from '../../../shared/i18n/index.ts'
 import { notificationDate } from '../../../shared/i18n/times.ts'
-import { describeNotification, joinedOrganizationOf } from '../../../shared/notifications/actions.ts'
-import type { NotificationItem } from '../../../shared/notifications/records.ts'
+import {
+  describeNotification,
+  joinedOrganizationOf,
+} from '../../../shared/notifications/notification-texts.ts'
+import type { NotificationItem } from '../../../shared/notifications/notification-types.ts'
 import type { NotificationQuery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { Avatar, Button, IconButton, ScrollArea, Tabs, useT } from '../../design/index.ts'
-import { runOrShowError } from '../../reads.ts'
+import { runOrShowError } from '../../load-and-run.ts'
 import { NotificationPages, type NotificationsService } from './bell.ts'
 
 interface NotificationsListProps {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
-import type { NotificationPage } from '../../../shared/notifications/records.ts'
+import type { NotificationPage } from '../../../shared/notifications/notification-types.ts'
+import { administeredWorkspaceId, type OrgInfo } from './administered-workspace.ts'
 import { NotificationPages, NotificationsBellState, type NotificationsService } from './bell.ts'
-import { administeredWorkspaceId, type OrgInfo } from './organizations.ts'
 
 const info = (id: string, more: Partial<OrgInfo> = {}): OrgInfo => ({
   id,

@@ -2,9 +2,9 @@
  * Data for the notifications bell: how many notifications are unread, and whether new ones have arrived since the bell
  * was last opened.
  */
-import type { NotificationEvent, NotificationPage } from '../../../shared/notifications/records.ts'
+import type { NotificationEvent, NotificationPage } from '../../../shared/notifications/notification-types.ts'
 import type { NotificationQuery } from '../../../shared/store/index.ts'
-import { readDeviceValue, writeDeviceValue } from '../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../device-storage.ts'
 
 export interface NotificationsService {
   list(query: NotificationQuery): Promise<NotificationPage>

@@ -2,10 +2,10 @@
 import { type KeyboardEvent, useId, useState } from 'react'
 import { parseEmailList } from '../../../shared/cloud/emails.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
-import { searchKey } from '../../../shared/store/browse.ts'
+import { normalizeForSearch } from '../../../shared/store/browse.ts'
 import type { MemberRole, OrgMember, OrgPeople } from '../../../shared/store/index.ts'
 import { Avatar, Button, Select, TextInput, useT } from '../../design/index.ts'
-import { emailsNotSent, invitationText } from '../../sharing/invited.ts'
+import { emailsNotSent, invitationText } from '../../sharing/invitation-texts.ts'
 import { showMessage } from '../messages.ts'
 import { saveChange, useOrg } from './context.ts'
 
@@ -45,7 +45,7 @@ function suggestInvitees(
   text: string,
   members: readonly OrgMember[],
 ): Suggestion[] {
-  const wanted = searchKey(text.trim())
+  const wanted = normalizeForSearch(text.trim())
   if (!wanted) return []
   const there = new Set(members.flatMap(({ principal, inherited }) => (inherited ? [] : principal)))
   const found = [
@@ -64,7 +64,7 @@ function suggestInvitees(
     })),
   ]
   const fits = ({ name, second, key }: Suggestion) =>
-    !there.has(key) && searchKey(`${name} ${second}`).includes(wanted)
+    !there.has(key) && normalizeForSearch(`${name} ${second}`).includes(wanted)
   return found.filter(fits).slice(0, MAX_SUGGESTIONS)
 }
 

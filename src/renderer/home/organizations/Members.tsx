@@ -4,9 +4,9 @@ import type { OrgTeam } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp, tx } from '../../../shared/i18n/index.ts'
 import type { MemberRole, OrgMember, OrgProject, TeamRequest } from '../../../shared/store/index.ts'
 import { Avatar, Button, Select, useT } from '../../design/index.ts'
-import { teamAccessOf, teamAccessOptions, teamAccessPatch } from './access.ts'
 import { saveChange, useOrg } from './context.ts'
 import { InviteRow, roleOptions } from './InviteRow.tsx'
+import { teamAccessOf, teamAccessOptions, teamAccessPatch } from './team-access.ts'
 
 type Cell = Pick<OrgMember, 'group' | 'email' | 'pending'> & {
   person: Pick<NonNullable<OrgMember['person']>, 'name' | 'email' | 'picture'> | null

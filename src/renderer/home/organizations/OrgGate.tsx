@@ -1,6 +1,6 @@
+import type { AccessRule } from '../../account/access-rule.ts'
 import { GuestEnded, IpBlocked, TwoFactorRequired } from '../../account/gates.tsx'
 import { PolicyGate } from '../../account/PolicyGate.tsx'
-import type { AccessRule } from '../../account/read-gate.ts'
 import { useT } from '../../design/index.ts'
 import { openSettings } from '../../settings/state.ts'
 import { useOrg } from './context.ts'

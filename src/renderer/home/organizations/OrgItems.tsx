@@ -25,8 +25,8 @@ import {
   VirtualList,
 } from '../../design/index.ts'
 import { computeCardGrid, LIST_ROW } from '../grid.ts'
-import { isItemKeyInSidebar, isUsingOtherControl } from '../keys.ts'
 import { createPagePrefetcher } from '../prefetch.ts'
+import { isItemKeyInSidebar, isUsingOtherControl } from '../shortcuts.ts'
 import {
   dropOnFolder,
   moveToTrash,
@@ -37,7 +37,7 @@ import {
   setFileStarred,
 } from './actions.ts'
 import { useOrg } from './context.ts'
-import { useImage } from './icons.ts'
+import { useImage } from './image-cache.ts'
 import { canEditFile, canEditFolder, canRename, fileMenu, folderMenu, type OrgItem } from './items.ts'
 
 interface OrgItemsProps {

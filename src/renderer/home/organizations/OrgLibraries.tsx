@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { OrgLibraryFigures } from '../../../shared/cloud/analytics-routes.ts'
 import { intlLocale } from '../../../shared/i18n/index.ts'
-import { type AnalyticsRepository, searchKey } from '../../../shared/store/index.ts'
+import { type AnalyticsRepository, normalizeForSearch } from '../../../shared/store/index.ts'
 import { EmptyState, SearchField, Spinner, useT } from '../../design/index.ts'
 import { useOrg } from './context.ts'
 import { orgErrorMessage } from './errors.ts'
@@ -60,9 +60,10 @@ export function OrgLibraries({ analytics, orgId, onOpenLibrary }: OrgLibrariesPr
     )
   const count = (value: number) => value.toLocaleString(intlLocale())
   const wanted = text.trim()
-  const needle = searchKey(wanted)
+  const needle = normalizeForSearch(wanted)
   const shown = overview.libraries.filter(
-    ({ name, teamName }) => searchKey(name).includes(needle) || searchKey(teamName ?? '').includes(needle),
+    ({ name, teamName }) =>
+      normalizeForSearch(name).includes(needle) || normalizeForSearch(teamName ?? '').includes(needle),
   )
   return (
     <div className="org-libraries">

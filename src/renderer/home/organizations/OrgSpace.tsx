@@ -1,8 +1,8 @@
 import { lazy, Suspense, useEffect, useMemo, useRef, useState } from 'react'
 import type { OrgInfo } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { accountBridge } from '../../account/api.ts'
-import { parseAccessRule } from '../../account/read-gate.ts'
+import { parseAccessRule } from '../../account/access-rule.ts'
+import { accountBridge } from '../../account/account-bridge.ts'
 import { useAccount } from '../../account/use-account.ts'
 import {
   IconButton,
@@ -14,14 +14,13 @@ import {
   useT,
 } from '../../design/index.ts'
 import { useFileBrowser, useFileBrowserState } from '../browser.ts'
+import type { HomeLocation } from '../locations.ts'
 import { showMessage } from '../messages.ts'
-import type { HomeLocation } from '../places.ts'
+import { handleSidebarArrowKey } from '../sidebar-keys.ts'
 import type { SpaceProps } from '../slots.ts'
 import { TopBar } from '../TopBar.tsx'
-import { handleSidebarArrowKey } from '../walk.ts'
 import { createOrgFile } from './actions.ts'
 import { OrgContext, type OrgDialog, type OrgView, useOrg } from './context.ts'
-import { useOrgData } from './live.ts'
 import { OrgDialogs } from './OrgDialogs.tsx'
 import { OrgGate } from './OrgGate.tsx'
 import { OrgMain } from './OrgMain.tsx'
@@ -29,6 +28,7 @@ import { FIRST_FILES } from './pages.ts'
 import { SpaceButton } from './SpaceButton.tsx'
 import { useOrganizations } from './spaces.ts'
 import { TeamIcon } from './TeamIcon.tsx'
+import { useOrgData } from './use-org-data.ts'
 
 /**
  * How long to wait before loading "All projects" in advance, in ms. The page that the user has opened is loaded first.
@@ -37,7 +37,7 @@ const PRELOAD_DELAY_MS = 1500
 
 const NO_LIBRARIES: ReadonlySet<string> = new Set()
 
-const Console = lazy(() => import('./Console.tsx'))
+const Console = lazy(() => import('./AdminConsole.tsx'))
 
 /**
  * The pages of an organisation, which replace the user's own files: a sidebar on the left, and the current page next to

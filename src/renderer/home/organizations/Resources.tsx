@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react'
-import type { PluginApproval, PrivatePlugin } from '../../../shared/cloud/orgs/shelf-records.ts'
+import type { PluginApproval, PrivatePlugin } from '../../../shared/cloud/orgs/library-plugin-records.ts'
 import { Badge, EmptyState, Icon, ScrollArea, Spinner, Tabs, useT } from '../../design/index.ts'
-import { ListBar } from '../Bar.tsx'
-import { LoadFailed } from '../Empty.tsx'
-import { compareByName } from '../folders.ts'
+import { LoadFailed } from '../EmptyLocation.tsx'
+import { compareByName } from '../folder-index.ts'
+import { ListBar } from '../ListBar.tsx'
 import { useOrg } from './context.ts'
 import { orgErrorMessage } from './errors.ts'
-import { useOrgData } from './live.ts'
 import { OrgLibraries } from './OrgLibraries.tsx'
+import { useOrgData } from './use-org-data.ts'
 
 /** Shows the libraries and plugins that an organisation offers to its members. */
 export function Resources() {

@@ -4,7 +4,7 @@ import { Icon, type MenuEntry, useT } from '../../design/index.ts'
 import { useFileBrowser, useFileBrowserState } from '../browser.ts'
 import { showMessage } from '../messages.ts'
 import { saveChange } from './context.ts'
-import { CreateOrgDialog } from './dialogs/names.tsx'
+import { CreateOrgDialog } from './dialogs/name-dialogs.tsx'
 import { spaceMenu, useOrganizations } from './spaces.ts'
 import { TeamIcon } from './TeamIcon.tsx'
 

@@ -1,5 +1,5 @@
 import { Avatar } from '../../design/index.ts'
-import { useImage } from './icons.ts'
+import { useImage } from './image-cache.ts'
 import './organizations.css'
 
 interface TeamIconProps {

@@ -1,10 +1,10 @@
 import { type KeyboardEvent, useMemo, useState } from 'react'
 import type { OrgTeam } from '../../../shared/cloud/orgs/records.ts'
 import { tp } from '../../../shared/i18n/index.ts'
-import { searchKey } from '../../../shared/store/index.ts'
+import { normalizeForSearch } from '../../../shared/store/index.ts'
 import { Button, EmptyState, SearchField, useT, VirtualList } from '../../design/index.ts'
-import { ListBar } from '../Bar.tsx'
-import { compareByName } from '../folders.ts'
+import { compareByName } from '../folder-index.ts'
+import { ListBar } from '../ListBar.tsx'
 import { useOrg } from './context.ts'
 import { JoinButton } from './Members.tsx'
 import { TeamIcon } from './TeamIcon.tsx'
@@ -19,8 +19,8 @@ export function Teams({ teams }: { teams: readonly OrgTeam[] }) {
   const { ask, info } = useOrg()
   const [text, setText] = useState('')
   const shown = useMemo(() => {
-    const needle = searchKey(text.trim())
-    return teams.filter(({ name }) => searchKey(name).includes(needle)).sort(compareByName)
+    const needle = normalizeForSearch(text.trim())
+    return teams.filter(({ name }) => normalizeForSearch(name).includes(needle)).sort(compareByName)
   }, [teams, text])
   const create = () => ask({ kind: 'create-team' })
   const mayCreate = info !== undefined && info.role !== 'guest'

@@ -1,20 +1,20 @@
 /** Actions on an organisation's files and folders, such as opening, moving and deleting them. */
 import type { MouseEvent } from 'react'
 import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
-import { outdatedCopiesMessage } from '../../../shared/export/lacking.ts'
+import { outdatedCopiesMessage } from '../../../shared/export/loss-messages.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import { isStoreError, type OrgProject } from '../../../shared/store/index.ts'
-import { openFile } from '../../files/open.ts'
-import { sharedFileKeyForTab } from '../../files/shared.ts'
-import { importFiles } from '../imports.ts'
+import { openFile } from '../../files/open-file.ts'
+import { sharedFileKeyForTab } from '../../files/open-shared-file.ts'
+import { importFiles } from '../import-files.ts'
 import { showFailure, showMessage, showMessageWhile } from '../messages.ts'
 import { homeSlots } from '../slots.ts'
-import { canEditDesigns } from './access.ts'
 import { type OrgView, saveChange, showOrgError } from './context.ts'
 import { orgErrorMessage } from './errors.ts'
 import { canEditFile, canEditFolder, type OrgItem } from './items.ts'
 import { type DestinationRow, type DestinationSection, listOrgDestinations } from './pages.ts'
+import { canEditDesigns } from './team-access.ts'
 
 const orgServicesOf = ({ browser }: OrgView) => browser.backend.org
 

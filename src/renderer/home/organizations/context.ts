@@ -80,8 +80,8 @@ export async function saveChange<T>(
 }
 
 /**
- * Makes a change like `write`, but returns whether it has succeeded. Dialogs use this, because they close only after a
- * success.
+ * Makes a change like `saveChange`, but returns whether it has succeeded. Dialogs use this, because they close only
+ * after a success.
  */
 export const saveSucceeds = async (...change: Parameters<typeof saveChange>): Promise<boolean> =>
   (await saveChange(...change)) !== null

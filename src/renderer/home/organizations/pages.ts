@@ -9,8 +9,8 @@ import {
   type TeamPage,
 } from '../../../shared/store/index.ts'
 import type { FilesBackend } from '../../files/backend.ts'
-import { compareByName } from '../folders.ts'
-import type { HomeLocation } from '../places.ts'
+import { compareByName } from '../folder-index.ts'
+import type { HomeLocation } from '../locations.ts'
 
 export type OrgAccess = Pick<FilesBackend['org'], 'orgs' | 'teams' | 'projects'>
 
@@ -46,7 +46,9 @@ const PAUSE_MS = 300
 /** Shows a first part of a page while the rest is being loaded. Returns false if the page is no longer needed. */
 export type ShowPart = (page?: OrgPage) => boolean
 
-/** Loads all files of the organisation that the user may see. `showFirst` receives the first ones, to show them early. */
+/**
+ * Loads all files of the organisation that the user may see. `showFirst` receives the first ones, to show them early.
+ */
 async function loadAllFiles(
   orgs: OrgAccess['orgs'],
   orgId: string,

@@ -4,8 +4,8 @@ import { t } from '../../../shared/i18n/index.ts'
 import type { OrgSummary } from '../../../shared/store/index.ts'
 import type { MenuEntry } from '../../design/index.ts'
 import { useFileBrowser } from '../browser.ts'
-import { loadedImage, loadImage, setImageLoader } from './icons.ts'
-import { useOrgData } from './live.ts'
+import { loadedImage, loadImage, setImageLoader } from './image-cache.ts'
+import { useOrgData } from './use-org-data.ts'
 
 /** Returns all organisations of the user who is logged in, or undefined until they have been loaded. */
 export function useOrganizations(): readonly OrgSummary[] | undefined {

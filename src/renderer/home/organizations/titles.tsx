@@ -12,8 +12,8 @@ import {
   useT,
 } from '../../design/index.ts'
 import { saveChange, useOrg } from './context.ts'
-import { useOrgData } from './live.ts'
 import { TeamIcon } from './TeamIcon.tsx'
+import { useOrgData } from './use-org-data.ts'
 
 const MAX_NAME_LENGTH = 100
 

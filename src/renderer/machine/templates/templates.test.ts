@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { type CodeConnectMapping, mappingKey } from '../../../shared/dev/connect/mapping.ts'
-import { runTemplate } from '../../../shared/dev/connect/run.ts'
+import { runTemplate } from '../../../shared/dev/connect/run-template.ts'
 import type { ComponentSnapshot } from '../../../shared/dev/connect/snapshot.ts'
 import { renderTemplateSections } from '../../../shared/dev/connect/snippet.ts'
 import { templates } from './index.ts'

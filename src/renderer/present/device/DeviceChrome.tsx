@@ -1,5 +1,4 @@
 import type { CSSProperties, ReactNode } from 'react'
-import type { Box } from '../../../shared/prototype/device-ui/art.ts'
 import {
   activeAppName,
   type BarItem,
@@ -13,8 +12,9 @@ import {
   statusBarSideWidth,
   toolbarRows,
 } from '../../../shared/prototype/device-ui/bars.ts'
+import type { Box } from '../../../shared/prototype/device-ui/device-images.ts'
 import type { DeviceBarsLayout } from '../../../shared/prototype/device-ui/layout.ts'
-import { BarIcon } from './BarSign.tsx'
+import { BarIcon } from './BarIcon.tsx'
 import './device.css'
 
 interface Props {

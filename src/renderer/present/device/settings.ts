@@ -7,7 +7,7 @@ import {
   readDeviceUiSettings,
 } from '../../../shared/prototype/device-ui/options.ts'
 import type { MenuEntry } from '../../design/index.ts'
-import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../kept.ts'
+import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../device-storage.ts'
 
 /**
  * Stores which bars simulated devices show. The setting applies to all prototypes, and a change is visible in every

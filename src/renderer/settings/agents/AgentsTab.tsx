@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { Button, Spinner, useT } from '../../design/index.ts'
-import { runOrShowError } from '../../reads.ts'
+import { runOrShowError } from '../../load-and-run.ts'
 import { AccessGroup } from './access/pages.tsx'
 import { ConnectorsGroup } from './connectors/ConnectorsGroup.tsx'
 import { OutsideAppsGroup } from './mcp.tsx'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { SharedList } from './box.ts'
 import { AgentSetupService, type SetupApi } from './service.ts'
+import { SharedList } from './shared-list.ts'
 
 const settings = { providerId: null, models: { ollama: 'gone', 'claude-code': 'alias' }, custom: [] }
 const provider = (id: string, kind: string, models: string[]) => ({

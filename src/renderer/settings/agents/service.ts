@@ -4,12 +4,12 @@ import type {
   ConnectableApp,
   McpState,
 } from '../../../shared/agents/calls.ts'
-import { type ManagerSettings, managerSettingsOf } from '../../../shared/agents/manager.ts'
+import { type ManagerSettings, managerSettingsOf } from '../../../shared/agents/manager-settings.ts'
 import type { ProviderInfo } from '../../../shared/agents/providers.ts'
 import type { ReachCalls } from '../../../shared/agents/reach/calls.ts'
 import type { Team } from '../../../shared/agents/team.ts'
 import { EMPTY_TEAM, listTeamMembers, type MemberWithOrigin } from '../../../shared/agents/team-changes.ts'
-import { selectModel } from '../../../shared/ai/automatic.ts'
+import { selectModel } from '../../../shared/ai/default-provider.ts'
 import { Emitter } from '../../../shared/store/index.ts'
 import { getBridge } from '../../files/desktop.ts'
 

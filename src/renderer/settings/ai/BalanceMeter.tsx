@@ -1,4 +1,4 @@
-import { formatCredits, formatRenewalDate } from '../../../shared/ai/credit-words.ts'
+import { formatCredits, formatRenewalDate } from '../../../shared/ai/credit-texts.ts'
 import { useT } from '../../design/index.ts'
 import type { AiBalanceView } from './balance.ts'
 import './ai.css'

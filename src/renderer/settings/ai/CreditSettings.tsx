@@ -1,9 +1,9 @@
 import type { AiSettingsView } from '../../../shared/ai/settings.ts'
 import { NumericInput, Switch, useT } from '../../design/index.ts'
-import { useLoadedData } from '../../reads.ts'
+import { useLoadedData } from '../../load-and-run.ts'
+import { LoadingOrError } from '../LoadingOrError.tsx'
 import { SettingsRow } from '../SettingsRow.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
-import { LoadingOrError } from '../Waiting.tsx'
 import { BalanceMeter } from './BalanceMeter.tsx'
 import { loadAiBalance } from './balance.ts'
 

@@ -6,7 +6,7 @@ import { Select, useT } from '../../design/index.ts'
 import { SettingsRow } from '../SettingsRow.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { getAiCalls } from './client.ts'
-import { ImageApiKey } from './ImageKey.tsx'
+import { ImageApiKey } from './ImageApiKey.tsx'
 import { imageRouteOptions, optionIdOfRoute, routeOfOptionId } from './image-routes.ts'
 import { ModelRow } from './ModelRow.tsx'
 

@@ -1,6 +1,6 @@
 import { type AiModelInfo, type AiModelState, hasChecksums } from '../../../shared/ai/models.ts'
+import { formatMegabytes } from '../../../shared/i18n/file-sizes.ts'
 import { tx } from '../../../shared/i18n/index.ts'
-import { formatMegabytes } from '../../../shared/i18n/sizes.ts'
 import { Button, ignoreDoubleClick, showToast, useT } from '../../design/index.ts'
 import { SettingsRow } from '../SettingsRow.tsx'
 import { getAiCalls } from './client.ts'

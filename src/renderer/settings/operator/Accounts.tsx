@@ -2,12 +2,12 @@ import { useEffect, useRef, useState } from 'react'
 import type { Account } from '../../../shared/cloud/records.ts'
 import type { Answer } from '../../../shared/cloud/routes.ts'
 import { tp } from '../../../shared/i18n/index.ts'
-import { requestAsUser } from '../../account/call.ts'
+import { requestAsUser } from '../../account/account-request.ts'
 import { Banner, Button, SearchField, Spinner, useT } from '../../design/index.ts'
 import { formatBytes } from '../../transfers/texts.ts'
 import { SettingsSection } from '../SettingsSection.tsx'
-import { sendOperatorChange } from './change.ts'
 import { QuotaDialog, SuspendDialog } from './dialogs.tsx'
+import { sendOperatorChange } from './send-change.ts'
 
 type Page = Answer<'GET /operator/accounts'>
 interface LoadedAccounts {
@@ -18,8 +18,8 @@ interface LoadedAccounts {
 }
 
 /**
- * Encodes a text for a URL, including some characters that `encodeURIComponent` leaves unchanged. `isAccountRequest`
- * would otherwise reject the request.
+ * Encodes a text for a URL, including some characters that `encodeURIComponent` leaves unchanged.
+ * `isAllowedAccountRequest` would otherwise reject the request.
  */
 const encodeQueryValue = (text: string) =>
   encodeURIComponent(text).replace(/[!'()*~]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)

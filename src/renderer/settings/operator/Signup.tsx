@@ -2,13 +2,13 @@ import { useState } from 'react'
 import { SIGNUP_MODES } from '../../../shared/cloud/limits.ts'
 import type { SignupSettings } from '../../../shared/cloud/records.ts'
 import { tp } from '../../../shared/i18n/index.ts'
-import { requestAsUser } from '../../account/call.ts'
+import { requestAsUser } from '../../account/account-request.ts'
 import { Button, ignoreDoubleClick, Select, TextInput, useT } from '../../design/index.ts'
-import { useLoadedData } from '../../reads.ts'
+import { useLoadedData } from '../../load-and-run.ts'
 import { formatBytes } from '../../transfers/texts.ts'
+import { LoadingOrError } from '../LoadingOrError.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
-import { LoadingOrError } from '../Waiting.tsx'
-import { sendOperatorChange } from './change.ts'
+import { sendOperatorChange } from './send-change.ts'
 
 const SIGNUP_MODE_LABEL: Record<SignupSettings['signupMode'], string> = {
   open: 'Anyone',

@@ -1,13 +1,13 @@
 import { useState } from 'react'
 import type { SpendGuard as Spending } from '../../../shared/cloud/records.ts'
-import { requestAsUser } from '../../account/call.ts'
+import { requestAsUser } from '../../account/account-request.ts'
 import { Badge, Button, Dialog, TextInput, useT } from '../../design/index.ts'
-import { useLoadedData } from '../../reads.ts'
+import { useLoadedData } from '../../load-and-run.ts'
+import { LoadingOrError } from '../LoadingOrError.tsx'
 import { SettingsRow } from '../SettingsRow.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
-import { LoadingOrError } from '../Waiting.tsx'
-import { sendOperatorChange } from './change.ts'
 import { formatSpend, GB } from './quotas.ts'
+import { sendOperatorChange } from './send-change.ts'
 
 const LABELS: Readonly<Record<string, string>> = { server_storage_bytes: 'Everything stored' }
 type Metric = Spending['metrics'][number]

@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import type { Account } from '../../../shared/cloud/records.ts'
 import { Button, Dialog, Select, showToast, TextInput, useT } from '../../design/index.ts'
-import { sendOperatorChange } from './change.ts'
 import {
   ACCOUNT_QUOTA_KINDS,
   type AccountQuota,
@@ -12,6 +11,7 @@ import {
   MB,
   QUOTA_LABEL,
 } from './quotas.ts'
+import { sendOperatorChange } from './send-change.ts'
 
 interface AccountDialogProps {
   account: Account

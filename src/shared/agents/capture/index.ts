@@ -2,6 +2,7 @@ import { type Point, rotation, transformPoint } from '../../geometry/matrix.ts'
 import { type FlexLayout, findAutoLayout } from './auto-layout.ts'
 import { areAllZero, type CaptureBox, isImageBox, type Sides } from './box.ts'
 import { parseCssGradients } from './gradients.ts'
+import { removeWrappers, replaceTextWrappers, toPlainLayerName } from './simplify.ts'
 import {
   convertTextBox,
   firstFontFamily,
@@ -9,7 +10,6 @@ import {
   roundToHundredths,
   shadowEffects,
 } from './text-spec.ts'
-import { removeWrappers, replaceTextWrappers, toPlainLayerName } from './tidy.ts'
 
 export type { CaptureBox } from './box.ts'
 

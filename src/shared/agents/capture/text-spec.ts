@@ -1,7 +1,7 @@
 import { fontStyleFor } from '../../text/styles.ts'
 import type { BoxShadow, BoxText, CaptureBox } from './box.ts'
 import { parseCssGradientsOfPart } from './gradients.ts'
-import { toPlainLayerName } from './tidy.ts'
+import { toPlainLayerName } from './simplify.ts'
 
 export type LayerSpec = Record<string, unknown> & { type: string; children?: LayerSpec[] }
 

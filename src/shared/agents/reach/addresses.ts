@@ -1,4 +1,4 @@
-import { isPublicAddress, parseIp, unbracketHost } from '../../cloud/addresses.ts'
+import { isPublicAddress, parseIp, unbracketHost } from '../../cloud/ip-addresses.ts'
 
 /** Decides which URLs agents may open: those of the public web, and local ones that the user has allowed. */
 

@@ -1,5 +1,5 @@
-import { anything, list, optional, text } from '../../calls/args.ts'
-import { type CallsOf, callGroup, typed } from '../../calls/group.ts'
+import { anything, list, optional, text } from '../../calls/arguments.ts'
+import { type CallsOf, callGroup, typed } from '../../calls/call-group.ts'
 import type { AccessLogEntry, AccessState, GithubRepo } from './access.ts'
 
 const texts = (about: string) => optional(list(text(), about))

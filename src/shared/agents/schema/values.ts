@@ -1,9 +1,9 @@
 import { colorToHex, parseColorValue } from '../../design/tool-colors.ts'
-import { MAX_EXACT_NUMBER } from '../../document/largest.ts'
-import { applyPartialWrite } from '../../document/written-back.ts'
+import { MAX_EXACT_NUMBER } from '../../document/max-exact-number.ts'
+import { applyPartialWrite } from '../../document/partial-writes.ts'
 import { isObject } from '../../json.ts'
 import { DEFAULTS, MODEL, type ModelField, NATIVE_TYPES, NO_NODE_ID } from '../../schema/index.ts'
-import { truncateText } from '../../text/clip.ts'
+import { truncateText } from '../../text/truncate.ts'
 import { findLengthProblem, requireList } from './limits.ts'
 import {
   enumValueForAgents,
@@ -48,8 +48,8 @@ const roundToFourDecimals = (value: number) =>
   Number.isInteger(value) ? value : Math.round(value * 10_000) / 10_000
 
 /**
- * Converts a document value for agents. Returns undefined if there is nothing to show. `containingType` is the type that
- * contains the field.
+ * Converts a document value for agents. Returns undefined if there is nothing to show. `containingType` is the type
+ * that contains the field.
  */
 export function convertForAgents(
   type: string,

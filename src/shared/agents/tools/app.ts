@@ -1,5 +1,5 @@
 import { MAX_COMMENT_LENGTH } from '../../comments/text.ts'
-import { IMAGE_FORMAT_NAMES, IMAGE_FORMATS } from '../../export/stills.ts'
+import { IMAGE_FORMAT_NAMES, IMAGE_FORMATS } from '../../export/image-formats.ts'
 import { isObject } from '../../json.ts'
 import { filterStrings, joinNonEmpty, type ToolQuestion, truncateText } from '../questions.ts'
 import { enumSchema, numberSchema, stringListSchema, stringSchema } from '../schema/index.ts'

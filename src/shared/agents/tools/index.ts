@@ -1,5 +1,4 @@
 import { APP_TOOLS } from './app.ts'
-import { WORKSPACE_TOOLS } from './around.ts'
 import { COMMAND_TOOLS } from './commands.ts'
 import { FILE_TOOLS } from './files.ts'
 import { LAYER_TOOLS } from './layers.ts'
@@ -10,6 +9,7 @@ import { READ_TOOLS } from './read.ts'
 import { SOCIAL_TOOLS } from './social.ts'
 import { STYLE_TOOLS } from './styles.ts'
 import type { AgentTool } from './tool.ts'
+import { WORKSPACE_TOOLS } from './workspace.ts'
 
 export type { AgentTool } from './tool.ts'
 

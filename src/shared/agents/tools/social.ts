@@ -1,5 +1,5 @@
-import { PLATFORMS } from '../../social/catalogue.ts'
-import { POST_STATUSES } from '../../social/records.ts'
+import { PLATFORMS } from '../../social/format-catalogue.ts'
+import { POST_STATUSES } from '../../social/post-data.ts'
 import { SLOT_ROLES, TEXT_ROLES } from '../../social/slots.ts'
 import {
   booleanSchema,

@@ -1,6 +1,7 @@
 /** Operations on an organisation's activity log, and CSV exports of its people, teams and activity. */
-import { searchKey } from '../../store/browse.ts'
-import { isAdmin, logEvent, type OrgContext, orgEntity, refuse, requireAnyAdmin } from './desk.ts'
+import { normalizeForSearch } from '../../store/browse.ts'
+import { describeEvent, formatUtc, productNameOf, SEAT_LABEL } from './labels.ts'
+import { isAdmin, logEvent, type OrgContext, orgEntity, refuse, requireAnyAdmin } from './org-context.ts'
 import { filterPeople, matchesIdFilter } from './people.ts'
 import type {
   ActivityEvent,
@@ -10,16 +11,15 @@ import type {
   PeopleQuery,
   TeamQuery,
 } from './records.ts'
-import { describeEvent, formatUtc, productNameOf, SEAT_LABEL } from './words.ts'
 
 export type ExportKind = 'people' | 'teams' | 'activity'
 const PAGE = 100
 
 export function filterTeams(teams: readonly OrgTeam[], query: TeamQuery = {}): OrgTeam[] {
-  const text = searchKey(query.text?.trim() ?? '')
+  const text = normalizeForSearch(query.text?.trim() ?? '')
   return teams.filter(
     (team) =>
-      searchKey(team.name).includes(text) &&
+      normalizeForSearch(team.name).includes(text) &&
       matchesIdFilter(team.workspaceId, query.workspaceId) &&
       (query.includeHidden === true || team.visibility !== 'hidden') &&
       (query.includeDeleted === true || team.deletedAt === null),

@@ -10,16 +10,6 @@ import {
   POLICY_TITLE_MAX,
   REQUIRES_GOVERNANCE_PLUS,
 } from '../governance.ts'
-import {
-  DAY,
-  logEvent,
-  type OrgContext,
-  orgEntity,
-  personOf,
-  personRefOf,
-  refuse,
-  userEntity,
-} from './desk.ts'
 import type {
   DeveloperLogPage,
   DeveloperLogQuery,
@@ -29,6 +19,16 @@ import type {
   PolicyInput,
 } from './identity-records.ts'
 import { networkOperations } from './networks.ts'
+import {
+  DAY,
+  logEvent,
+  type OrgContext,
+  orgEntity,
+  personOf,
+  personRefOf,
+  refuse,
+  userEntity,
+} from './org-context.ts'
 import { providerOperations } from './providers.ts'
 
 const LOG_DAYS: Record<string, number> = { LAST_24H: 1, LAST_7D: 7 }

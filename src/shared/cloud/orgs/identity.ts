@@ -10,17 +10,7 @@ import {
   emailDomain,
   normalizeDomain,
 } from '../governance.ts'
-import { captureDomainAccounts } from './capture.ts'
-import {
-  logEvent,
-  newGuestExpiry,
-  type OrgContext,
-  personOf,
-  randomHex,
-  refuse,
-  removeManagers,
-  userEntity,
-} from './desk.ts'
+import { captureDomainAccounts } from './domain-capture.ts'
 import type {
   GeneratedScimToken,
   IdentityOverview,
@@ -30,6 +20,16 @@ import type {
   RegionStatus,
 } from './identity-records.ts'
 import { createIdpConfig, createScimToken, identityLogger, scimBaseUrl } from './idp.ts'
+import {
+  logEvent,
+  newGuestExpiry,
+  type OrgContext,
+  personOf,
+  randomHex,
+  refuse,
+  removeManagers,
+  userEntity,
+} from './org-context.ts'
 import type { PersonRef } from './records.ts'
 
 const NOT_SET_UP = "SAML SSO isn't set up"

@@ -1,5 +1,6 @@
 /** Creates the configuration of an identity provider from the data that an admin enters. */
 import { IDP_PROVIDER_LABEL } from '../governance.ts'
+import type { GeneratedScimToken, IdpConfig, IdpConnection, IdpInput } from './identity-records.ts'
 import {
   DAY,
   logEvent,
@@ -11,8 +12,7 @@ import {
   randomHex,
   randomKey,
   refuse,
-} from './desk.ts'
-import type { GeneratedScimToken, IdpConfig, IdpConnection, IdpInput } from './identity-records.ts'
+} from './org-context.ts'
 
 const refuseInvalid = (message: string): never => refuse('invalid', message)
 const HTTPS = /^https:\/\//

@@ -4,10 +4,10 @@
  * in memory.
  */
 import { activityOperations } from './activity.ts'
-import type { OrgContext } from './desk.ts'
 import { governanceOperations } from './governance.ts'
 import { identityOperations } from './identity.ts'
 import { libraryOperations } from './libraries.ts'
+import type { OrgContext } from './org-context.ts'
 import { organisationOperations, teamOperations } from './organisation.ts'
 import { peopleOperations, requestOperations } from './people.ts'
 import { pluginOperations } from './plugins.ts'

@@ -2,9 +2,7 @@
  * Operations on an organisation's libraries: where they are approved or enabled by default, and which modes
  * of their variables are the default.
  */
-import { searchKey } from '../../store/browse.ts'
-import { adminScopeOf, logEvent, type OrgContext, personRefOf, refuse } from './desk.ts'
-import { LIBRARY_EDITOR_TYPES, type LibraryEditorType } from './records.ts'
+import { normalizeForSearch } from '../../store/browse.ts'
 import type {
   Library,
   LibraryInfo,
@@ -13,7 +11,9 @@ import type {
   LibrarySetting,
   LibrarySettingInput,
   LibrarySummary,
-} from './shelf-records.ts'
+} from './library-plugin-records.ts'
+import { adminScopeOf, logEvent, type OrgContext, personRefOf, refuse } from './org-context.ts'
+import { LIBRARY_EDITOR_TYPES, type LibraryEditorType } from './records.ts'
 
 const librarySettingKey = (library: string, { type, id }: LibraryScope) => `${library}|${type}|${id}`
 const NO_DEFAULTS = { design: null, vidudo: null, slides: null, buzz: null } as const
@@ -140,7 +140,7 @@ export const libraryOperations = (desk: OrgContext) => {
 
   return {
     list(_org: string, query: LibraryQuery = {}): LibrarySummary[] {
-      const text = searchKey(query.text?.trim() ?? '')
+      const text = normalizeForSearch(query.text?.trim() ?? '')
       const { workspaceId, teamId } = query
       const isApproved = ({ approved }: LibrarySummary) =>
         approved.org ||
@@ -148,7 +148,7 @@ export const libraryOperations = (desk: OrgContext) => {
       const hasDefaults = ({ defaultIn }: LibrarySummary) =>
         defaultIn.org.length + defaultIn.workspaceIds.length + defaultIn.teamIds.length > 0
       const found = seen()
-        .filter((library) => searchKey(library.name).includes(text))
+        .filter((library) => normalizeForSearch(library.name).includes(text))
         .filter((library) => !workspaceId || teamOf(library.teamId)?.workspaceId === workspaceId)
         .filter((library) => !teamId || library.teamId === teamId)
         .map(summary)

@@ -1,9 +1,9 @@
 /** Operations that restrict the IP addresses from which an organisation's content can be accessed. */
 import { t } from '../../i18n/index.ts'
-import { normalizeCidr } from '../addresses.ts'
 import { ALLOWLIST_MAX, NETWORK_TESTING_MIN_MS } from '../governance.ts'
-import { logEvent, type OrgContext, orgEntity, personRefOf, refuse } from './desk.ts'
+import { normalizeCidr } from '../ip-addresses.ts'
 import type { IpAllowlist, NetworkRange, NetworkState } from './identity-records.ts'
+import { logEvent, type OrgContext, orgEntity, personRefOf, refuse } from './org-context.ts'
 
 export const networkOperations = (desk: OrgContext, requirePlus: () => void) => {
   const { governance, identity } = desk.org

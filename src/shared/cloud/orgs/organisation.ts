@@ -12,7 +12,7 @@ import {
   personRefOf,
   refuse,
   updateMemberCounts,
-} from './desk.ts'
+} from './org-context.ts'
 import type { OrgGroup, OrgInfo, OrgTeam } from './records.ts'
 import type { MemberChange } from './workspaces.ts'
 

@@ -1,7 +1,7 @@
 /** Operations on an organisation's people, and on requests for seats and for inviting guests. */
 
 import { t } from '../../i18n/index.ts'
-import { searchKey } from '../../store/browse.ts'
+import { normalizeForSearch } from '../../store/browse.ts'
 import {
   allowRejoining,
   DAY,
@@ -17,7 +17,7 @@ import {
   requireAnyAdmin,
   updateMemberCounts,
   userEntity,
-} from './desk.ts'
+} from './org-context.ts'
 import {
   type AdminDashboard,
   type AskedSeat,
@@ -58,10 +58,11 @@ export const matchesIdFilter = (id: string | null, wanted: string | undefined): 
   wanted === undefined || (wanted === 'none' ? id === null : id === wanted)
 
 export function filterPeople(people: readonly OrgPerson[], query: PeopleQuery = {}): OrgPerson[] {
-  const text = searchKey(query.text?.trim() ?? '')
+  const text = normalizeForSearch(query.text?.trim() ?? '')
   return people.filter(
     (person) =>
-      (searchKey(person.name ?? '').includes(text) || searchKey(person.email).includes(text)) &&
+      (normalizeForSearch(person.name ?? '').includes(text) ||
+        normalizeForSearch(person.email).includes(text)) &&
       (query.role === undefined || person.role === query.role) &&
       (query.seat === undefined || person.seat === query.seat) &&
       matchesIdFilter(person.workspaceId, query.workspaceId) &&

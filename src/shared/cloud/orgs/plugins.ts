@@ -1,4 +1,12 @@
 /** Operations on the approval of plugins and widgets, and on members' requests for them. */
+
+import type {
+  ApprovalScope,
+  ExtensionKind,
+  ExtensionManifest,
+  PluginApproval,
+  PluginRequest,
+} from './library-plugin-records.ts'
 import {
   adminScopeOf,
   logEvent,
@@ -7,14 +15,7 @@ import {
   personOf,
   refuse,
   requireAnyAdmin,
-} from './desk.ts'
-import type {
-  ApprovalScope,
-  ExtensionKind,
-  ExtensionManifest,
-  PluginApproval,
-  PluginRequest,
-} from './shelf-records.ts'
+} from './org-context.ts'
 
 export interface ApprovalInput {
   pluginId: string

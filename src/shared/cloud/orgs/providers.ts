@@ -3,7 +3,6 @@
  * token.
  */
 import { t } from '../../i18n/index.ts'
-import { type OrgContext, refuse } from './desk.ts'
 import type { GeneratedScimToken, IdpConfig, IdpInput, OrgDomain, ScimTokenInfo } from './identity-records.ts'
 import {
   createIdpConfig,
@@ -13,6 +12,7 @@ import {
   idpLabel,
   scimBaseUrl,
 } from './idp.ts'
+import { type OrgContext, refuse } from './org-context.ts'
 
 export type IdpChange = IdpInput | { name: string }
 

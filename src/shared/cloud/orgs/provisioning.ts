@@ -3,7 +3,14 @@
  * domains. They never affect guests or anybody's role.
  */
 import { t } from '../../i18n/index.ts'
-import { allowRejoining, logEvent, type OrgContext, refuse, updateMemberCounts, userEntity } from './desk.ts'
+import {
+  allowRejoining,
+  logEvent,
+  type OrgContext,
+  refuse,
+  updateMemberCounts,
+  userEntity,
+} from './org-context.ts'
 import type { OrgPerson, PersonIdp } from './records.ts'
 
 export interface Newcomer {

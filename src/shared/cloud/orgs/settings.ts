@@ -6,8 +6,8 @@ import {
   isValidLinkHours,
   REQUIRES_GOVERNANCE_PLUS,
 } from '../governance.ts'
-import { captureDomainAccounts } from './capture.ts'
-import { isEqualAsJson, logEvent, type OrgContext, orgEntity, refuse } from './desk.ts'
+import { captureDomainAccounts } from './domain-capture.ts'
+import { isEqualAsJson, logEvent, type OrgContext, orgEntity, refuse } from './org-context.ts'
 import type { OrgSettings, SettingsPatch } from './records.ts'
 import { LINK_HOURS_REFUSED } from './workspaces.ts'
 

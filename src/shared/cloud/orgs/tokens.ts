@@ -8,7 +8,7 @@ import {
   orgEntity,
   randomAlphanumeric,
   refuse,
-} from './desk.ts'
+} from './org-context.ts'
 import type { PlanTokenInfo } from './records.ts'
 
 export const NAME_MAX = 100

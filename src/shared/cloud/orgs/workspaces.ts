@@ -14,7 +14,7 @@ import {
   refuse,
   requireAnyAdmin,
   updateMemberCounts,
-} from './desk.ts'
+} from './org-context.ts'
 import type { OrgBillingGroup, OrgFile, OrgWorkspace, PersonRef, WorkspaceSharing } from './records.ts'
 
 export const LINK_HOURS_REFUSED = 'Links must expire within 1 hour to 31 days'

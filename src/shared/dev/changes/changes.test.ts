@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { NodeType } from '../../schema/index.ts'
-import { codeDiff, formatComparedLines } from './code.ts'
-import { diffDesign, type LayerRecord, type VersionReader } from './design.ts'
+import { codeDiff, formatComparedLines } from './compare-code.ts'
+import { diffDesign, type LayerRecord, type VersionReader } from './compare-design.ts'
 import { fieldLabel } from './fields.ts'
 import { formatPropertyValue } from './values.ts'
 

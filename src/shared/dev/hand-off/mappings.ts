@@ -1,8 +1,8 @@
 import { isObject } from '../../json.ts'
 import { StoreError } from '../../store/index.ts'
 import { type CodeConnectMapping, languageOfLabel } from '../connect/mapping.ts'
-import { toSingleLine, validateNodeId } from './clean.ts'
 import type { WriteContext } from './resources.ts'
+import { toSingleLine, validateNodeId } from './validate.ts'
 
 type Mappings = readonly CodeConnectMapping[]
 const MOST_IMPORTS = 50

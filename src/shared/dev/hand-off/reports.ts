@@ -1,6 +1,6 @@
 import { isObject } from '../../json.ts'
 import { StoreError } from '../../store/index.ts'
-import { toSingleLine, validateNodeId } from './clean.ts'
+import { toSingleLine, validateNodeId } from './validate.ts'
 
 /** The statuses that are valid for each kind of change to a design. */
 const KIND_STATUS = {

@@ -2,7 +2,7 @@ import { t } from '../../i18n/index.ts'
 import { isObject } from '../../json.ts'
 import { StoreError } from '../../store/index.ts'
 import { DEV_RESOURCE_LIMIT, DEV_RESOURCE_URL_LENGTH, type DevResourceRecord } from '../resource.ts'
-import { toSingleLine, validateNodeId } from './clean.ts'
+import { toSingleLine, validateNodeId } from './validate.ts'
 
 /** The user who makes a change, and the time of the change. */
 export interface WriteContext {

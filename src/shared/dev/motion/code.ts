@@ -1,12 +1,12 @@
+import { bezierControlPointsOf, type Easing, physicalSpringToNormalized } from '../../motion/easing.ts'
 import {
   formatCssEasing,
   SPRING_PRESETS,
   type Spring,
   springOf,
   springSettlingTime,
-} from '../../motion/curves.ts'
-import { bezierControlPointsOf, type Easing, physicalSpringToNormalized } from '../../motion/easing.ts'
-import type { Playback } from '../../motion/fields.ts'
+} from '../../motion/easing-curves.ts'
+import type { Playback } from '../../motion/keyframe-fields.ts'
 import type { GuidText } from '../../schema/index.ts'
 import { formatPercent, formatShortNumber } from '../numbers.ts'
 import { convertCssLine, type UnitSettings } from '../units.ts'

@@ -4,8 +4,8 @@ import {
   type KeyframeValue,
   keyframeFieldKey,
   type Playback,
-} from '../../motion/fields.ts'
-import { toXY, trackValueAt } from '../../motion/tracks.ts'
+} from '../../motion/keyframe-fields.ts'
+import { toXY, trackValueAt } from '../../motion/track-value.ts'
 import type { GuidText } from '../../schema/index.ts'
 import { formatShortNumber } from '../numbers.ts'
 import { formatCssColor } from '../paints.ts'

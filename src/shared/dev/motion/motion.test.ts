@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { evaluateEasing } from '../../motion/curves.ts'
 import type { Easing } from '../../motion/easing.ts'
-import type { KeyframeField, KeyframeValue } from '../../motion/fields.ts'
+import { evaluateEasing } from '../../motion/easing-curves.ts'
+import type { KeyframeField, KeyframeValue } from '../../motion/keyframe-fields.ts'
 import { DEFAULT_UNITS } from '../units.ts'
 import { generateMotionCode, generateMotionCss, generateMotionReact, reactEasing } from './code.ts'
 import {

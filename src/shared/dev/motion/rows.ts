@@ -5,7 +5,7 @@ import {
   type KeyframeValue,
   keyframeFieldKey,
   keyframeFieldSpecOf,
-} from '../../motion/fields.ts'
+} from '../../motion/keyframe-fields.ts'
 import { formatShortNumber, roundToDigits } from '../numbers.ts'
 import type { ResolvedMotion } from './groups.ts'
 

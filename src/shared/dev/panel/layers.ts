@@ -1,5 +1,5 @@
 import type { GuidText } from '../../schema/index.ts'
-import { searchKey } from '../../store/browse.ts'
+import { normalizeForSearch } from '../../store/browse.ts'
 
 /** Functions for the lists of layers and pages in Dev Mode. */
 
@@ -19,6 +19,6 @@ export function filterPagesByName<Page extends { name: string }>(
   pages: readonly Page[],
   query: string,
 ): Page[] {
-  const wanted = searchKey(query.trim())
-  return pages.filter(({ name }) => searchKey(name).includes(wanted))
+  const wanted = normalizeForSearch(query.trim())
+  return pages.filter(({ name }) => normalizeForSearch(name).includes(wanted))
 }

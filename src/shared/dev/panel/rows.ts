@@ -1,10 +1,10 @@
-import { effective } from '../../document/absent.ts'
-import { isAutoLayoutMode, isText } from '../../document/kinds.ts'
+import { valueOrDefault } from '../../document/default-values.ts'
+import { isAutoLayoutMode, isText } from '../../document/layer-kinds.ts'
 import type { Box } from '../../geometry/matrix.ts'
 import { t } from '../../i18n/index.ts'
 import { isGradient } from '../../look/gradient.ts'
 import type { EngineNodeChange, EnginePaint } from '../../schema/index.ts'
-import { layersByStyle } from '../../text/seen.ts'
+import { layersByStyle } from '../../text/visible-styles.ts'
 import { cornerRadiiOf } from '../box.ts'
 import { type BoundVariable, type InspectInput, layerSize } from '../inspection.ts'
 import { layerPaddingOf } from '../notes.ts'
@@ -50,7 +50,7 @@ export function createBoxModel(node: EngineNodeChange, box: Box | null, parent: 
         parent.y + parent.height - box.y - box.height,
         box.x - parent.x,
       ],
-    border: visiblePaints(node.strokePaints).length ? effective(node, 'strokeWeight') : 0,
+    border: visiblePaints(node.strokePaints).length ? valueOrDefault(node, 'strokeWeight') : 0,
     radii: [tl, tr, br, bl],
     padding: isAutoLayoutMode(node.stackMode) ? layerPaddingOf(node) : [0, 0, 0, 0],
   }
@@ -123,7 +123,7 @@ export function colorRows({ node, variables, styles }: InspectInput): ColorGroup
       })
     })
   }
-  const stroke = `${formatPixels(effective(node, 'strokeWeight'))} ${effective(node, 'strokeAlign').toLowerCase()}`
+  const stroke = `${formatPixels(valueOrDefault(node, 'strokeWeight'))} ${valueOrDefault(node, 'strokeAlign').toLowerCase()}`
   return [
     { title: isText(node.type) ? 'Text' : 'Fill', rows: rowsOf('fillPaints', styles.fill) },
     { title: 'Stroke', about: stroke, rows: rowsOf('strokePaints', styles.stroke) },

@@ -1,5 +1,5 @@
-import { isDesign, type LayerKind } from '../../document/kinds.ts'
-import { maxOf } from '../../extremes.ts'
+import { isDesign, type LayerKind } from '../../document/layer-kinds.ts'
+import { maxOf } from '../../min-max.ts'
 import type { EditInfo, GuidText, PluginData, SectionStatusInfo } from '../../schema/index.ts'
 import {
   CHANGE_TRACKED,

@@ -1,11 +1,12 @@
 import { strFromU8, strToU8, unzipSync } from 'fflate'
 import { expect, test } from 'vitest'
-import type { MotionShape, SceneLayerSample, SvgMatrix } from '../../motion/scene.ts'
-import { joinDotLotties, writeDotLottie } from './archive.ts'
+import type { MotionShape, SceneLayerSample, SvgMatrix } from '../../motion/vector-scene.ts'
+import { writeAnimatedSvg } from './animated-svg.ts'
 import { replaceUnsupportedEffects } from './effects.ts'
 import { createColorLookup, encodeGif, gifDelayMs } from './gif.ts'
-import { reduceToKeyframes } from './keys.ts'
+import { reduceToKeyframes } from './keyframe-reduction.ts'
 import { writeLottie } from './lottie.ts'
+import { joinDotLotties, writeDotLottie } from './lottie-archive.ts'
 import { type Contour, pathShapes } from './lottie-parts.ts'
 import { buildScene, sceneTimes, toTimelineTimes } from './scene.ts'
 import {
@@ -17,7 +18,6 @@ import {
   planFrames,
   toStoredSetting,
 } from './settings.ts'
-import { writeAnimatedSvg } from './svg.ts'
 
 const SECOND = 1_000_000
 

@@ -3,7 +3,7 @@ import {
   type LayerImageContent,
   type SceneLayerSample,
   type SceneSamples,
-} from '../../motion/scene.ts'
+} from '../../motion/vector-scene.ts'
 import type { Effect } from '../../schema/index.ts'
 import type { Scene, SceneLayer } from './scene.ts'
 

@@ -5,10 +5,10 @@ import {
   POINTS_PER_COMMAND,
   parseFormattedPath,
   QUAD_COMMAND,
-} from '../../look/path.ts'
-import type { ScenePaint, ScenePath } from '../../motion/scene.ts'
+} from '../../look/path-data.ts'
+import type { ScenePaint, ScenePath } from '../../motion/vector-scene.ts'
 import type { Effect } from '../../schema/index.ts'
-import type { ValueKeyframe } from './keys.ts'
+import type { ValueKeyframe } from './keyframe-reduction.ts'
 
 /** Converts values to the JSON of Lottie documents. */
 
@@ -21,8 +21,8 @@ export const fixedNumbers = (value: readonly number[]): Json => fixedValue(value
 const LINEAR_EASING = [0, 0, 1, 1] as const
 
 /**
- * Returns an animated value. `toLottieValue` converts each keyframe's numbers to the value that Lottie expects. With `isOneEasing`, an
- * easing applies to all numbers together, otherwise it is repeated for each.
+ * Returns an animated value. `toLottieValue` converts each keyframe's numbers to the value that Lottie expects. With
+ * `isOneEasing`, an easing applies to all numbers together, otherwise it is repeated for each.
  */
 export function animatedValue(
   keys: readonly ValueKeyframe[],

@@ -3,9 +3,10 @@ import {
   type GradientPosition,
   type SceneLayerSample,
   type ScenePath,
-} from '../../motion/scene.ts'
+} from '../../motion/vector-scene.ts'
 import type { Effect } from '../../schema/index.ts'
 import { effectsAt, groupForClipping, hasBlendModeInside, hasOpaqueFill, isBlur } from './effects.ts'
+import { type EllipticalGradient, ellipticalGradientOf, toGradientSpace } from './elliptical-gradients.ts'
 import {
   animatedValue,
   blendNumber,
@@ -18,7 +19,6 @@ import {
   round,
   strokeOptions,
 } from './lottie-parts.ts'
-import { type EllipticalGradient, ellipticalGradientOf, toGradientSpace } from './ovals.ts'
 import {
   alphaAt,
   clipPathOverTime,

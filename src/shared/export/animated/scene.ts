@@ -7,8 +7,8 @@ import type {
   ScenePath,
   SceneSamples,
   SvgMatrix,
-} from '../../motion/scene.ts'
-import { reduceToKeyframes, type ValueKeyframe } from './keys.ts'
+} from '../../motion/vector-scene.ts'
+import { reduceToKeyframes, type ValueKeyframe } from './keyframe-reduction.ts'
 import { type FramePlan, timelineUs } from './settings.ts'
 
 /**

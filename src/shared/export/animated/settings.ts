@@ -1,4 +1,4 @@
-import type { Playback } from '../../motion/fields.ts'
+import type { Playback } from '../../motion/keyframe-fields.ts'
 import type { ExportSettings } from '../../schema/index.ts'
 import type { Constraint, Setting } from '../settings.ts'
 
@@ -67,7 +67,7 @@ export const toStoredSetting = ({ format, size, fps, quality, loop }: AnimatedSe
   loopCount: loop ? 0 : 1,
 })
 
-/** Reads settings that `settingOf` has stored. Invalid values are replaced by defaults. */
+/** Reads settings that `toStoredSetting` has stored. Invalid values are replaced by defaults. */
 export function parseAnimatedSetting(setting: Setting): AnimatedSettings {
   const { imageType, constraint, frameRate = 0, quality = 1, loopCount = 0 } = setting
   return {

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { compileScript, type ScriptDocument } from './compile.ts'
-import { parseEase } from './eases.ts'
-import { type ScriptKeyframe, writeTween } from './keys.ts'
-import { calculateStaggerDelays, resolveTweenStart } from './places.ts'
-import { findTargetLayers } from './targets.ts'
-import { parseColor, parseTransformOrigin, parseTrim, parseTweenProps } from './values.ts'
+import { compileScript, type ScriptDocument } from './compile-script.ts'
+import { findTargetLayers } from './find-targets.ts'
+import { parseEase } from './parse-ease.ts'
+import { parseColor, parseTransformOrigin, parseTrim, parseTweenProps } from './parse-values.ts'
+import { calculateStaggerDelays, resolveTweenStart } from './tween-times.ts'
+import { type ScriptKeyframe, writeTween } from './write-keyframes.ts'
 
 test.each([
   ['"ease-out"', 'ease-out', [0, 0, 0.58, 1]],

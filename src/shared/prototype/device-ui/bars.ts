@@ -1,6 +1,6 @@
 import { hexToRgba } from '../../design/color.ts'
 import { wcagLuminance } from '../../design/contrast.ts'
-import type { BrowserIconName } from './glyphs.ts'
+import type { BrowserIconName } from './bar-icons.ts'
 import type { DeviceBarsKind, DeviceBarsLayout } from './layout.ts'
 
 /**

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { type DeviceFrameManifest, findDeviceImage, placeDeviceImage } from './art.ts'
 import { barColors, listBarParts, toolbarRows } from './bars.ts'
+import { type DeviceFrameManifest, findDeviceImage, placeDeviceImage } from './device-images.ts'
 import { type DeviceBarsLayout, type DeviceBrowser, deviceBarsKind, layOutDeviceBars } from './layout.ts'
 import { changeDeviceUiSettings, deviceUiMenuEntries, readDeviceUiSettings } from './options.ts'
 

@@ -1,3 +1,3 @@
 export * from './parse.ts'
-export * from './pieces.ts'
+export * from './segments.ts'
 export * from './tokens.ts'

@@ -24,7 +24,7 @@ import {
   toUpperCaseText,
   variableReference,
   variableReferenceText,
-} from './given.ts'
+} from './read-values.ts'
 import { transitionFromDocument, transitionToDocument } from './transitions.ts'
 import { variableDataFromDocument, variableDataToDocument } from './values.ts'
 

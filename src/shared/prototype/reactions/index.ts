@@ -1,4 +1,4 @@
-import { applyPartialWrite } from '../../document/written-back.ts'
+import { applyPartialWrite } from '../../document/partial-writes.ts'
 import type { EnginePrototypeInteraction, GuidText } from '../../schema/index.ts'
 import { liveInteractions } from '../interactions.ts'
 import { reactionActionFromDocument, reactionActionsToDocument, reactionActionToDocument } from './actions.ts'
@@ -10,7 +10,7 @@ import {
   isProvided,
   type OverlaySettingsWrite,
   reportUnknownKeys,
-} from './given.ts'
+} from './read-values.ts'
 import { MAX_STORED_TIMEOUT, triggerFromDocument, triggerToDocument } from './triggers.ts'
 
 /**
@@ -27,7 +27,7 @@ export {
   readDestination,
   readOverlaySettings,
 } from './actions.ts'
-export type { ConversionContext, DocumentLookup, FoundLayer, OverlaySettingsWrite } from './given.ts'
+export type { ConversionContext, DocumentLookup, FoundLayer, OverlaySettingsWrite } from './read-values.ts'
 export { PROTOTYPE_SETTING_KEYS, settingsFromDoc, settingsToDoc } from './settings.ts'
 export {
   DIRECTIONS,

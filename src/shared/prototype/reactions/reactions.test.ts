@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EngineNodeChange, EnginePrototypeInteraction } from '../../schema/index.ts'
-import { springSettleTime } from '../springs.ts'
+import { springSettleTime } from '../transition-easing.ts'
 import {
   type DocumentLookup,
   docInteractions,

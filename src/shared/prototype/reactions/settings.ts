@@ -1,7 +1,7 @@
 import { colorToHex, parseColorValue } from '../../design/tool-colors.ts'
 import { type EngineNodeChange, MODEL } from '../../schema/index.ts'
 import { readOverlayBackground } from './actions.ts'
-import { type InputRecord, isInputRecord, isProvided, toJsonText, toUpperCaseText } from './given.ts'
+import { type InputRecord, isInputRecord, isProvided, toJsonText, toUpperCaseText } from './read-values.ts'
 
 /**
  * A layer's prototype settings in the format for agents and plugins. It contains only values that differ from the

@@ -5,7 +5,7 @@ import {
   MODEL,
   type TransitionType,
 } from '../../schema/index.ts'
-import { springOf, springSettleTime } from '../springs.ts'
+import { springOf, springSettleTime } from '../transition-easing.ts'
 import {
   animationAndDirectionOf,
   type TransitionAnimation,
@@ -21,7 +21,7 @@ import {
   roundToFourDecimals,
   toJsonText,
   toUpperCaseText,
-} from './given.ts'
+} from './read-values.ts'
 
 const ANIMATIONS_WITH_DIRECTION: readonly string[] = ['MOVE_IN', 'MOVE_OUT', 'PUSH', 'SLIDE_IN', 'SLIDE_OUT']
 export const TRANSITION_TYPES = ['DISSOLVE', 'SMART_ANIMATE', ...ANIMATIONS_WITH_DIRECTION]

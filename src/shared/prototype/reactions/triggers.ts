@@ -15,7 +15,7 @@ import {
   roundToFourDecimals,
   toJsonText,
   toUpperCaseText,
-} from './given.ts'
+} from './read-values.ts'
 
 export const TRIGGER_TYPES = [
   ...['ON_CLICK', 'ON_DOUBLE_CLICK', 'ON_HOVER', 'ON_PRESS', 'ON_DRAG', 'AFTER_TIMEOUT'],

@@ -15,7 +15,7 @@ import {
   toUpperCaseText,
   variableReference,
   variableReferenceText,
-} from './given.ts'
+} from './read-values.ts'
 
 /** Converts the values that variables are set to and that conditions compare: literals, variables and expressions. */
 

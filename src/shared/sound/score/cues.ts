@@ -1,5 +1,5 @@
-import type { SoundType } from '../kinds.ts'
-import type { ChangeGroup } from './segments.ts'
+import type { SoundType } from '../sound-types.ts'
+import type { ChangeGroup } from './property-changes.ts'
 
 export type EventType = 'move' | 'pop' | 'stagger' | 'appear' | 'vanish' | 'change'
 

@@ -7,8 +7,8 @@ import {
   type SoundCue,
   suggestCues,
 } from './cues.ts'
-import { combineSeries, findLayerEvents } from './events.ts'
-import { createFastestMomentFinder, distanceBetweenSamples, findPropertyChanges } from './segments.ts'
+import { combineSeries, findLayerEvents } from './motion-events.ts'
+import { createFastestMomentFinder, distanceBetweenSamples, findPropertyChanges } from './property-changes.ts'
 import type { MotionSamples, ResolvedMotion } from './timeline.ts'
 
 export interface MotionScore {

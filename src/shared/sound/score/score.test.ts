@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest'
 import { type Accent, type MotionEvent, suggestCues } from './cues.ts'
 import { analyzeEasing } from './easing-shape.ts'
-import { createSeriesEvent } from './events.ts'
 import { analyzeMotionForSound } from './index.ts'
-import { findPropertyChanges } from './segments.ts'
+import { createSeriesEvent } from './motion-events.ts'
+import { findPropertyChanges } from './property-changes.ts'
 import { type MotionSample, type ResolvedLayer, type ResolvedProperty, sampleTimes } from './timeline.ts'
 
 const event = (own: Partial<MotionEvent>): MotionEvent => ({

@@ -1,6 +1,7 @@
 import { createCurve, hitEnvelope } from '../envelopes.ts'
 import { applyFilter, saturate } from '../filters.ts'
 import { generateNoise, generateWave } from '../oscillators.ts'
+import { MAX_DURATION } from '../recipe.ts'
 import {
   addSamples,
   type ChannelSamples,
@@ -12,8 +13,7 @@ import {
   multiplySamples,
   type Pcm,
   sampleCount,
-} from '../pcm.ts'
-import { MAX_DURATION } from '../recipe.ts'
+} from '../samples.ts'
 import { addWithEnvelope, type VoiceContext, type VoiceOutput } from './voice.ts'
 
 const ROWS = ['kick', 'snare', 'clap', 'hat'] as const

@@ -9,7 +9,7 @@ import {
   mixInPanned,
   multiplySamples,
   sampleCount,
-} from '../pcm.ts'
+} from '../samples.ts'
 import type { VoiceContext, VoiceOutput } from './voice.ts'
 
 export function generateGlitch(context: VoiceContext): VoiceOutput {

@@ -1,4 +1,4 @@
-import type { Mood } from '../kinds.ts'
+import type { Mood } from '../sound-types.ts'
 
 export interface MoodStyle {
   bpm: number

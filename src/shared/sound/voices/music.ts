@@ -1,8 +1,9 @@
 /** Generates background music with chords, bass, arpeggio and drums that suit a mood. */
+
+import { addEcho, addReverb } from '../echo-reverb.ts'
 import { adsrEnvelope } from '../envelopes.ts'
-import { sinOfTurns } from '../exact.ts'
+import { sinOfTurns } from '../exact-math.ts'
 import { applyFilter, reduceResolution } from '../filters.ts'
-import type { Mood } from '../kinds.ts'
 import { midiToFrequency } from '../notes.ts'
 import { generateWave } from '../oscillators.ts'
 import {
@@ -16,12 +17,12 @@ import {
   multiplySamples,
   type Pcm,
   sampleCount,
-} from '../pcm.ts'
-import { addEcho, addReverb } from '../space.ts'
+} from '../samples.ts'
+import type { Mood } from '../sound-types.ts'
 import { parseDelaySeconds } from '../tempo.ts'
 import { findDrumPattern, mixInDrums } from './drums.ts'
 import { MOOD_STYLE, type MoodStyle } from './moods.ts'
-import { generatePluckedNote, generateSustainedNote, parseProgression } from './pads.ts'
+import { generatePluckedNote, generateSustainedNote, parseProgression } from './sustained.ts'
 import { generateBell, midiNotesOfChord, midiOfDegree } from './tonal.ts'
 import { addWithEnvelope, type VoiceContext, type VoiceOutput } from './voice.ts'
 

@@ -2,7 +2,7 @@
 import { hitEnvelope } from '../envelopes.ts'
 import type { MusicalKey } from '../notes.ts'
 import { generateFmTone } from '../oscillators.ts'
-import { type ChannelSamples, multiplySamples, sampleCount } from '../pcm.ts'
+import { type ChannelSamples, multiplySamples, sampleCount } from '../samples.ts'
 
 /**
  * Returns the MIDI number of a degree of the key. Degrees are counted from 0, and those from 7 on are in higher

@@ -1,4 +1,6 @@
 import type { MusicalKey } from '../notes.ts'
+import type { RandomGenerator } from '../random.ts'
+import type { ResolvedRecipe } from '../recipe.ts'
 import {
   addSamples,
   type ChannelSamples,
@@ -7,9 +9,7 @@ import {
   multiplySamples,
   type Pcm,
   type SoundParameter,
-} from '../pcm.ts'
-import type { ResolvedRecipe } from '../recipe.ts'
-import type { RandomGenerator } from '../rng.ts'
+} from '../samples.ts'
 
 /** The settings for generating a sound, which are passed to the function for its type. */
 export interface VoiceContext {

@@ -13,7 +13,7 @@ import { StoreError } from '../../../shared/store/index.ts'
 import type { Log } from '../../log.ts'
 import type { TimeSource } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
-import type { LinkPatch } from './cleaning.ts'
+import type { LinkPatch } from './check-arguments.ts'
 
 /** How long a response is reused for the same request, in ms. */
 const REUSE_MS = 10_000

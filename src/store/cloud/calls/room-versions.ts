@@ -9,7 +9,7 @@ import type {
   VersionRecord,
 } from '../../../shared/store/index.ts'
 import { versionAsOpenedFile, versionDateLabel } from '../../versions.ts'
-import { applyRoomChanges } from '../copies/room-frames.ts'
+import { applyRoomChanges } from '../copies/room-changes.ts'
 import { unpackMessage } from '../copies/room-snapshot.ts'
 import type { TimeSource } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'

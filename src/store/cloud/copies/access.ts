@@ -1,7 +1,7 @@
 import type { FileInfo } from '../../../shared/cloud/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, StoreError } from '../../../shared/store/index.ts'
-import { forEachLimited } from '../../each-of.ts'
+import { forEachLimited } from '../../for-each-limited.ts'
 import type { Log } from '../../log.ts'
 import type { TimeSource } from '../link-host.ts'
 import type { LinkRecord } from '../link-record.ts'

@@ -14,11 +14,11 @@ import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
 import { refusalCode, transferErrorMessage } from '../refusals.ts'
 import type { Access } from './access.ts'
-import { findLastEqualChange } from './common.ts'
-import { type EditSessions, readEditSessions } from './drawn.ts'
-import { applyRoomChanges } from './room-frames.ts'
+import { type EditSessions, readEditSessions } from './edit-sessions.ts'
+import { type FileLocation, locationOf } from './file-location.ts'
+import { findLastEqualChange } from './last-equal-change.ts'
+import { applyRoomChanges } from './room-changes.ts'
 import { downloadSnapshot, type RoomSnapshot } from './room-snapshot.ts'
-import { type FileLocation, locationOf } from './standing.ts'
 
 /** The parts of a file's record that a new local copy of the file takes over. */
 interface CopiedRecord extends FileLocation {
@@ -117,8 +117,8 @@ export class LocalCopies {
 
   /**
    * Opens a shared file and returns the key of its local copy, which is created if needed. With `early`, doesn't wait
-   * until the copy is complete: `host.opening` notifies its tab then. With `fresh`, an existing copy is updated from
-   * the service first.
+   * until the copy is complete: `host.reportProgress` notifies its tab then. With `fresh`, an existing copy is updated
+   * from the service first.
    */
   async open(
     key: string,

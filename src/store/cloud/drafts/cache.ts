@@ -1,9 +1,9 @@
 import { t } from '../../../shared/i18n/index.ts'
 import { type CacheInfo, StoreError } from '../../../shared/store/index.ts'
-import type { DraftsHost } from '../../hosts/personal.ts'
-import type { SerialQueue } from '../../queue.ts'
+import type { DraftsHost } from '../../hosts/drafts-host.ts'
+import type { SerialQueue } from '../../serial-queue.ts'
 import type { CloudLinks } from '../links.ts'
-import { draftStateOf, isRegistered } from './place.ts'
+import { draftStateOf, isRegistered } from './draft-state.ts'
 
 export const DEFAULT_CACHE_LIMIT_BYTES = 5 * 1024 ** 3
 export const MIN_CACHE_LIMIT_BYTES = 256 * 1024 ** 2

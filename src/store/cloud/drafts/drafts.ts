@@ -10,23 +10,29 @@ import {
   StoreError,
 } from '../../../shared/store/index.ts'
 import { isCanceled } from '../../../shared/store/transfers.ts'
-import { truncateText } from '../../../shared/text/clip.ts'
+import { truncateText } from '../../../shared/text/truncate.ts'
 import { parseHlc } from '../../clock.ts'
-import { forEachLimited } from '../../each-of.ts'
-import type { DraftsHost } from '../../hosts/personal.ts'
-import { SerialQueues } from '../../queue.ts'
+import { forEachLimited } from '../../for-each-limited.ts'
+import type { DraftsHost } from '../../hosts/drafts-host.ts'
+import { SerialQueues } from '../../serial-queue.ts'
+import type { CloudHost } from '../cloud-host.ts'
 import type { LocalCopies } from '../copies/copies.ts'
-import type { FileLabels } from '../labels.ts'
+import type { FileLabels } from '../file-labels.ts'
 import type { TimeSource } from '../link-host.ts'
 import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
 import { refusalCode } from '../refusals.ts'
 import type { Content, Uploads } from '../transfers/uploads.ts'
-import type { CloudHost } from '../workplace.ts'
 import { DraftCache } from './cache.ts'
-import { type DraftState, draftStateOf, isLostOrgCopy, isRegistered, type OrgDestination } from './place.ts'
-import { DraftListUpdate, retryRegistration } from './refresh.ts'
-import { LostFileDrafts } from './twins.ts'
+import {
+  type DraftState,
+  draftStateOf,
+  isLostOrgCopy,
+  isRegistered,
+  type OrgDestination,
+} from './draft-state.ts'
+import { LostFileDrafts } from './lost-file-drafts.ts'
+import { DraftListUpdate, retryRegistration } from './update-from-list.ts'
 
 /** How often drafts are synchronised with the service while the program runs, in ms. */
 const SYNC_INTERVAL = 60_000
@@ -268,7 +274,7 @@ export class PersonalDrafts {
   /**
    * Finds out whether the account already has a draft of a file. This happens if the file's record comes from a backup
    * from before it was registered. Returns that draft's key at the service, or null. The file that this one was
-   * separated from (`copyOf`) doesn't count, although its key begins in the same way.
+   * separated from (`localCopyOf`) doesn't count, although its key begins in the same way.
    */
   async #findEarlierDraft({ fileKey, copyOf }: FileMeta, own: string | null): Promise<string | null> {
     const { links } = this.parts

@@ -3,7 +3,7 @@ import { diffTables, NodeTable } from '../../../shared/document/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
 import { messagesOf } from '../../batches.ts'
 import { ChangeMerger } from '../../live/merge.ts'
-import { UnacknowledgedChanges } from '../../live/waiting.ts'
+import { UnacknowledgedChanges } from '../../live/unacknowledged-changes.ts'
 
 interface Frame {
   from: Person

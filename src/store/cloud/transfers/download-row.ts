@@ -1,5 +1,5 @@
 import { t, tp } from '../../../shared/i18n/index.ts'
-import type { Controls, TransferList } from './tracker.ts'
+import type { Controls, TransferList } from './transfer-list.ts'
 
 export interface DownloadFile {
   fileKey: string

@@ -6,7 +6,7 @@ import { CloudClient } from '../client.ts'
 import { SlowTime } from '../fixture.ts'
 import { imageDownloadOrder } from './download-order.ts'
 import { ImageDownloads } from './downloads.ts'
-import { TransferList } from './tracker.ts'
+import { TransferList } from './transfer-list.ts'
 
 const ids = new Map<string, string>()
 const idOf = (text: string) => {

@@ -6,7 +6,7 @@ import { type CloudClient, unreachableError } from '../client.ts'
 import { type Delays, type Sleep, withRetry } from '../retry.ts'
 import { sha1Hex } from '../schemas.ts'
 import { DownloadEntry, type DownloadFile } from './download-row.ts'
-import type { TransferList } from './tracker.ts'
+import type { TransferList } from './transfer-list.ts'
 
 export const DOWNLOADS_AT_ONCE = 4
 export const DOWNLOAD_RETRY_DELAYS: Delays = [1000, 5000, 20_000]

@@ -1,7 +1,7 @@
 import { COUNTS, SIZES } from '../../../shared/cloud/limits.ts'
 import type { Answer } from '../../../shared/cloud/routes.ts'
 import { isStoreError } from '../../../shared/store/index.ts'
-import { forEachLimited } from '../../each-of.ts'
+import { forEachLimited } from '../../for-each-limited.ts'
 import type { CloudClient } from '../client.ts'
 import { sha1Hex } from '../schemas.ts'
 

@@ -2,8 +2,8 @@ import { LONGEST_FILE_NAME } from '../../../shared/cloud/limits.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, StoreError } from '../../../shared/store/index.ts'
 import { canceledError, isCanceled } from '../../../shared/store/transfers.ts'
-import { truncateText } from '../../../shared/text/clip.ts'
-import { forEachLimited } from '../../each-of.ts'
+import { truncateText } from '../../../shared/text/truncate.ts'
+import { forEachLimited } from '../../for-each-limited.ts'
 import type { Log } from '../../log.ts'
 import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
@@ -17,7 +17,7 @@ import {
   type Sending,
   sendImages,
 } from './send-images.ts'
-import type { TransferList } from './tracker.ts'
+import type { TransferList } from './transfer-list.ts'
 
 export const UPLOAD_RETRY_DELAYS: Delays = [1000, 4000, 15_000]
 

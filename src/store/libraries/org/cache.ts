@@ -1,5 +1,5 @@
 import type { LibraryRecord, LibraryVersion } from '../../../shared/store/index.ts'
-import type { LibraryStorage } from '../local.ts'
+import type { LibraryStorage } from '../local-libraries.ts'
 
 /**
  * For each file of an organisation, the libraries that it could use when this was last requested. All keys are those of

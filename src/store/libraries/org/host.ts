@@ -40,7 +40,7 @@ export interface LibraryHost {
   cacheOf(uid: string): LibraryCache
   /** Converts the encoded content of an asset to the format in which it is uploaded. */
   compressAsset(message: Uint8Array): Uint8Array
-  /** Reverses `pack`. */
+  /** Reverses `compressAsset`. */
   decompressAsset(bytes: Uint8Array): Promise<Uint8Array>
   /** Returns a time in ms that never jumps, unlike the device's clock. */
   now(): number

@@ -2,8 +2,8 @@ import { readFrames } from '../../../shared/cloud/frames.ts'
 import { SHA1 } from '../../../shared/cloud/keys.ts'
 import { messageImageHashes } from '../../../shared/document/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { settleInTime } from '../../../shared/in-time.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
+import { settleInTime } from '../../../shared/settle-in-time.ts'
 import { Emitter } from '../../../shared/store/emitter.ts'
 import {
   type AssetVersion,
@@ -24,7 +24,7 @@ import {
 } from '../../../shared/store/index.ts'
 import { isTemporaryError } from '../../cloud/retry.ts'
 import { sha1Hex } from '../../cloud/schemas.ts'
-import { forEachLimited } from '../../each-of.ts'
+import { forEachLimited } from '../../for-each-limited.ts'
 import type { LibraryNotice } from '../../notifications/service.ts'
 import { invalidInputError } from '../../workspace/rules.ts'
 import type { AvailableLibraries, LibraryCache } from './cache.ts'

@@ -3,8 +3,8 @@ import { packFrames, readFrames } from '../../../shared/cloud/frames.ts'
 import { createMemoryCache } from './cache.ts'
 import type { LibraryCloud, LibraryHost } from './host.ts'
 import { OrgLibraries, parsePayloadFrames } from './libraries.ts'
+import { parseLibraryQuery, parseLibrarySettings } from './library-settings.ts'
 import { packBundles, type UploadItem } from './publish.ts'
-import { parseLibraryQuery, parseLibrarySettings } from './repository.ts'
 
 const item = (size: number): UploadItem => ({
   head: { type: 'blob', sha1: 'a' },

@@ -20,8 +20,8 @@ import {
   validatePublishAssets,
 } from '../../../shared/store/index.ts'
 import type { Part } from '../../cloud/transfers/uploads.ts'
-import { prepareImagesForCopy } from '../../pictures.ts'
-import { pngSize } from '../../png.ts'
+import { prepareImagesForCopy } from '../../images-for-copy.ts'
+import { pngSize } from '../../png-size.ts'
 import { invalidInputError } from '../../workspace/rules.ts'
 import type { AccountLibraries, OrgLibraries } from './libraries.ts'
 

@@ -1,12 +1,12 @@
 import { t } from '../../../../shared/i18n/index.ts'
+import { fetchDescription, type JsonObject, textOrUndefined } from './requests.ts'
 import {
   checkEndpoint,
   isResourceOfServer,
   parseBearerChallenge,
   toResourceUrl,
   wellKnownUrls,
-} from './addresses.ts'
-import { fetchDescription, type JsonObject, textOrUndefined } from './requests.ts'
+} from './urls.ts'
 
 /** The URLs for signing in to a connector's server, and the permissions (`scope`) to request. */
 export interface SignInServer {

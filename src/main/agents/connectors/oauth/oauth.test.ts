@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
-import type { EncryptedKeys } from '../../keys.ts'
+import type { EncryptedKeys } from '../../encrypted-keys.ts'
 import { ConnectorTokens } from '../tokens.ts'
-import { checkEndpoint, isResourceOfServer, parseBearerChallenge } from './addresses.ts'
 import { discoverSignInServer } from './discover.ts'
-import { listenForRedirect } from './loopback.ts'
+import { listenForRedirect } from './redirect-listener.ts'
 import { refreshTokens } from './sign-in.ts'
+import { checkEndpoint, isResourceOfServer, parseBearerChallenge } from './urls.ts'
 
 const FAR = 'https://tickets.test/mcp'
 const HERE = 'http://localhost:8080/mcp'

@@ -1,6 +1,6 @@
 import { isObject } from '../../../../shared/json.ts'
-import { MCP_CLIENT_PROTOCOL } from '../client.ts'
-import { checkEndpoint } from './addresses.ts'
+import { MCP_CLIENT_PROTOCOL } from '../mcp-client.ts'
+import { checkEndpoint } from './urls.ts'
 
 const REQUEST_MS = 15_000
 const MOST_REDIRECTS = 3

@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { t } from '../../../../shared/i18n/index.ts'
 import { discoverSignInServer, type SignInServer } from './discover.ts'
-import { listenForRedirect } from './loopback.ts'
+import { listenForRedirect } from './redirect-listener.ts'
 import { postForJson, textOrUndefined } from './requests.ts'
 
 /** How long the user may take to sign in in the browser, in ms. */

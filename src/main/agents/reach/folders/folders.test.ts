@@ -5,10 +5,10 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { DEFAULT_REACH_SETTINGS } from '../../../../shared/agents/reach/settings.ts'
 import { textOfResult } from '../../../../shared/agents/tool-call.ts'
-import type { OutsideCallContext } from '../hub.ts'
+import type { OutsideCallContext } from '../outside-access.ts'
+import { OFF_LIMITS, whyNotGrantable } from './granted-paths.ts'
 import { createFoldersHandler } from './index.ts'
-import { checkSameFile, withCheckedFile } from './open.ts'
-import { OFF_LIMITS, whyNotGrantable } from './paths.ts'
+import { checkSameFile, withCheckedFile } from './open-safely.ts'
 
 let root: string
 let site: string

@@ -1,9 +1,9 @@
 import { createErrorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
-import type { OutsideToolHandler } from '../hub.ts'
-import { listFiles } from './list.ts'
-import { type Grants, OFF_LIMITS } from './paths.ts'
-import { readFile } from './read.ts'
-import { searchFiles } from './search.ts'
+import type { OutsideToolHandler } from '../outside-access.ts'
+import { type Grants, OFF_LIMITS } from './granted-paths.ts'
+import { listFiles } from './list-files.ts'
+import { readFile } from './read-file.ts'
+import { searchFiles } from './search-files.ts'
 
 type Run = (args: Record<string, unknown>, grants: Grants, signal: AbortSignal) => Promise<ToolResult>
 
@@ -14,8 +14,8 @@ const TOOLS: ReadonlyMap<string, Run> = new Map([
 ])
 
 /**
- * Creates the handler for the tools that read in folders which the user has granted. `forbiddenFolders` are folders that are
- * never read, such as this application's own data.
+ * Creates the handler for the tools that read in folders which the user has granted. `forbiddenFolders` are folders
+ * that are never read, such as this application's own data.
  */
 export const createFoldersHandler =
   (forbiddenFolders: readonly string[]): OutsideToolHandler =>

@@ -1,6 +1,6 @@
 import type { GithubRepo } from '../../../../shared/agents/reach/access.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import type { EncryptedKeys } from '../../keys.ts'
+import type { EncryptedKeys } from '../../encrypted-keys.ts'
 import type { PrivateFile } from '../../private-file.ts'
 import { GithubError, type GithubUrls, githubJson, orNetworkError } from './api.ts'
 

@@ -1,4 +1,4 @@
-import { readBodyUpTo } from '../../../read-capped.ts'
+import { readBodyUpTo } from '../../../read-body.ts'
 
 /** An error whose message is a complete sentence for the user or the agent. It never contains the access token. */
 export class GithubError extends Error {

@@ -1,10 +1,10 @@
 import { wrapUntrusted } from '../../../../shared/agents/reach/untrusted.ts'
 import { createErrorResult, createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { parseSkillFile } from '../../../../shared/ai/skills.ts'
-import type { OutsideToolHandler } from '../hub.ts'
-import { TextFetchError, type WebContext, type WebParts } from '../web-text.ts'
-import { fetchSkill } from './fetch.ts'
-import { SkillSearch } from './find.ts'
+import { TextFetchError, type WebContext, type WebParts } from '../fetch-text.ts'
+import type { OutsideToolHandler } from '../outside-access.ts'
+import { fetchSkill } from './fetch-skill.ts'
+import { SkillSearch } from './skill-search.ts'
 
 /** Creates the handler for the tools that find and read published skills. The user needs no account for that. */
 export function createSkillSearchHandler(parts: WebParts): OutsideToolHandler {

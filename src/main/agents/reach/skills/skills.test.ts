@@ -1,11 +1,11 @@
 import { beforeEach, expect, test } from 'vitest'
 import { DEFAULT_REACH_SETTINGS } from '../../../../shared/agents/reach/settings.ts'
 import { textOfResult } from '../../../../shared/agents/tool-call.ts'
-import type { OutsideCallContext } from '../hub.ts'
-import type { WebParts } from '../web-text.ts'
-import { toRawSkillUrl } from './fetch.ts'
-import { readSkillHeader, scoreSkill } from './find.ts'
+import type { WebParts } from '../fetch-text.ts'
+import type { OutsideCallContext } from '../outside-access.ts'
+import { toRawSkillUrl } from './fetch-skill.ts'
 import { createSkillSearchHandler } from './index.ts'
+import { readSkillHeader, scoreSkill } from './skill-search.ts'
 
 const RAW = 'https://raw.githubusercontent.com'
 const NAMES: Record<string, string[]> = {

@@ -1,7 +1,7 @@
-import type { OutsideToolHandler } from '../hub.ts'
+import type { WebParts } from '../fetch-text.ts'
+import type { OutsideToolHandler } from '../outside-access.ts'
 import { createSkillSearchHandler } from '../skills/index.ts'
-import type { WebParts } from '../web-text.ts'
-import { type CaptureParts, captureWebDesign } from './capture.ts'
+import { type CaptureParts, captureWebDesign } from './capture-design.ts'
 import { openWebPage } from './read-page.ts'
 
 /** Creates the handler for all tools that access the web. */

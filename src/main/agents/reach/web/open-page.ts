@@ -1,8 +1,8 @@
 import { checkWebUrl, shortenUrlForDisplay } from '../../../../shared/agents/reach/addresses.ts'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import type { InvisibleBrowser, InvisiblePage } from '../../../platform/types.ts'
-import type { OutsideCallContext } from '../hub.ts'
-import type { DestinationParts } from '../places.ts'
+import type { DestinationParts } from '../check-destination.ts'
+import type { OutsideCallContext } from '../outside-access.ts'
 import { PageProxy, type PageProxyParts } from './page-proxy.ts'
 
 export interface WebPagesParts extends DestinationParts, Pick<PageProxyParts, 'connectTo'> {
@@ -150,8 +150,8 @@ async function waitForFinalUrl(
 }
 
 /**
- * Runs in the page. Waits until it has loaded with its fonts, ends all animations and returns its URL. `loadedUrl` is the
- * URL of a page that has already finished loading.
+ * Runs in the page. Waits until it has loaded with its fonts, ends all animations and returns its URL. `loadedUrl` is
+ * the URL of a page that has already finished loading.
  */
 async function settled(loaded: string, loadMs: number, fontsMs: number, settleMs: number): Promise<string> {
   const wait = (ms: number) => new Promise((done) => setTimeout(done, ms))

@@ -5,8 +5,8 @@ import { connect as secured } from 'node:tls'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { proxyFor } from '../../../../shared/cloud/proxies.ts'
 import type { Address } from '../../../guarded-request.ts'
-import { isSameSecret, newToken } from '../../server/tokens.ts'
-import { checkDestination, type DestinationParts } from '../places.ts'
+import { createToken, isSameSecret } from '../../server/tokens.ts'
+import { checkDestination, type DestinationParts } from '../check-destination.ts'
 
 export interface PageProxyParts extends DestinationParts {
   allowedHosts: readonly string[]
@@ -47,7 +47,7 @@ export class PageProxy {
    * Password of this proxy. Every user of the device can reach its port, but only the page's browser knows the
    * password.
    */
-  readonly #password = newToken()
+  readonly #password = createToken()
   /** The reasons why hosts were refused, by host name and port. */
   readonly refused = new Map<string, string>()
   /** Number of bytes that the page has loaded. */

@@ -3,7 +3,7 @@ import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { createUntrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
 import type { ToolItem, ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { ImageProcessor } from '../../../pictures/index.ts'
-import type { OutsideCallContext } from '../hub.ts'
+import type { OutsideCallContext } from '../outside-access.ts'
 import { openPage, type WebPagesParts } from './open-page.ts'
 import { type Outline, outline, wholeHeight } from './outline.ts'
 

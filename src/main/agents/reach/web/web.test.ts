@@ -5,8 +5,8 @@ import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { DEFAULT_REACH_SETTINGS } from '../../../../shared/agents/reach/settings.ts'
 import { createTextResult, type ToolResult, textOfResult } from '../../../../shared/agents/tool-call.ts'
 import type { InvisiblePage, InvisiblePageOptions } from '../../../platform/types.ts'
-import type { OutsideCallContext } from '../hub.ts'
-import { captureWebDesign } from './capture.ts'
+import type { OutsideCallContext } from '../outside-access.ts'
+import { captureWebDesign } from './capture-design.ts'
 import { openWebPage } from './read-page.ts'
 
 // The browser is simulated: it loads through the given proxy and follows redirects.

@@ -4,7 +4,7 @@ import { createUntrustedResult } from '../../../../shared/agents/reach/untrusted
 import { createErrorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { ImageProcessor } from '../../../pictures/index.ts'
 import type { OtherWindows } from '../../../platform/types.ts'
-import type { OutsideCallContext, OutsideToolHandler } from '../hub.ts'
+import type { OutsideCallContext, OutsideToolHandler } from '../outside-access.ts'
 
 export interface WindowsParts {
   windows: OtherWindows

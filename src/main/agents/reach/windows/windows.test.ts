@@ -3,7 +3,7 @@ import type { ConsentAnswer } from '../../../../shared/agents/questions.ts'
 import type { AccessState } from '../../../../shared/agents/reach/access.ts'
 import { textOfResult } from '../../../../shared/agents/tool-call.ts'
 import type { EncodedImage } from '../../../pictures/index.ts'
-import type { OutsideCallContext } from '../hub.ts'
+import type { OutsideCallContext } from '../outside-access.ts'
 import { createWindowsHandler, type WindowsParts } from './index.ts'
 
 let open: { id: string; name: string }[]

@@ -7,12 +7,18 @@ import { createCollectionTool, editCollectionTool } from '../tools/assets/collec
 import { applyStyleTool, createStyleTool, type StyleTool } from '../tools/assets/styles.ts'
 import { createVariableTool, editVariableTool, setVariableValueTool } from '../tools/assets/variables.ts'
 import { listCommands, pathfinderTool, runCommandTool } from '../tools/commands.ts'
-import { createInView, createNodes } from '../tools/create.ts'
+import { createInView, createNodes } from '../tools/create-nodes.ts'
 import { describeTool } from '../tools/describe.ts'
-import { deleteNodes, duplicateNodes, reparentNodes, setAutoLayout, updateNodes } from '../tools/edit.ts'
+import {
+  deleteNodes,
+  duplicateNodes,
+  reparentNodes,
+  setAutoLayout,
+  updateNodes,
+} from '../tools/edit-nodes.ts'
 import { prepareFonts, readFontOf } from '../tools/fonts.ts'
+import { importSpecImages } from '../tools/import-images.ts'
 import { setPageTool, setSelectionTool } from '../tools/pages.ts'
-import { importSpecImages } from '../tools/pictures.ts'
 import { placeImageTool } from '../tools/place-image.ts'
 import { getCodeConnectMap } from '../tools/reading/connect.ts'
 import { getDesignContext } from '../tools/reading/design.ts'
@@ -23,8 +29,8 @@ import { getVariableDefs } from '../tools/reading/variables.ts'
 import { createResponsiveVariantTool } from '../tools/responsive/index.ts'
 import { setPropertiesTool } from '../tools/set-properties.ts'
 import { EngineBusy } from '../turns/turns.ts'
-import { type AgentToolFunctions, normalizeLayerId, type ToolEnv } from './env.ts'
-import { findExcessiveArgument } from './excess.ts'
+import { findExcessiveArgument } from './argument-limits.ts'
+import { type AgentToolFunctions, normalizeLayerId, type ToolEnv } from './tool-env.ts'
 
 type Args = Record<string, unknown>
 type Tool = AgentToolFunctions[string]

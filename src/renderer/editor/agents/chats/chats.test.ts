@@ -3,12 +3,12 @@ import type { AgentChat, AnswerMessage } from '../../../../shared/agents/chats.t
 import { QUESTION_PATIENCE_MS } from '../../../../shared/agents/questions.ts'
 import type { AgentEvent } from '../../../../shared/agents/turns.ts'
 import { postRecord } from '../../../../shared/social/index.ts'
-import { nextTask } from '../../session/idle.ts'
-import { writePost } from '../../social/records.ts'
-import { applyAgentEvent, markImagePlaced } from './answers.ts'
-import { asReopenedChat } from './book.ts'
+import { nextTask } from '../../session/scheduling.ts'
+import { writePost } from '../../social/post-data.ts'
+import { asReopenedChat } from './chat-store.ts'
 import { type AgentScript, createFrameByCall, createScriptedAgents } from './fixture.ts'
-import { asksForImage, createChatTitle, requestedAspectRatio } from './prompts.ts'
+import { asksForImage, createChatTitle, requestedAspectRatio } from './message-analysis.ts'
+import { applyAgentEvent, markImagePlaced } from './responses.ts'
 import { settingsParentOf, settingsSectionOf } from './state.ts'
 
 test.each([

@@ -4,7 +4,7 @@ import type { AgentEvent, AgentTurnRequest, TurnEvent } from '../../../../shared
 import type { EditorController } from '../../controller/controller.ts'
 import { testEditor } from '../../controller/fixture.ts'
 import { AgentsService } from '../service.ts'
-import type { ManagerAbilities } from '../studio/parts.ts'
+import type { ManagerAbilities } from '../studio/abilities.ts'
 import type { AgentsApi } from './api.ts'
 import { INITIAL } from './state.ts'
 
@@ -20,8 +20,8 @@ export type AgentScript = (
 ) => Promise<void>
 
 /**
- * Creates an editor whose agents follow scripts instead of calling a model. `scriptsByPhrase` contains a script for each agent,
- * by a phrase in its prompt.
+ * Creates an editor whose agents follow scripts instead of calling a model. `scriptsByPhrase` contains a script for
+ * each agent, by a phrase in its prompt.
  */
 export async function createScriptedAgents({
   plays: scriptsByPhrase = {},

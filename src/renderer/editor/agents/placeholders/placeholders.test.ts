@@ -8,7 +8,7 @@ import {
   type PlaceLayer,
   type PlaceReader,
   placeholderSize,
-} from './places.ts'
+} from './position.ts'
 
 const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
 const LAYERS: Record<string, PlaceLayer> = {

@@ -1,5 +1,5 @@
 import { motion } from '../../../../shared/design/tokens.ts'
-import type { PlaceholderTarget } from './places.ts'
+import type { PlaceholderTarget } from './position.ts'
 
 /** How long a placeholder takes to fade out, in ms. */
 const FADE_MS = Number.parseFloat(motion['duration-fade']) || 0

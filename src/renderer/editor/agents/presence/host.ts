@@ -1,8 +1,8 @@
 import type { EditorController } from '../../controller/controller.ts'
 import { preferenceValue } from '../../controller/preferences.ts'
-import { perFileService } from '../../per-file.ts'
+import { perFileService } from '../../file-services.ts'
 import { presenceOf, presenceSinkOf } from '../../presence/service.ts'
-import { pageOfLayer } from './bounds.ts'
+import { pageOfLayer } from './page-of-layer.ts'
 import { AgentPresence, type AgentPresenceHost, type View } from './presence.ts'
 
 const NO_VIEW: View = { x: 0, y: 0, zoom: 1 }

@@ -389,7 +389,9 @@ export class AgentPresence {
     })
   }
 
-  /** Moves the view. Meanwhile, `cameraChanged` and `pageChanged` ignore events, because the user didn't cause them. */
+  /**
+   * Moves the view. Meanwhile, `onViewChanged` and `onPageChanged` ignore events, because the user didn't cause them.
+   */
   #move(go: () => void) {
     this.#isMoving = true
     try {

@@ -1,6 +1,6 @@
 import type { AgentChat, CardAnswer, QuestionCard, StudioTask } from '../../../../shared/agents/chats.ts'
 import { DEFAULT_TEAM } from '../../../../shared/agents/default-team.ts'
-import { DEFAULT_MANAGER_SETTINGS } from '../../../../shared/agents/manager.ts'
+import { DEFAULT_MANAGER_SETTINGS } from '../../../../shared/agents/manager-settings.ts'
 import { createTextResult, textOfResult } from '../../../../shared/agents/tool-call.ts'
 import { type Brand, defaultFormats, type Product } from '../../../../shared/brands/records.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
@@ -11,8 +11,8 @@ import { slotsOf } from '../../social/templates/slots.ts'
 import { runTool } from '../calls/run-tool.ts'
 import { type TaskOutcome, TaskQueue } from '../tasks/queue.ts'
 import { AgentTurns } from '../turns/turns.ts'
-import type { ManagerEnv, StudioImageRequest } from './env.ts'
-import { readLayerBox } from './reach.ts'
+import { readLayerBox } from './create-env.ts'
+import type { ManagerEnv, StudioImageRequest } from './manager-env.ts'
 import { runManagerTool } from './tools/index.ts'
 
 const createBrandImage = (id: string, role: 'packshot' | 'label' | 'logo' | 'style') => ({

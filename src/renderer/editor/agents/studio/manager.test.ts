@@ -3,8 +3,8 @@ import type { AnswerMessage, ChoiceCard, StudioTask } from '../../../../shared/a
 import type { ConsentRequest } from '../../../../shared/agents/questions.ts'
 import { createTextResult } from '../../../../shared/agents/tool-call.ts'
 import { type AgentScript, createFrameByCall, createScriptedAgents } from '../chats/fixture.ts'
-import type { ManagerEnv } from './env.ts'
-import type { ManagerAbilities } from './parts.ts'
+import type { ManagerAbilities } from './abilities.ts'
+import type { ManagerEnv } from './manager-env.ts'
 
 const soon = (ms = 0) => new Promise((next) => setTimeout(next, ms))
 

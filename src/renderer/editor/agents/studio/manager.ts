@@ -5,30 +5,30 @@ import type {
   QuestionCard,
   StudioTask,
 } from '../../../../shared/agents/chats.ts'
-import { managerNameOf } from '../../../../shared/agents/manager.ts'
+import { managerNameOf } from '../../../../shared/agents/manager-settings.ts'
 import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 import { listTeamMembers, type MemberWithOrigin } from '../../../../shared/agents/team-changes.ts'
 import type { PageToolCall, ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { TurnEvent } from '../../../../shared/agents/turns.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { isSocialFile } from '../../controller/modes.ts'
-import { usableProviders } from '../chats/choice.ts'
-import type { SocialContext } from '../chats/social-prompt.ts'
-import type { ManagerPanelApi } from '../chats/studio.ts'
+import { usableProviders } from '../chats/agent-choice.ts'
 import {
   answerChangesOf,
   type ConversationParts,
   type Conversations,
   type TurnTarget,
-} from '../chats/talk.ts'
+} from '../chats/conversations.ts'
+import type { ManagerPanelApi } from '../chats/manager-api.ts'
+import type { SocialContext } from '../chats/social-prompt.ts'
 import { agentPresenceOf } from '../presence/host.ts'
 import type { AgentActor } from '../presence/presence.ts'
 import { hasEnded, IMAGE_TASKS_AT_ONCE, TaskQueue } from '../tasks/queue.ts'
 import { TaskAgents, type WorkerJob } from '../tasks/workers.ts'
 import type { TurnRecord } from '../turns/turns.ts'
-import { OpenCards } from './cards.ts'
-import type { ManagerContext, ManagerEnv } from './env.ts'
-import type { ManagerAbilities } from './parts.ts'
+import type { ManagerAbilities } from './abilities.ts'
+import type { ManagerContext, ManagerEnv } from './manager-env.ts'
+import { OpenCards } from './open-cards.ts'
 
 /** How long an agent stays on the canvas after its work, in ms, so that its last outline can be seen. */
 export const AGENT_LINGER_MS = 4000
@@ -126,8 +126,8 @@ export class Manager implements ManagerPanelApi {
     }
   }
   async #placeWaitingImages(chat: string) {
-    const { fillWaiting } = await import('./posts/frame.ts')
-    await fillWaiting(await this.createEnv(`waiting:${chat}`, { chat, message: '' }))
+    const { placeWaitingImages } = await import('./posts/post-frame.ts')
+    await placeWaitingImages(await this.createEnv(`waiting:${chat}`, { chat, message: '' }))
   }
   stopTasksOfChat(chatId: string): void {
     this.queue.stopWhere((task) => task.chatId === chatId)
@@ -244,7 +244,7 @@ export class Manager implements ManagerPanelApi {
    * work that belongs to no response.
    */
   async createEnv(key: string, place: ManagerMessageRef): Promise<ManagerEnv> {
-    const { createManagerEnv } = await import('./reach.ts')
+    const { createManagerEnv } = await import('./create-env.ts')
     return createManagerEnv(this, key, place)
   }
 
@@ -292,7 +292,9 @@ export class Manager implements ManagerPanelApi {
     const key = `${cardId} ${nodeId}`
     const known = this.#thumbnails.get(key)
     if (known) return known
-    const made = import('./reach.ts').then(({ renderThumbnail }) => renderThumbnail(this.parts.ed, nodeId))
+    const made = import('./create-env.ts').then(({ renderThumbnail }) =>
+      renderThumbnail(this.parts.ed, nodeId),
+    )
     this.#thumbnails.set(key, made)
     const forget = () => this.#thumbnails.delete(key)
     made.then((picture) => picture ?? forget(), forget)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { DEFAULT_TEAM } from '../../../../shared/agents/default-team.ts'
-import { DEFAULT_MANAGER_SETTINGS } from '../../../../shared/agents/manager.ts'
-import type { ManagerContext } from './env.ts'
+import { DEFAULT_MANAGER_SETTINGS } from '../../../../shared/agents/manager-settings.ts'
+import type { ManagerContext } from './manager-env.ts'
 import { createTeamInstructions, managerPrompt, managerReminder } from './prompts.ts'
 
 const empty: ManagerContext = {

@@ -1,7 +1,7 @@
 import { toOneLine } from '../../../../shared/agents/one-line.ts'
 import { describeTeamForManager, type TeamMember } from '../../../../shared/agents/team.ts'
 import { createSocialPrompt } from '../chats/social-prompt.ts'
-import type { ManagerContext } from './env.ts'
+import type { ManagerContext } from './manager-env.ts'
 
 /**
  * Writes the manager agent's instructions. Any rewording can change how it behaves, so only edit these texts to change

@@ -1,13 +1,13 @@
-import { managerNameOf } from '../../../../shared/agents/manager.ts'
-import { translatedMemberName } from '../../../../shared/agents/member-words.ts'
+import { managerNameOf } from '../../../../shared/agents/manager-settings.ts'
+import { translatedMemberName } from '../../../../shared/agents/member-texts.ts'
 import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 import type { TeamMember } from '../../../../shared/agents/team.ts'
 import type { AiRoute } from '../../../../shared/ai/settings.ts'
 import { modeOf } from '../../controller/modes.ts'
-import { chosenModel, usableProviders } from '../chats/choice.ts'
-import type { Speaker } from '../chats/talk.ts'
+import { chosenModel, usableProviders } from '../chats/agent-choice.ts'
+import type { Speaker } from '../chats/conversations.ts'
 import type { Manager } from './manager.ts'
-import { readSocialContext } from './social.ts'
+import { readSocialContext } from './social-context.ts'
 
 /** The manager or team member that responds to a message, instead of the agent chosen for the chat. */
 export interface ChosenSpeaker {

@@ -183,7 +183,8 @@ export class TaskQueue {
   }
 
   /**
-   * Waits until the tasks have ended, but no longer than `timeoutMs`. Returns their current state; unknown ids are left out.
+   * Waits until the tasks have ended, but no longer than `timeoutMs`. Returns their current state; unknown ids are left
+   * out.
    */
   async waitFor(ids: readonly string[], timeoutMs: number, signal?: AbortSignal): Promise<StudioTask[]> {
     const entries = ids.flatMap((id) => this.#entries.get(id) ?? [])

@@ -4,9 +4,9 @@ import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { COMMANDS, COMMANDS_BY_ID, canApply, shortcutOf, USER_ONLY_COMMANDS } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
-import { layersToWrite, rejectCall, type ToolEnv } from '../calls/env.ts'
-import { summarizeLayer } from './brief.ts'
+import { layersToWrite, rejectCall, type ToolEnv } from '../calls/tool-env.ts'
 import { explainFailedCommand, refusedFor } from './run-engine.ts'
+import { summarizeLayer } from './summaries.ts'
 
 type Args = Readonly<Record<string, unknown>>
 

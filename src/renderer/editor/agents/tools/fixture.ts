@@ -1,8 +1,8 @@
+import { parseArgsWrittenAsText } from '../../../../shared/agents/parse-text-args.ts'
 import { textOfResult } from '../../../../shared/agents/tool-call.ts'
-import { parseArgsWrittenAsText } from '../../../../shared/agents/written-args.ts'
 import { testEditor } from '../../controller/fixture.ts'
-import { KnownTexts, type ToolEnv } from '../calls/env.ts'
 import { runTool } from '../calls/run-tool.ts'
+import { KnownTexts, type ToolEnv } from '../calls/tool-env.ts'
 import { AgentTurns } from '../turns/turns.ts'
 
 const DOCUMENT = [

@@ -6,7 +6,7 @@ import {
 } from '../../../../shared/fonts/match.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { type FontName, fonts } from '../../fonts/index.ts'
-import { normalizeLayerId, type ToolEnv } from '../calls/env.ts'
+import { normalizeLayerId, type ToolEnv } from '../calls/tool-env.ts'
 
 /**
  * How long to wait for fonts before writing a text, in ms. Without its font, a text is measured wrongly and moves

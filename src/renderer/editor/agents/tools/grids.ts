@@ -1,6 +1,6 @@
 import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
 import { sessionForNewTracks, setTrackCount, tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
-import type { ToolEnv } from '../calls/env.ts'
+import type { ToolEnv } from '../calls/tool-env.ts'
 
 const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
 

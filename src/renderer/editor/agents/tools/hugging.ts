@@ -1,5 +1,5 @@
 import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
-import { isInstance } from '../../../../shared/document/kinds.ts'
+import { isInstance } from '../../../../shared/document/layer-kinds.ts'
 import {
   type Axis,
   hugsContent,
@@ -7,7 +7,7 @@ import {
   sizingChanges,
   sizingOf,
 } from '../../../../shared/geometry/sizing.ts'
-import type { ToolEnv } from '../calls/env.ts'
+import type { ToolEnv } from '../calls/tool-env.ts'
 
 type Engine = Pick<ToolEnv['ed']['engine'], 'readNode' | 'readNodes'>
 type Write = { refs: string[]; fields: WrittenFields }

@@ -1,7 +1,7 @@
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { isEditingContent, selectOnTheirPage } from '../../controller/select.ts'
-import { layersToWrite, normalizeLayerId, rejectCall, type ToolEnv } from '../calls/env.ts'
-import { pageOfLayer } from '../presence/bounds.ts'
+import { layersToWrite, normalizeLayerId, rejectCall, type ToolEnv } from '../calls/tool-env.ts'
+import { pageOfLayer } from '../presence/page-of-layer.ts'
 
 type Args = Readonly<Record<string, unknown>>
 

@@ -1,10 +1,10 @@
 import { OK } from '../../../../../engine/index.ts'
-import { isImageArg } from '../../../../shared/agents/files.ts'
+import { isImageArg } from '../../../../shared/agents/attachments.ts'
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
-import { rejectCall, requireLayer, type ToolEnv } from '../calls/env.ts'
-import { fitImageInBox } from '../placeholders/places.ts'
-import { createNodes } from './create.ts'
-import { completeSizeFromImage, IMAGE_KEY, importImageArg } from './pictures.ts'
+import { rejectCall, requireLayer, type ToolEnv } from '../calls/tool-env.ts'
+import { fitImageInBox } from '../placeholders/position.ts'
+import { createNodes } from './create-nodes.ts'
+import { completeSizeFromImage, IMAGE_KEY, importImageArg } from './import-images.ts'
 
 type Args = Readonly<Record<string, unknown>>
 interface Box {

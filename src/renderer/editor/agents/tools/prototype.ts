@@ -10,7 +10,7 @@ import {
 } from '../../../../shared/prototype/reactions/index.ts'
 import type { EnginePrototypeInteraction } from '../../../../shared/schema/index.ts'
 import { createReactionLookup } from '../../inspect/reaction-lookup.ts'
-import type { ToolEnv } from '../calls/env.ts'
+import type { ToolEnv } from '../calls/tool-env.ts'
 
 type Engine = ToolEnv['ed']['engine']
 

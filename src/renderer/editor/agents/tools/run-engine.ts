@@ -9,7 +9,7 @@ import {
   OK,
   type Refusal,
 } from '../../../../../engine/index.ts'
-import { rejectCall, type ToolEnv } from '../calls/env.ts'
+import { rejectCall, type ToolEnv } from '../calls/tool-env.ts'
 
 const STATUS_MEANINGS: Readonly<Record<number, string>> = {
   [E_INVALID]: ': invalid arguments or nothing it applies to',

@@ -18,7 +18,7 @@ import { isListField, parseList } from '../../../../shared/agents/schema/layers/
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../../shared/json.ts'
 import type { OverlaySettingsWrite } from '../../../../shared/prototype/reactions/index.ts'
-import { layersToWrite, rejectCall, type ToolEnv } from '../calls/env.ts'
+import { layersToWrite, rejectCall, type ToolEnv } from '../calls/tool-env.ts'
 import { parseInteractions } from './prototype.ts'
 import { createWriteResult, type LayerWriteResult, unknownArgsResult } from './write-specs.ts'
 

@@ -10,7 +10,7 @@ import {
   localAssets,
   setVariableValue,
 } from '../../variables/index.ts'
-import type { AgentToolFunctions } from '../calls/env.ts'
+import type { AgentToolFunctions } from '../calls/tool-env.ts'
 import { createTestAgent } from './fixture.ts'
 
 const text = (result: ToolResult) => textOfResult(result)

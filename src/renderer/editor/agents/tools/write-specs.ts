@@ -14,14 +14,14 @@ import {
 } from '../../../../shared/agents/schema/limits.ts'
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
-import { isGroup, isSizedByContent, isText } from '../../../../shared/document/kinds.ts'
+import { isGroup, isSizedByContent, isText } from '../../../../shared/document/layer-kinds.ts'
 import { isInFlow } from '../../../../shared/geometry/sizing.ts'
 import { isObject } from '../../../../shared/json.ts'
-import type { ToolEnv } from '../calls/env.ts'
-import { shortenCharacters, shortenText, shortNameOf } from './brief.ts'
+import type { ToolEnv } from '../calls/tool-env.ts'
 import { newGridSettings, relocateFromRemovedTracks } from './grids.ts'
 import { hugFormerFillers } from './hugging.ts'
-import type { PlacedImage } from './pictures.ts'
+import type { PlacedImage } from './import-images.ts'
+import { shortenCharacters, shortenText, shortNameOf } from './summaries.ts'
 
 type Spec = Readonly<Record<string, unknown>>
 type Refusal = { property: string; reason: string }

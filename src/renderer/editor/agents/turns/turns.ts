@@ -1,7 +1,7 @@
 import { E_BUSY, E_READONLY, type EngineEvents, OK, type Status } from '../../../../../engine/index.ts'
-import { isText } from '../../../../shared/document/kinds.ts'
+import { isText } from '../../../../shared/document/layer-kinds.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { pageOfLayer } from '../presence/bounds.ts'
+import { pageOfLayer } from '../presence/page-of-layer.ts'
 
 /**
  * Thrown if an agent wants to change the document while the user is in the middle of an edit. The caller tries again

@@ -1,9 +1,9 @@
 import type { Engine } from '../../../../../engine/index.ts'
 import type { GifFrame, GifFrames } from '../../../../shared/export/animated/gif.ts'
 import { type FramePlan, frameUs } from '../../../../shared/export/animated/settings.ts'
-import type { MissingContent } from '../../../../shared/export/pipeline.ts'
+import type { MissingContent } from '../../../../shared/export/render-export.ts'
 import { createWaitingPolicy } from '../../../../shared/export/settings.ts'
-import { nextTask } from '../../session/idle.ts'
+import { nextTask } from '../../session/scheduling.ts'
 import { FrameThreads } from './threads.ts'
 
 export interface FrameOptions {

@@ -8,11 +8,11 @@ import {
   MAX_VIDEO_SIDE,
   planFrames,
 } from '../../../../shared/export/animated/settings.ts'
-import { missingContentMessage } from '../../../../shared/export/lacking.ts'
+import { missingContentMessage } from '../../../../shared/export/loss-messages.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import type { TimelineModel } from '../../../../shared/motion/model.ts'
+import type { TimelineModel } from '../../../../shared/motion/timeline-model.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { nextTask } from '../../session/idle.ts'
+import { nextTask } from '../../session/scheduling.ts'
 import { drawFrames, type FrameOptions } from './frames.ts'
 import { mixSound } from './sound.ts'
 

@@ -2,7 +2,7 @@ import { animatedFileName } from '../../../../shared/export/animated/settings.ts
 import { t, tp } from '../../../../shared/i18n/index.ts'
 import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { checkExportAllowed } from '../access.ts'
+import { checkExportAllowed } from '../permission.ts'
 import type { ExportedFile } from '../render.ts'
 import { saveExported } from '../run.ts'
 import { type AnimatedJob, joinFirstNames, renderAnimated } from './render.ts'
@@ -117,7 +117,7 @@ async function renderJobs(
   if (!first) return { files, ...told }
   // a file in the DOTLOTTIE format can contain several animations
   const join = async () =>
-    (await import('../../../../shared/export/animated/archive.ts')).joinDotLotties(lotties)
+    (await import('../../../../shared/export/animated/lottie-archive.ts')).joinDotLotties(lotties)
   const bytes = lotties.length > 1 ? await join() : first.bytes
   const name = animatedFileName(first.name, { format: 'DOTLOTTIE' })
   return { files: [{ name, bytes }, ...files], ...told }

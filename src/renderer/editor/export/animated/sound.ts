@@ -1,8 +1,8 @@
-import type { TimelineModel } from '../../../../shared/motion/model.ts'
-import { SAMPLE_RATE } from '../../../../shared/sound/pcm.ts'
+import type { TimelineModel } from '../../../../shared/motion/timeline-model.ts'
+import { SAMPLE_RATE } from '../../../../shared/sound/samples.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { audibleSpans, isAudible, playSpans } from '../../timeline/audio/spans.ts'
-import { audioLibraryOf } from '../../timeline/host.ts'
+import { audibleSpans, isAudible, playSpans } from '../../timeline/audio/audible-spans.ts'
+import { audioLibraryOf } from '../../timeline/motion-host.ts'
 
 /**
  * Mixes all sounds of a timeline into one. Returns null for `sound` if there is nothing to hear, and in `lost` the

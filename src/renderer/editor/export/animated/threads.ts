@@ -1,10 +1,10 @@
 import type { RecordedFrame } from '../../../../../engine/index.ts'
-import { listFetchedFiles } from '../../../../shared/ahead.ts'
 import type { GifFrame } from '../../../../shared/export/animated/gif.ts'
-import { settleInTime } from '../../../../shared/in-time.ts'
-import { WorkerLine } from '../../../models/line.ts'
+import { listFetchedFiles } from '../../../../shared/prefetched-files.ts'
+import { settleInTime } from '../../../../shared/settle-in-time.ts'
+import { WorkerLine } from '../../../models/worker-line.ts'
 import type { FrameToPaint, PaintedFrame } from '../../../workers/film.ts'
-import { nextTask } from '../../session/idle.ts'
+import { nextTask } from '../../session/scheduling.ts'
 
 const MAX_THREADS = 6
 /**
@@ -49,8 +49,8 @@ export class FrameThreads {
   }
 
   /**
-   * Returns a frame, or null if the page has to draw it. Frames have to be requested in order. `sparePixels` is the memory of
-   * an earlier frame, which can be used for a new one.
+   * Returns a frame, or null if the page has to draw it. Frames have to be requested in order. `sparePixels` is the
+   * memory of an earlier frame, which can be used for a new one.
    */
   async at(index: number, sparePixels: GifFrame['pixels']): Promise<GifFrame | null> {
     let into: GifFrame['pixels'] | undefined = sparePixels

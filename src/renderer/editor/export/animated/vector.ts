@@ -10,8 +10,8 @@ import {
 } from '../../../../shared/export/animated/scene.ts'
 import type { FramePlan } from '../../../../shared/export/animated/settings.ts'
 import { encodePixels } from '../../../../shared/export/images.ts'
-import type { SceneSamples } from '../../../../shared/motion/scene.ts'
-import { nextTask } from '../../session/idle.ts'
+import type { SceneSamples } from '../../../../shared/motion/vector-scene.ts'
+import { nextTask } from '../../session/scheduling.ts'
 
 const SAMPLES_PER_TASK = 60
 
@@ -85,7 +85,7 @@ export async function vectorFile(
   scale: number,
 ): Promise<Uint8Array> {
   if (format === 'SVG') {
-    const { writeAnimatedSvg } = await import('../../../../shared/export/animated/svg.ts')
+    const { writeAnimatedSvg } = await import('../../../../shared/export/animated/animated-svg.ts')
     const pictures = images.map(
       ({ node, width, height, png }) => [node, { width, height, href: pngDataUrl(png) }] as const,
     )
@@ -100,7 +100,7 @@ export async function vectorFile(
   })
   const document = encodeUtf8(JSON.stringify(writeLottie(scene, name, scale, new Map(assets))))
   if (!isArchive) return document
-  const { writeDotLottie } = await import('../../../../shared/export/animated/archive.ts')
+  const { writeDotLottie } = await import('../../../../shared/export/animated/lottie-archive.ts')
   return writeDotLottie(
     name,
     document,

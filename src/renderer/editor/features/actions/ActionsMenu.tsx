@@ -17,7 +17,7 @@ import {
 } from '../../../design/index.ts'
 import { getAi } from '../../ai/service.ts'
 import { COMMANDS_BY_ID } from '../../commands/index.ts'
-import { toBindingCode } from '../../commands/keys.ts'
+import { toBindingCode } from '../../commands/key-labels.ts'
 import { componentIndexOf, insertInstance } from '../../components/index.ts'
 import { lastNamePart, searchAssets } from '../../components/search.ts'
 import type { EditorController } from '../../controller/controller.ts'

@@ -1,6 +1,6 @@
 import { Banner, Button, useT } from '../../../design/index.ts'
-import { explainUnavailableAi } from '../../ai/off.ts'
 import { type AiState, getAi } from '../../ai/service.ts'
+import { explainUnavailableAi } from '../../ai/unavailable.ts'
 
 /** Explains why AI actions are disabled: AI is turned off or there are no credits left. */
 export function AiNotice({ state }: { state: Pick<AiState, 'unavailable' | 'outOfCredits'> }) {

@@ -1,7 +1,7 @@
 import type { IconName } from '../../../design/index.ts'
 import { AI_ACTION_LABEL, type AiForm, type AiTextAction, findImageAction, getAi } from '../../ai/service.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { IMAGE_TOOLS } from '../../image-tools/table.ts'
+import { IMAGE_TOOLS } from '../../image-tools/tool-list.ts'
 import type { ActionItem } from '../../menus/index.ts'
 
 export interface AiRow {

@@ -1,4 +1,4 @@
-import { readDeviceObject, writeDeviceObject } from '../../../kept.ts'
+import { readDeviceObject, writeDeviceObject } from '../../../device-storage.ts'
 
 /**
  * How often and how recently the user has run each action. The keys are the English names of the actions in lower case.

@@ -1,9 +1,9 @@
-import { searchKey } from '../../../../shared/store/browse.ts'
+import { normalizeForSearch } from '../../../../shared/store/browse.ts'
 
 /** Scores how well names match a search text. 0 means that a name doesn't match. */
 
 const wordsOf = (text: string): string[] =>
-  searchKey(text)
+  normalizeForSearch(text)
     .split(/[^\p{L}\p{N}]+/u)
     .filter(Boolean)
 
@@ -90,10 +90,10 @@ const isWordStart = (text: string, at: number): boolean =>
  * score higher. Returns 0 if a letter is missing.
  */
 export function fuzzyScore(text: string, query: string): number {
-  const within = searchKey(text)
+  const within = normalizeForSearch(text)
   let sum = 0
   let before = -1
-  for (const letter of searchKey(query)) {
+  for (const letter of normalizeForSearch(query)) {
     if (letter === ' ') continue
     const at = within.indexOf(letter, before + 1)
     if (at < 0) return 0

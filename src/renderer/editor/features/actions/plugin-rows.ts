@@ -1,5 +1,5 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import { searchKey } from '../../../../shared/store/browse.ts'
+import { normalizeForSearch } from '../../../../shared/store/browse.ts'
 import type {
   PluginCommands,
   PluginMenuItem,
@@ -60,7 +60,7 @@ const MIN_LETTERS_OF_NAME = 4
  * that Enter runs it.
  */
 export const isPluginNameTyped = ({ ref }: Pick<PluginRow, 'ref'>, query: string): boolean => {
-  const [name, typed] = [searchKey(ref.name), searchKey(query.trim())]
+  const [name, typed] = [normalizeForSearch(ref.name), normalizeForSearch(query.trim())]
   return (
     name === typed ||
     (typed.length >= Math.max(MIN_LETTERS_OF_NAME, name.length / 2) && name.startsWith(typed))

@@ -2,7 +2,7 @@ import { tp } from '../../../../shared/i18n/index.ts'
 import { IconButton, PanelSection, tooltipProps, useT } from '../../../design/index.ts'
 import { agentsOf } from '../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
-import { openAgentSettings } from './settings/open.ts'
+import { openAgentSettings } from './settings/open-settings.ts'
 
 /** A section of the page's panel that shows how many external programs are connected to the file through MCP. */
 export function McpSection() {

@@ -1,6 +1,6 @@
 import { createContext, useContext, useSyncExternalStore } from 'react'
+import type { ManagerPanelApi } from '../../agents/chats/manager-api.ts'
 import type { AgentsState } from '../../agents/chats/state.ts'
-import type { ManagerPanelApi } from '../../agents/chats/studio.ts'
 import type { AgentsService } from '../../agents/index.ts'
 
 /** The part of the agents service that the components of the chat panel use. */

@@ -7,7 +7,7 @@ import { agentsOf } from '../../agents/index.ts'
 import { takeShownMessages, testEditor } from '../../controller/fixture.ts'
 import type { AiBackend } from './backend.ts'
 import { AiActionsController } from './controller.ts'
-import { restoreAfterCrash } from './writing/unfinished.ts'
+import { restoreAfterCrash } from './writing/restore-after-crash.ts'
 
 const DOCUMENT = [
   { guid: '0:0', type: 'DOCUMENT' },

@@ -3,7 +3,7 @@ import type { AiCalls } from '../../../../shared/ai/calls.ts'
 import { type AiPolicy, loadAiPolicy } from '../../../../shared/cloud/orgs/ai-policy.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import type { AiRunApi } from '../../ai/run-once.ts'
-import { editorBridge } from '../../route/adoption.ts'
+import { editorBridge } from '../../route/spare-page.ts'
 
 /**
  * What AI actions need from outside of the document: models, rules of the organisation, credits and the usage log.

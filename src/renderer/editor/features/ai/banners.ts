@@ -1,5 +1,5 @@
 import type { EngineEvents } from '../../../../../engine/index.ts'
-import { selectDefaultProvider } from '../../../../shared/ai/automatic.ts'
+import { selectDefaultProvider } from '../../../../shared/ai/default-provider.ts'
 import { agentsOf } from '../../agents/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { AiRunner } from './runner.ts'

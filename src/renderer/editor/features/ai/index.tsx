@@ -1,5 +1,5 @@
 import { costsCredits } from '../../../../shared/ai/actions.ts'
-import { formatRenewalDate } from '../../../../shared/ai/credit-words.ts'
+import { formatRenewalDate } from '../../../../shared/ai/credit-texts.ts'
 import { AI_ACTION_LABEL, provideAi } from '../../ai/service.ts'
 import { hasSelection } from '../../commands/index.ts'
 import { isViewOnly, modeOf } from '../../controller/modes.ts'
@@ -9,7 +9,7 @@ import { openAiSettings } from './runner.ts'
 import { AddInteractionsButton } from './views/AddInteractionsButton.tsx'
 import { AiProgressAndBanners } from './views/AiHost.tsx'
 import { AiPage } from './views/AiPanel.tsx'
-import { restoreAfterCrash } from './writing/unfinished.ts'
+import { restoreAfterCrash } from './writing/restore-after-crash.ts'
 
 /**
  * AI actions that write names and texts, link screens and create first drafts. They are started from the Actions menu.

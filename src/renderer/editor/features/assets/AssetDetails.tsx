@@ -14,9 +14,9 @@ import {
 import { lastNamePart } from '../../components/search.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
-import { showLayer } from '../../links/follow.ts'
+import { showLayer } from '../../links/follow-link.ts'
 import { AssetPreview } from './AssetTile.tsx'
-import type { PanelAsset } from './items.ts'
+import type { PanelAsset } from './panel-assets.ts'
 
 interface AssetDetailsProps {
   asset: PanelAsset

@@ -2,10 +2,10 @@ import { type KeyboardEvent, type MouseEvent, memo, type PointerEvent } from 're
 import { markdownPlain } from '../../../../shared/dev/markdown.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { IS_MAC, tooltipProps, useT } from '../../../design/index.ts'
+import { ComponentPreview, LibraryAssetPreview } from '../../components/asset-previews.tsx'
 import { lastNamePart } from '../../components/search.ts'
-import { ComponentPreview, LibraryAssetPreview } from '../../components/thumbs.tsx'
 import { useEditor } from '../../controller/hooks.ts'
-import type { PanelAsset } from './items.ts'
+import type { PanelAsset } from './panel-assets.ts'
 
 const LIST_PREVIEW_PX = 24
 /** The space around the preview in a tile, both sides together, in px. */

@@ -1,6 +1,6 @@
 import type { Feature } from '../../registry.ts'
-import { AssetsPanel } from './Assets.tsx'
-import { setDropTarget } from './place.ts'
+import { AssetsPanel } from './AssetsPanel.tsx'
+import { setDropTarget } from './drag-asset.ts'
 
 export const feature: Feature = {
   places: { 'tab.assets': AssetsPanel },

@@ -1,13 +1,13 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { errorMessageForUsers } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
-import { isWebApp } from '../../../boot/web.ts'
+import { isWebApp } from '../../../boot/web-version.ts'
 import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
 import { downloadFig, savedCopyMessage } from '../../../files/download.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isExportAllowed } from '../../controller/permissions.ts'
 import { openFile } from '../../links/open-file.ts'
-import { editorBridge } from '../../route/adoption.ts'
+import { editorBridge } from '../../route/spare-page.ts'
 import { saveStatusOf } from '../../save-status/tracker.ts'
 
 /** How long to wait for missing images before offering to save the copy without them, in ms. */
@@ -40,7 +40,7 @@ export async function saveLocalCopy(ed: EditorController): Promise<void> {
   try {
     await ed.flush()
     if (!files) {
-      const { prepareLocalCopy } = await import('../../export/plain-document.ts')
+      const { prepareLocalCopy } = await import('../../export/compatible-document.ts')
       return await downloadFig(fileOps.fileKey, await prepareLocalCopy(ed))
     }
     const outcome = await waitForImages(ed, fileOps.fileKey)

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { postsInOrder, socialOf } from '../../social/board.ts'
 import { addTestLayer, closeBoard, createTestBoard } from '../../social/fixture.ts'
+import { newStepWriter } from '../../social/post-data.ts'
 import { newPost } from '../../social/posts.ts'
-import { newStepWriter } from '../../social/records.ts'
 import { selectNextFrame } from './frames.ts'
 
 test('on a board, the next frame is the next post; if a single post is shown, the next one replaces it', async () => {

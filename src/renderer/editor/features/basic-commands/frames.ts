@@ -1,11 +1,11 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isAutoLayoutMode, isDesign, isFrame, isInstance } from '../../../../shared/document/kinds.ts'
+import { isAutoLayoutMode, isDesign, isFrame, isInstance } from '../../../../shared/document/layer-kinds.ts'
 import { transformPoint } from '../../../../shared/geometry/matrix.ts'
 import { runEngineCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { layerAndAncestors, layerToPageTransform, topLevelLayerOf } from '../../controller/geometry.ts'
 import { isSinglePostShown } from '../../controller/select.ts'
-import { type Direction, setFlowDirection } from '../../panel/layout/flow.ts'
+import { type Direction, setFlowDirection } from '../../panel/layout/flow-direction.ts'
 import { chosenThumbnailFrame } from '../../session/thumbnail.ts'
 import { isBoardShown, postsInOrder, socialOf } from '../../social/board.ts'
 

@@ -1,12 +1,12 @@
 import { offerReturnToInstance } from '../../components/actions.ts'
 import type { Feature } from '../../registry.ts'
-import { editCommands } from './edit.ts'
-import { fileCommands } from './file.ts'
-import { objectCommands } from './object.ts'
+import { editCommands } from './edit-commands.ts'
+import { fileCommands } from './file-commands.ts'
+import { objectCommands } from './object-commands.ts'
 import { selectSameCommands } from './select-same.ts'
-import { textCommands } from './text.ts'
-import { toolCommands } from './tools.ts'
-import { preferenceCommands, viewCommands } from './view.ts'
+import { textCommands } from './text-commands.ts'
+import { toolCommands } from './tool-commands.ts'
+import { preferenceCommands, viewCommands } from './view-commands.ts'
 
 export const feature: Feature = {
   attach: offerReturnToInstance,

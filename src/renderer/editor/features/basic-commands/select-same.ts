@@ -1,9 +1,9 @@
 // Selects by appearance. Selecting by position in the layer tree: engine/commands/select.ts
 
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { effective, isAbsentValue } from '../../../../shared/document/index.ts'
+import { isAbsentValue, valueOrDefault } from '../../../../shared/document/index.ts'
 import { type Color, DEFAULTS, SHAPE_PROPERTIES } from '../../../../shared/schema/index.ts'
-import { withVisibleStyle } from '../../../../shared/text/seen.ts'
+import { withVisibleStyle } from '../../../../shared/text/visible-styles.ts'
 import { selectedLayers } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -38,7 +38,7 @@ function normalizeForJson(name: string, part: unknown) {
 function comparableValue(node: NodeRecord, field: string): unknown {
   // instances count as equal if they have the same main component, regardless of their overrides
   if (field === 'symbolData') return node.symbolData?.symbolID ?? null
-  if (field === 'strokeWeight') return node.strokePaints?.length ? effective(node, 'strokeWeight') : null
+  if (field === 'strokeWeight') return node.strokePaints?.length ? valueOrDefault(node, 'strokeWeight') : null
   const value = (node as unknown as Fields)[field]
   if (isAbsentValue(field, value) || (Array.isArray(value) && value.length === 0)) return null
   const usual = DEFAULT_ITEMS[field]

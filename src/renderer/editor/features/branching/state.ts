@@ -5,7 +5,7 @@ import { getStoreClient } from '../../../../store/page/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { Store } from '../../controller/store.ts'
-import { perFileService } from '../../per-file.ts'
+import { perFileService } from '../../file-services.ts'
 
 export type BranchWindow =
   { kind: 'create' | 'branches' } | { kind: 'review' | 'update'; branchFileKey: string }

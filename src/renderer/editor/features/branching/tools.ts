@@ -1,5 +1,10 @@
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
-import { type AgentToolFunctions, rejectCall, requireText, type ToolEnv } from '../../agents/calls/env.ts'
+import {
+  type AgentToolFunctions,
+  rejectCall,
+  requireText,
+  type ToolEnv,
+} from '../../agents/calls/tool-env.ts'
 import { branchingOf } from './state.ts'
 
 /**

@@ -1,17 +1,17 @@
 import { useEffect, useRef, useState } from 'react'
 import type { Brand } from '../../../../shared/brands/records.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
-import { errorText, useBrands } from '../../../brands/repo.ts'
+import { errorText, useBrands } from '../../../brands/brands-repository.ts'
 import { Banner, Button, showToast, useT } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
 import { canWritePosts } from '../../social/board.ts'
+import { brandsFromOtherDevices } from '../../social/brand-library/brand-modes.ts'
 import { countChangedBrands, isBrandsLibrary, readMarker } from '../../social/brand-library/marker.ts'
-import { brandsFromOtherDevices } from '../../social/brand-library/modes.ts'
-import { updateBrandLibrary } from '../../social/brand-library/write.ts'
+import { updateBrandLibrary } from '../../social/brand-library/update-library.ts'
 import { pageWithThumbnail } from '../../social/convert.ts'
-import { newStepWriter } from '../../social/records.ts'
-import { KeepOtherBrandsDialog } from './OtherBrands.tsx'
+import { newStepWriter } from '../../social/post-data.ts'
+import { KeepOtherBrandsDialog } from './KeepOtherBrandsDialog.tsx'
 
 /**
  * A banner in the file that shares brands as a library. Shows whether the library contains the latest changes of this

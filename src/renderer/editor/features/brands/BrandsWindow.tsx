@@ -1,7 +1,7 @@
 import { lazy, Suspense, useEffect, useRef } from 'react'
 import { useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { hasAgentsPanel } from '../../social/menu.ts'
+import { hasAgentsPanel } from '../../social/post-menu.ts'
 import { editorBrandsActions } from './actions.ts'
 import './brands-window.css'
 

@@ -1,8 +1,8 @@
 import { lazy, type ReactNode, Suspense, useEffect, useRef } from 'react'
-import { useBrands } from '../../../brands/repo.ts'
+import { useBrands } from '../../../brands/brands-repository.ts'
 import { Button, Spinner, useT } from '../../../design/index.ts'
-import type { CardForm } from '../agents/cards/forms.ts'
-import { CARD_SHOWN_EVENT } from '../agents/cards/shown.ts'
+import { CARD_SHOWN_EVENT } from '../agents/cards/card-events.ts'
+import type { CardForm } from '../agents/cards/card-forms.ts'
 
 const BrandForm = lazy(() =>
   import('../../../brands/BrandForm.tsx').then((found) => ({ default: found.BrandForm })),

@@ -3,9 +3,9 @@ import { t } from '../../../../shared/i18n/index.ts'
 import type { BrandsActions } from '../../../brands/actions.ts'
 import { runLibraryTool } from '../../agents/studio/library.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { perFileService } from '../../per-file.ts'
+import { perFileService } from '../../file-services.ts'
 import { socialOf } from '../../social/board.ts'
-import { startAgentMessage } from '../../social/menu.ts'
+import { startAgentMessage } from '../../social/post-menu.ts'
 
 const READING_FAILED = 'Reading the label failed: '
 

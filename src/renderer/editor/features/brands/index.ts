@@ -1,5 +1,5 @@
 import type { Feature } from '../../registry.ts'
-import { provideCardForm } from '../agents/cards/forms.ts'
+import { provideCardForm } from '../agents/cards/card-forms.ts'
 import { BrandLibraryBanner } from './BrandLibraryBanner.tsx'
 import { BrandsWindow } from './BrandsWindow.tsx'
 import { BrandsCardForm } from './CardForms.tsx'

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { ContextMenu, Icon, tooltipProps, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { followLink } from '../../links/follow.ts'
+import { followLink } from '../../links/follow-link.ts'
 import { usableLinksOf } from './buttons.ts'
 import './canvas-chrome.css'
 import './ui.ts'

@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { isComponentSet, isGroup } from '../../../../shared/document/kinds.ts'
+import { isComponentSet, isGroup } from '../../../../shared/document/layer-kinds.ts'
 import type { MenuEntry } from '../../../design/index.ts'
 import { ContextMenu, useT } from '../../../design/index.ts'
 import { COMMANDS_BY_ID, createCommandItem } from '../../commands/index.ts'
@@ -7,7 +7,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { rowDetailsOf } from '../../controller/layer-tree.ts'
 import type { ContextMenuState } from '../../controller/ui-state.ts'
-import { editorLayerIcon } from '../../layers/kinds.ts'
+import { editorLayerIcon } from '../../layers/layer-icons.ts'
 import {
   buildMenu,
   canvasMenuWidth,

@@ -4,8 +4,8 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { layerAndAncestors } from '../../controller/geometry.ts'
-import { describeButtonLink, readButton } from '../../links/buttons.ts'
-import { followLink } from '../../links/follow.ts'
+import { followLink } from '../../links/follow-link.ts'
+import { describeButtonLink, readButton } from '../../links/navigation-buttons.ts'
 import './ui.ts'
 
 /** How far the pointer may move between press and release to count as a click, in px. */
@@ -46,8 +46,8 @@ function followButtonLink(ed: EditorController, button: string, x: number, y: nu
 
 /**
  * Makes buttons on the canvas work: a click opens the button's link. A click with Control (Command on a Mac) selects
- * the button instead, and a selected button behaves like any other layer. `buttonAt` returns the button at the pointer, or
- * null while buttons don't react.
+ * the button instead, and a selected button behaves like any other layer. `buttonAt` returns the button at the pointer,
+ * or null while buttons don't react.
  */
 export function attachButtons(ed: EditorController, buttonAt: (event: PointerEvent) => string | null) {
   const end = new AbortController()

@@ -10,7 +10,7 @@ import {
 import { type LinkTarget, readStoredLink, type StoredLink } from '../../../../shared/links.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { layerToPageTransform } from '../../controller/geometry.ts'
-import { linkKeysOf, linkTargetLabel } from '../../links/follow.ts'
+import { linkKeysOf, linkTargetLabel } from '../../links/follow-link.ts'
 import { attachButtons, findPressableButton } from './buttons.ts'
 import './ui.ts'
 

@@ -2,7 +2,7 @@ import { closestStyle, parseStyleName } from '../../../../shared/fonts/match.ts'
 import { fontStyleFor } from '../../../../shared/text/styles.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { fonts } from '../../fonts/index.ts'
-import { editRuns } from '../../panel/type/runs.ts'
+import { editRuns } from '../../panel/type/text-runs.ts'
 
 export type TextProperty = 'size' | 'weight' | 'lineHeight' | 'letterSpacing'
 

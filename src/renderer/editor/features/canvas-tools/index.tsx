@@ -1,4 +1,4 @@
-import { isText } from '../../../../shared/document/kinds.ts'
+import { isText } from '../../../../shared/document/layer-kinds.ts'
 import { hapticTick } from '../../../design/index.ts'
 import { type EditorCommand, selectedLayers, selectedTextIds } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'

@@ -1,12 +1,12 @@
 import { useRef, useState } from 'react'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import { linkInputText, parseLinkTarget, readStoredLink, toStoredLink } from '../../../../shared/links.ts'
-import { positionMapper } from '../../../../shared/text/letters-stayed.ts'
+import { positionMapper } from '../../../../shared/text/alignment.ts'
 import { Popover, TextInput, useT } from '../../../design/index.ts'
 import { selectedTextIds } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { linkKeysOf } from '../../links/follow.ts'
+import { linkKeysOf } from '../../links/follow-link.ts'
 import './canvas-windows.css'
 
 /** The text layers that get the link. While a text is being edited, `range` is the part of it that becomes the link. */

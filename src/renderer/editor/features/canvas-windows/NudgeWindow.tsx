@@ -1,7 +1,7 @@
 import { NumericInput, size, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { DEFAULT_NUDGE, setNudge } from '../../controller/nudge.ts'
-import { SettingsWindow } from './SmallWindow.tsx'
+import { SettingsWindow } from './SettingsWindow.tsx'
 
 const NUDGE_FIELDS = [
   { key: 'small', label: 'Small nudge', min: 0.01 },

@@ -3,11 +3,11 @@ import {
   DEFAULT_PATHFINDER_OPTIONS,
   PATHFINDER_PRECISION_RANGE,
   type PathfinderOptions,
-} from '../../../../shared/look/constants.ts'
+} from '../../../../shared/look/option-ranges.ts'
 import { Button, Checkbox, NumericInput, size, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { clampPrecision, loadPathfinderOptions, setPathfinderOptions } from '../../controller/pathfinder.ts'
-import { SettingsWindow } from './SmallWindow.tsx'
+import { SettingsWindow } from './SettingsWindow.tsx'
 
 export function PathfinderOptionsWindow() {
   const t = useT()

@@ -2,9 +2,9 @@ import { useUi } from '../../controller/hooks.ts'
 import type { Feature } from '../../registry.ts'
 import { AccessibilityForm } from './AccessibilityForm.tsx'
 import { LinkEditor } from './LinkEditor.tsx'
-import { ScreenReaderTree } from './Mirror.tsx'
 import { NudgeWindow } from './NudgeWindow.tsx'
 import { PathfinderOptionsWindow } from './PathfinderOptionsWindow.tsx'
+import { ScreenReaderTree } from './ScreenReaderTree.tsx'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {

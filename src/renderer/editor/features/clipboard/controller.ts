@@ -5,23 +5,23 @@ import {
   encodeClipboardMessage,
   readClipboard,
 } from '../../../../shared/clipboard/index.ts'
-import { clipboardOf, type PasteMode } from '../../clipboard/clipboard.ts'
+import { clipboardOf, type PasteMode } from '../../clipboard/clipboard-state.ts'
 import { deleteSelectedBesideLayers, isDeleteDisabled, selectedBesideLayers } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isExportAllowed } from '../../controller/permissions.ts'
-import { checkExportAllowed } from '../../export/access.ts'
-import { isCanvasOutOfUse, isEditable } from '../../input/targets.ts'
-import { encodeSelectedRows } from '../design-panel/rows.ts'
+import { checkExportAllowed } from '../../export/permission.ts'
+import { isCanvasOutOfUse, isEditable } from '../../input/key-targets.ts'
+import { encodeSelectedRows } from '../design-panel/selected-properties.ts'
 import {
   currentPasteTarget,
   isEmptyContent,
   pasteForeign,
   readForeignContent,
   reportNothingPasted,
-} from './foreign.ts'
-import { holdKeysUntilPasted } from './next-keys.ts'
+} from './foreign-content.ts'
+import { holdKeysUntilPasted } from './held-keys.ts'
 import { pastePayload } from './payload.ts'
-import { readFormatsMissingInEvents, readSystemClipboard, readVectorDrawing } from './system.ts'
+import { readFormatsMissingInEvents, readSystemClipboard, readVectorDrawing } from './system-clipboard.ts'
 
 interface CopiedSelection {
   formats: ClipboardFormats

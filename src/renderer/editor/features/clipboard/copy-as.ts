@@ -2,11 +2,11 @@ import type { Setting } from '../../../../shared/export/settings.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { copyTextWithToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { showMissingContent } from '../../controller/lacking.ts'
-import { checkExportAllowed } from '../../export/access.ts'
+import { showMissingContent } from '../../controller/missing-content.ts'
+import { checkExportAllowed } from '../../export/permission.ts'
 import { renderExport } from '../../export/render.ts'
 import { encodeForClipboard } from './controller.ts'
-import { hasClipboardPermission, ORIGINAL_PNG_TYPE } from './system.ts'
+import { hasClipboardPermission, ORIGINAL_PNG_TYPE } from './system-clipboard.ts'
 
 /** Copies the selection in formats that other programs can paste: as an image, as SVG or as text. */
 

@@ -6,9 +6,9 @@ import { convertCssLine, DEFAULT_UNITS, type UnitSettings } from '../../../../sh
 import { t } from '../../../../shared/i18n/index.ts'
 import { copyTextWithToast, dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { readCodeUnits } from '../../inspect/units.ts'
+import { readCodeUnits } from '../../inspect/code-units.ts'
 import { ViewerDoc, type ViewerEngine } from '../../inspect/viewer-doc.ts'
-import { pauseEvery } from '../../session/idle.ts'
+import { pauseEvery } from '../../session/scheduling.ts'
 import { canCopySelection } from './copy-as.ts'
 
 export type CodeFormat = 'css' | 'css-all' | 'ios' | 'android'

@@ -1,6 +1,6 @@
 import type { EditorCommand } from '../../commands/index.ts'
 import { canDrawLayers, hasSelection, isDeleteDisabled } from '../../commands/index.ts'
-import { canvasToPagePoint } from '../../controller/placing.ts'
+import { canvasToPagePoint } from '../../controller/place-layers.ts'
 import type { Feature } from '../../registry.ts'
 import { attachClipboard, copyFromMenu, pasteFromMenu } from './controller.ts'
 import { copyAsPng, copyAsSvg, copyAsText } from './copy-as.ts'

@@ -27,7 +27,7 @@ test('pastes an instance with its layers that was copied in another version of t
   const copy = decodeMessage(source.encodeSelectionKiwi()!)
   const archive = encodeOwnCanvas(older, SchemaCodec.fromBinary(older).encode('Message', copy), 1, STORED)
   const engine = testEngine()
-  const own = { engine, source: {}, whenFieldLeft: async () => true, focusCanvas() {} }
+  const own = { engine, source: {}, whenFreeAndFieldLeft: async () => true, focusCanvas() {} }
   const ed = own as unknown as EditorController
   expect(await pastePayload(ed, { kind: 'archive', archive, meta: { app: OWN_APP } }, null)).toBe(true)
   const pasted = engine.readNodes(engine.getSelection().refs, { subtree: true })

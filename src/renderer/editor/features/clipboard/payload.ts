@@ -8,12 +8,12 @@ import {
 } from '../../../../shared/clipboard/index.ts'
 import { decodeAnySchema, decodeOlderMessage } from '../../../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, messageToKiwi } from '../../../../shared/schema/index.ts'
-import type { PasteMode } from '../../clipboard/clipboard.ts'
-import { pasteEncoded } from '../../clipboard/land.ts'
+import type { PasteMode } from '../../clipboard/clipboard-state.ts'
+import { pasteEncoded } from '../../clipboard/paste.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { pastePropertyRows } from '../design-panel/rows.ts'
-import { readCopiedProperties } from '../design-panel/rows-message.ts'
-import { completeVuzirPaste } from '../vuzir-images/bring.ts'
+import { readCopiedProperties } from '../design-panel/copied-properties.ts'
+import { pastePropertyRows } from '../design-panel/selected-properties.ts'
+import { completeVuzirPaste } from '../vuzir-images/pasted-images.ts'
 
 /** Copied paints and effects are small. A copy of this size or more, in bytes, must contain layers. */
 const MAX_PROPERTIES_BYTES = 2 ** 20
@@ -29,7 +29,8 @@ export async function encodePayload(
   if (payload.kind === 'layers') return payload.message
   if (payload.kind === 'json') return encodeMessage(messageToKiwi(payload.message))
   // Load the decompressors only if needed: this application doesn't compress what it copies.
-  const unpack = async () => (await import('../../../../shared/interchange/unpack.ts')).createLimitedCodecs()
+  const unpack = async () =>
+    (await import('../../../../shared/interchange/limited-decompression.ts')).createLimitedCodecs()
   return readArchiveMessage(payload.archive, {
     inflate: async (chunk) => (await unpack()).inflateRaw(chunk),
     zstd: async (chunk) => (await unpack()).zstdDecompress!(chunk),

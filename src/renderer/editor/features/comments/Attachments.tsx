@@ -3,7 +3,7 @@ import { isAttachmentVideo } from '../../../../shared/comments/attachments.ts'
 import type { CommentAttachment } from '../../../../shared/comments/records.ts'
 import { Button, IconButton, Portal, useT } from '../../../design/index.ts'
 import { useBlobUrl } from '../../images/blob-url.ts'
-import type { ImageStore } from '../../source/contract.ts'
+import type { ImageStore } from '../../source/document-source.ts'
 import { fitIntoWindow } from './attachments.ts'
 
 interface AttachmentThumbProps {

@@ -8,7 +8,7 @@ import {
   type MessageSegment,
 } from '../../../../shared/comments/records.ts'
 import { isCommentLink } from '../../../../shared/comments/text.ts'
-import { splitAtMentions } from './composing.ts'
+import { splitAtMentions } from './comment-field-rules.ts'
 
 function InlineSegmentView({ s }: { s: InlineSegment }) {
   if (isMentionSegment(s)) return <span className="comment-mention">{s.t}</span>

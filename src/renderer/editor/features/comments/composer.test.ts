@@ -2,15 +2,6 @@ import { expect, test, vi } from 'vitest'
 import type { MessageSegment } from '../../../../shared/comments/records.ts'
 import { type AttachmentHost, addAttachments, fitIntoWindow } from './attachments.ts'
 import {
-  completeLink,
-  formatCommandForKey,
-  messageFromSegments,
-  restoreMentions,
-  splitAtMentions,
-  suggestPeople,
-  typedMention,
-} from './composing.ts'
-import {
   type FieldNode,
   formatAsTypedAt,
   type Line,
@@ -18,7 +9,16 @@ import {
   replaceWithLines,
   type TextPosition,
   toggleListItems,
-} from './lines.ts'
+} from './comment-field-lines.ts'
+import {
+  completeLink,
+  formatCommandForKey,
+  messageFromSegments,
+  restoreMentions,
+  splitAtMentions,
+  suggestPeople,
+  typedMention,
+} from './comment-field-rules.ts'
 import { hasFormatting, type Markup, readSegments, segmentsToMarkup } from './segments.ts'
 
 /** Converts markup to the nodes that a browser would create from it. */

@@ -124,8 +124,8 @@ export class CommentsController {
   /** The content of the new comment's field. */
   #draftText: CommentContent | null = null
   /**
-   * Unsent replies and changes, by thread id or `changeOf()` key. They are kept here because the card with their field
-   * may close at any time.
+   * Unsent replies and changes, by thread id or `unsentChangeKey()` key. They are kept here because the card with their
+   * field may close at any time.
    */
   readonly #unsentReplies = new Map<string, CommentContent>()
   /** The latest reply to each thread, unless it failed. The next reply waits for it. */
@@ -400,7 +400,7 @@ export class CommentsController {
     this.set({ draft: this.#hiddenDrafts.shift() ?? null })
   }
 
-  /** Returns the unsent reply to a thread, or the unsent change of a comment (see `changeOf`). */
+  /** Returns the unsent reply to a thread, or the unsent change of a comment (see `unsentChangeKey`). */
   readonly unsentReply = (id: string): CommentContent | undefined => this.#unsentReplies.get(id)
 
   /** Remembers an unsent reply or change. Null discards it. */
@@ -474,7 +474,7 @@ export class CommentsController {
     await this.showResultOf(this.comments.move(threadId, { ...anchor, ...time }))
   }
 
-  /** Opens a thread, or closes the open one if the id is null. If `reveal` is true, also moves the view to it. */
+  /** Opens a thread, or closes the open one if the id is null. If `showAnchor` is true, also moves the view to it. */
   openThread(threadId: string | null, reveal = false): void {
     this.#hideDraft()
     this.set({ open: threadId, draft: (threadId === null && this.#hiddenDrafts.shift()) || null })

@@ -1,5 +1,5 @@
 import { showToast } from '../../../design/index.ts'
-import type { ImageStore } from '../../source/contract.ts'
+import type { ImageStore } from '../../source/document-source.ts'
 import { type AttachmentHost, THUMB_FALLBACK } from './attachments.ts'
 
 const THUMBNAIL_TIME_S = 1

@@ -5,7 +5,7 @@ import {
   type MessageSegment,
 } from '../../../../shared/comments/records.ts'
 import { isCommentLink } from '../../../../shared/comments/text.ts'
-import { type FieldNode, MENTION_ATTRIBUTE, readLines, segmentsOfLines } from './lines.ts'
+import { type FieldNode, MENTION_ATTRIBUTE, readLines, segmentsOfLines } from './comment-field-lines.ts'
 
 // Converts the content of the comment field to the segments of a message, and back.
 

@@ -1,14 +1,14 @@
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { isWebVisitor } from '../../../account/web-session.ts'
 import { dismissToast, showToast } from '../../../design/index.ts'
-import { readDeviceObject, writeDeviceValue } from '../../../kept.ts'
+import { readDeviceObject, writeDeviceValue } from '../../../device-storage.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { layerAndAncestors, layerToPageTransform } from '../../controller/geometry.ts'
 import { modeOf } from '../../controller/modes.ts'
-import { createLinkToPlace } from '../../links/link-into.ts'
-import { perFileService } from '../../per-file.ts'
+import { perFileService } from '../../file-services.ts'
+import { createLinkToPlace } from '../../links/link-to-place.ts'
 import { socialOf } from '../../social/board.ts'
-import { postShownAlone, setSocialView, showPostAlone } from '../../social/camera.ts'
+import { postShownAlone, setSocialView, showPostAlone } from '../../social/board-camera.ts'
 import { createAnchorAt, type LayerPositions, pinPositionOf } from './anchors.ts'
 import {
   CommentsController,

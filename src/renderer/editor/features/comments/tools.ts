@@ -10,7 +10,7 @@ import {
   requireLayer,
   requireText,
   type ToolEnv,
-} from '../../agents/calls/env.ts'
+} from '../../agents/calls/tool-env.ts'
 import { layerToPageTransform } from '../../controller/geometry.ts'
 import { createAnchorAt } from './anchors.ts'
 import type { CommentsRepository } from './controller.ts'

@@ -6,8 +6,8 @@ import type {
   MessageSegment,
   NewComment,
 } from '../../../../shared/comments/records.ts'
-import { searchKey } from '../../../../shared/store/browse.ts'
-import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../../kept.ts'
+import { normalizeForSearch } from '../../../../shared/store/browse.ts'
+import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../../device-storage.ts'
 
 export type CommentSort = 'date' | 'recent' | 'unread'
 export type CommentNotifications = 'everything' | 'mentions' | 'nothing'
@@ -69,7 +69,7 @@ export function filterThreads(view: CommentsView, currentPage: string): CommentT
   const { data, showResolved, onlyPage, onlyMine, sort } = view
   if (!data) return []
   const { id, email } = data.me
-  const wanted = searchKey(view.search.trim())
+  const wanted = normalizeForSearch(view.search.trim())
   const isMine = ({ comments }: CommentThread) =>
     comments.some(
       ({ user, mentions }) =>
@@ -77,7 +77,8 @@ export function filterThreads(view: CommentsView, currentPage: string): CommentT
     )
   const isFound = ({ comments }: CommentThread) =>
     comments.some(
-      ({ message, user }) => searchKey(message).includes(wanted) || searchKey(user.name).includes(wanted),
+      ({ message, user }) =>
+        normalizeForSearch(message).includes(wanted) || normalizeForSearch(user.name).includes(wanted),
     )
   const timeOf = ({ comments }: CommentThread) =>
     (sort === 'recent' ? comments.at(-1) : comments[0])?.createdAt ?? 0

@@ -1,11 +1,11 @@
 import type { MouseEvent } from 'react'
 import { ScrollArea, Tabs, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { isEditable, isKeyboardControl } from '../../input/targets.ts'
+import { isEditable, isKeyboardControl } from '../../input/key-targets.ts'
 import { DesignPanel } from '../../panel/DesignPanel.tsx'
 import { useTabToFields } from '../../panel/tab-order.ts'
 import { sectionOfSlot } from '../../registry.ts'
-import { SlotErrorBoundary } from '../../shell/PartBoundary.tsx'
+import { SlotErrorBoundary } from '../../shell/SlotErrorBoundary.tsx'
 import { RightHeader } from '../header/RightHeader.tsx'
 import { ZoomMenu } from '../header/ZoomMenu.tsx'
 

@@ -1,4 +1,4 @@
 import type { Feature } from '../../registry.ts'
-import { attachToTab } from './desktop.ts'
+import { attachToTab } from './tab.ts'
 
 export const feature: Feature = { attach: attachToTab }

@@ -1,7 +1,7 @@
 import { formatShortNumber } from '../../../../shared/dev/numbers.ts'
-import { distanceLines, type Redline } from '../../../../shared/geometry/redlines.ts'
+import { type DistanceLine, distanceLines } from '../../../../shared/geometry/distance-lines.ts'
 import { useCamera, useEditor, useEngineSelection, useTopic } from '../../controller/hooks.ts'
-import { useViewerDoc } from './document.ts'
+import { useViewerDoc } from './viewer-doc.ts'
 import './dev-mode.css'
 
 /** Half the length of the short strokes at both ends of a measuring line, in px. */
@@ -25,7 +25,7 @@ function DistanceLines({ selection, hovered }: { selection: readonly string[]; h
   const { x, y, zoom } = useCamera(useEditor().store)
   const [from, to] = [doc.unionBox(selection), doc.pageBox(hovered)]
   if (!from || !to) return null
-  const onScreen = ({ x1, y1, x2, y2, ...line }: Redline): Redline => ({
+  const onScreen = ({ x1, y1, x2, y2, ...line }: DistanceLine): DistanceLine => ({
     ...line,
     x1: x1 * zoom + x,
     y1: y1 * zoom + y,
@@ -35,13 +35,13 @@ function DistanceLines({ selection, hovered }: { selection: readonly string[]; h
   return (
     <svg aria-hidden className="dev-measurements">
       {distanceLines(from, to).map((line, i) => (
-        <DistanceLine key={i} {...onScreen(line)} />
+        <Line key={i} {...onScreen(line)} />
       ))}
     </svg>
   )
 }
 
-function DistanceLine({ x1, y1, x2, y2, value, guide }: Redline) {
+function Line({ x1, y1, x2, y2, value, guide }: DistanceLine) {
   const line = <line x1={x1} y1={y1} x2={x2} y2={y2} data-guide={guide ? '' : undefined} />
   if (guide) return line
   const upright = Math.abs(x2 - x1) < Math.abs(y2 - y1)

@@ -1,10 +1,10 @@
 import { getStoreClient } from '../../../../store/page/index.ts'
-import { isWebApp } from '../../../boot/web.ts'
+import { isWebApp } from '../../../boot/web-version.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { modeOf, setMode } from '../../controller/modes.ts'
 import type { Place } from '../../controller/ui-state.ts'
-import { runCleanups } from '../../ends.ts'
 import { watchFile } from '../../presence/service.ts'
+import { runCleanups } from '../../run-cleanups.ts'
 import { reportViewedInDevMode } from './review/viewed.ts'
 import { canAnnotate, closeFocusView, openStatusMenu } from './state.ts'
 

@@ -1,6 +1,11 @@
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
-import { type AgentToolFunctions, layersToWrite, rejectCall, type ToolEnv } from '../../agents/calls/env.ts'
-import { setDesignStatus } from './review/mark.ts'
+import {
+  type AgentToolFunctions,
+  layersToWrite,
+  rejectCall,
+  type ToolEnv,
+} from '../../agents/calls/tool-env.ts'
+import { setDesignStatus } from './review/design-status.ts'
 import { canHaveStatus } from './state.ts'
 
 const STATUSES: Readonly<Record<string, 'BUILD' | 'COMPLETED' | null>> = {

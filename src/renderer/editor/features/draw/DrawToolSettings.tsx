@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { hexWithoutHash, rgbToHex } from '../../../../shared/design/color.ts'
-import { DYNAMIC_STROKE_RANGES, type DynamicStroke } from '../../../../shared/look/constants.ts'
+import { DYNAMIC_STROKE_RANGES, type DynamicStroke } from '../../../../shared/look/option-ranges.ts'
 import type { Color } from '../../../../shared/schema/index.ts'
 import {
   ColorPicker,
@@ -17,9 +17,9 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor, useStoreSlice, useTopic } from '../../controller/hooks.ts'
-import { pageColors } from '../../panel/colors/gather.ts'
+import { pageColors } from '../../panel/colors/collect-colors.ts'
 import { exponentialSlider } from '../../panel/effects/model.ts'
-import { BrushPickerPopover, BrushPreview } from '../../panel/strokes/Brush.tsx'
+import { BrushPickerPopover, BrushPreview } from '../../panel/strokes/BrushRows.tsx'
 import { brushLabel } from '../../panel/strokes/brushes.ts'
 import { chooseBrush, drawToolsOf, type Ink, setBrushSettings, setPencilSettings } from './draw-tools.ts'
 import './draw.css'

@@ -3,13 +3,13 @@ import {
   DYNAMIC_STROKE_DEFAULTS,
   DYNAMIC_STROKE_RANGES,
   type DynamicStroke,
-} from '../../../../shared/look/constants.ts'
+} from '../../../../shared/look/option-ranges.ts'
 import type { Color } from '../../../../shared/schema/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { modeOf } from '../../controller/modes.ts'
 import { Store } from '../../controller/store.ts'
+import { perFileService } from '../../file-services.ts'
 import { type BrushEntry, ensureBrushInFile, listBrushSections } from '../../panel/strokes/brushes.ts'
-import { perFileService } from '../../per-file.ts'
 
 export interface Ink {
   /** Null until the user chooses a colour. Each stroke then gets one that is visible where it starts. */

@@ -4,7 +4,7 @@ import {
   isAnimatedSetting,
   parseAnimatedSetting,
 } from '../../../../shared/export/animated/settings.ts'
-import { describeSetting, exportFileName } from '../../../../shared/export/describe.ts'
+import { describeSetting, exportFileName } from '../../../../shared/export/setting-labels.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
 import { Button, Checkbox, Dialog, tooltipProps, useT, VirtualList } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -18,7 +18,7 @@ import {
 import { exportAnimated } from '../../export/animated/run.ts'
 import { exportItems } from '../../export/run.ts'
 import { LayerThumb } from '../../layers/LayerThumb.tsx'
-import { layerThumbnailsOf } from '../../layers/thumbnails.ts'
+import { layerThumbnailsOf } from '../../layers/layer-thumbnails.ts'
 import './export-dialog.css'
 
 export const canExport = (ed: EditorController): boolean => !ed.engine.destroyed

@@ -1,5 +1,5 @@
 import { shownPageOf } from '../../controller/shown-version.ts'
-import { followExportPermission } from '../../export/access.ts'
+import { followExportPermission } from '../../export/permission.ts'
 import { exportFramesToPdf } from '../../export/run.ts'
 import { ExportSection, PageExportSection } from '../../panel/export/ExportSection.tsx'
 import type { Feature } from '../../registry.ts'

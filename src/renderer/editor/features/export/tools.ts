@@ -1,13 +1,14 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { MAX_TOOL_FILE_BYTES, MAX_TOOL_FILES } from '../../../../shared/agents/files.ts'
+import { MAX_TOOL_FILE_BYTES, MAX_TOOL_FILES } from '../../../../shared/agents/attachments.ts'
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import {
   animatedLabel,
   isAnimatedSetting,
   parseAnimatedSetting,
 } from '../../../../shared/export/animated/settings.ts'
-import { exportFormatLabel, mimeOfExport } from '../../../../shared/export/describe.ts'
-import { missingContentMessage } from '../../../../shared/export/lacking.ts'
+import { findImageFormat, IMAGE_FORMAT_NAMES } from '../../../../shared/export/image-formats.ts'
+import { missingContentMessage } from '../../../../shared/export/loss-messages.ts'
+import { exportFormatLabel, mimeOfExport } from '../../../../shared/export/setting-labels.ts'
 import {
   nextExportSetting,
   parseScale,
@@ -15,14 +16,13 @@ import {
   withExportFormat,
   withExportSize,
 } from '../../../../shared/export/settings.ts'
-import { findImageFormat, IMAGE_FORMAT_NAMES } from '../../../../shared/export/stills.ts'
 import {
   type AgentToolFunctions,
   layersToWrite,
   normalizeLayerId,
   rejectCall,
   type ToolEnv,
-} from '../../agents/calls/env.ts'
+} from '../../agents/calls/tool-env.ts'
 import { EXPORT_FORBIDDEN_ERROR, isExportAllowed } from '../../controller/permissions.ts'
 import { type ExportItem, renderItems } from '../../export/render.ts'
 

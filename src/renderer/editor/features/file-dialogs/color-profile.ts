@@ -1,5 +1,5 @@
 import { OK } from '../../../../../engine/index.ts'
-import { readDeviceValue, writeDeviceValue } from '../../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../../device-storage.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { WriteRefused } from '../../controller/controller.ts'
 

@@ -2,9 +2,9 @@ import { Fragment, type MouseEvent, memo, useCallback, useEffect, useRef } from 
 import { Icon, tooltipProps, useT } from '../../../design/index.ts'
 import { LazyBlock } from '../../components/LazyBlock.tsx'
 import { useCurrentPage, useEditor, useEngineSelection, usePages } from '../../controller/hooks.ts'
-import { editorLayerIcon, layerTypeName } from '../../layers/kinds.ts'
+import { editorLayerIcon, layerTypeName } from '../../layers/layer-icons.ts'
 import type { Finder } from './finder.ts'
-import { HighlightedMatch } from './Marked.tsx'
+import { HighlightedMatch } from './HighlightedMatch.tsx'
 import type { FindResult } from './search.ts'
 
 const ROWS_PER_BLOCK = 50

@@ -4,8 +4,8 @@ import { testEditor } from '../../controller/fixture.ts'
 import { bindVariable, createCollection, createVariable } from '../../variables/index.ts'
 import { finderOf } from './finder.ts'
 import { remapStyleIds, replaceInLayers, replaceText } from './replace.ts'
-import { readPageForFind, readPageInParts, type SearchableLayer } from './rows.ts'
 import { createSearchPattern, findLayers, findMatches } from './search.ts'
+import { readPageForFind, readPageInParts, type SearchableLayer } from './searchable-layers.ts'
 
 const PLAIN = { matchCase: false, wholeWords: false }
 const found = (text: string, query: string, options = {}) => {

@@ -3,11 +3,11 @@ import type { EditorController } from '../../controller/controller.ts'
 import { isViewOnly, modeOf } from '../../controller/modes.ts'
 import type { FindState } from '../../controller/ui-state.ts'
 import { bringIntoView } from '../../controller/zoom.ts'
-import { perFileService } from '../../per-file.ts'
-import { pauseEvery } from '../../session/idle.ts'
+import { perFileService } from '../../file-services.ts'
+import { pauseEvery } from '../../session/scheduling.ts'
 import { type ReplaceResult, replaceInLayers } from './replace.ts'
-import { readPageInParts, type SearchableLayer } from './rows.ts'
 import { type FindResult, findLayers } from './search.ts'
+import { readPageInParts, type SearchableLayer } from './searchable-layers.ts'
 
 export interface SearchResults {
   results: readonly FindResult[]

@@ -2,7 +2,7 @@ import type { WrittenFields } from '../../../../../engine/index.ts'
 import { boundVariableIds } from '../../../../shared/variables/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { postsContaining } from '../../social/board.ts'
-import { writeAndRename } from '../../social/names.ts'
+import { writeAndRename } from '../../social/post-names.ts'
 import { createSearchPattern, type FindOptions, type FindResult, findMatches } from './search.ts'
 
 /** A replacement in a text: the characters from `from` to `to` (exclusive) became `length` new ones. */

@@ -1,5 +1,5 @@
 import type { FindFilter } from '../../controller/ui-state.ts'
-import { findFilterOf, type SearchableLayer } from './rows.ts'
+import { findFilterOf, type SearchableLayer } from './searchable-layers.ts'
 
 export interface FindOptions {
   matchCase: boolean

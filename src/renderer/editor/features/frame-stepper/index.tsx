@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { isDesign } from '../../../../shared/document/kinds.ts'
+import { isDesign } from '../../../../shared/document/layer-kinds.ts'
 import { IconButton, Toolbar, useT } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { topLevelLayerOf } from '../../controller/geometry.ts'

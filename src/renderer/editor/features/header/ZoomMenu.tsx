@@ -18,7 +18,7 @@ import { applyModeToEngine } from '../../controller/modes.ts'
 import { zoomTo } from '../../controller/zoom.ts'
 import { removeCheckMark } from '../../menus/index.ts'
 import { setViewOption } from '../basic-commands/view-options.ts'
-import { readAnnotationCategories } from '../dev-mode/notes/notes.ts'
+import { readAnnotationCategories } from '../dev-mode/notes/annotations.ts'
 
 /** Menu entries for the pixel preview, in the order of its values: 0 (off), 1 and 2. */
 const PIXEL_PREVIEW = ['zoom.preview-off', 'zoom.preview-1x', 'zoom.preview-2x'] as const

@@ -3,12 +3,12 @@ import { hasSoftwareWebGL2, onEngineAbort } from '../../../../../engine/index.ts
 import { t } from '../../../../shared/i18n/index.ts'
 import { Button, Dialog, IconButton, showToast, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { editorBridge } from '../../route/adoption.ts'
+import { editorBridge } from '../../route/spare-page.ts'
 import { unsavedChangesText } from '../../save-status/reminder.ts'
-import { whenIdle } from '../../session/idle.ts'
+import { whenIdle } from '../../session/scheduling.ts'
 import { destroyParkedEngine } from '../presentation/source.ts'
 import './health.css'
-import { readDeviceValue, writeDeviceValue } from '../../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../../device-storage.ts'
 import {
   EXIT_RECOVERY_PERCENT,
   HeapMemoryMode,
@@ -33,8 +33,8 @@ export function EngineHealth() {
   const [closed, setClosed] = useState(false)
   const [gfxError, setGfxError] = useState(engine.gfxError)
   /**
-   * Saves changes and reloads the page. Saving may take up to `MAX_SAVE_MS`: if memory has run out, it would never finish
-   * after that.
+   * Saves changes and reloads the page. Saving may take up to `MAX_SAVE_MS`: if memory has run out, it would never
+   * finish after that.
    */
   const reload = async (inRecovery: boolean) => {
     const late = new Promise((resolve) => setTimeout(resolve, MAX_SAVE_MS))

@@ -1,4 +1,4 @@
-import { isPageVisible, whenIdle } from '../../session/idle.ts'
+import { isPageVisible, whenIdle } from '../../session/scheduling.ts'
 
 /** Modes that determine how much memory the engine may use. The page's URL selects one. */
 export const HeapMemoryMode = {

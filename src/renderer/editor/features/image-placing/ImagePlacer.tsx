@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState } from 'react'
 import { useT } from '../../../design/index.ts'
 import { useEditor, useImageUrl, useUi } from '../../controller/hooks.ts'
-import { frameForDropAt, placeImages } from '../../controller/placing.ts'
-import type { ImportedImage } from '../../images/import.ts'
-import { replaceImageAt } from '../../social/templates/fill.ts'
+import { frameForDropAt, placeImages } from '../../controller/place-layers.ts'
+import type { ImportedImage } from '../../images/import-media.ts'
+import { replaceImageAt } from '../../social/templates/fill-posts.ts'
 import { boxWithProportions, DRAG_THRESHOLD, type PlacingBox } from './box.ts'
-import { useRestoreUndoneImages } from './returning.ts'
+import { useRestoreUndoneImages } from './undone-images.ts'
 import './image-placing.css'
 
 interface Point {

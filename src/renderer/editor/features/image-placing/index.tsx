@@ -2,8 +2,8 @@ import { TOOLS } from '../../../design/index.ts'
 import { isToolAllowed } from '../../commands/allowed-tools.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import type { Feature } from '../../registry.ts'
+import { attachImageDrop, chooseAndPlaceImages } from './add-images.ts'
 import { ImagePlacer } from './ImagePlacer.tsx'
-import { attachImageDrop, chooseAndPlaceImages } from './place.ts'
 
 /**
  * Adding images and videos to a design: users choose files, drop them on the canvas, or place them with the pointer.

@@ -1,5 +1,5 @@
+import { formatMegabytes } from '../../../../shared/i18n/file-sizes.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
-import { formatMegabytes } from '../../../../shared/i18n/sizes.ts'
 import { Button, Dialog, useT } from '../../../design/index.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import { imageToolsOf } from '../../image-tools/tools.ts'

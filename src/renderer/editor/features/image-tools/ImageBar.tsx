@@ -12,7 +12,7 @@ import {
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
-import { BEFORE_CANVAS_TOOLS } from '../../../design/overlay/keyboard.ts'
+import { BEFORE_CANVAS_TOOLS } from '../../../design/overlay/focus-selectors.ts'
 import { timeLeftText } from '../../../transfers/texts.ts'
 import {
   useEditor,
@@ -22,8 +22,8 @@ import {
   useTopic,
   useUi,
 } from '../../controller/hooks.ts'
-import { IMAGE_TOOLS } from '../../image-tools/table.ts'
-import { topmostImageOf } from '../../image-tools/target.ts'
+import { topmostImageOf } from '../../image-tools/image-target.ts'
+import { IMAGE_TOOLS } from '../../image-tools/tool-list.ts'
 import { type AreaTool, type ImageTools, imageToolsOf } from '../../image-tools/tools.ts'
 import { ExpandBar } from './ExpandBar.tsx'
 import { PromptCard } from './PromptCard.tsx'

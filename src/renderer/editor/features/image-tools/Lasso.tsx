@@ -3,7 +3,7 @@ import { type Point, transformPoint } from '../../../../shared/geometry/matrix.t
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import type { ImageTools } from '../../image-tools/tools.ts'
-import { layerToScreenTransform, screenToLayer, useLayerPositionVersion } from './place.ts'
+import { layerToScreenTransform, screenToLayer, useLayerPositionVersion } from './layer-position.ts'
 
 /** Minimum distance between two points of the lasso, in px on the screen. */
 const MIN_POINT_DISTANCE = 2

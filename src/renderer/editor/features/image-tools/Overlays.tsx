@@ -1,9 +1,9 @@
-import { pageOf } from '../../components/reads.ts'
+import { pageOf } from '../../components/read-components.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import { imageToolsOf } from '../../image-tools/tools.ts'
-import { ExpandFrame } from './Expand.tsx'
+import { ExpandFrame } from './ExpandFrame.tsx'
 import { Lasso } from './Lasso.tsx'
-import { cssOverLayer, useLayerPositionVersion } from './place.ts'
+import { cssOverLayer, useLayerPositionVersion } from './layer-position.ts'
 import './image-tools.css'
 
 /**

@@ -3,11 +3,11 @@ import { type ImageRouteEntry, selectImageRoute } from '../../../../shared/ai/im
 import type { AiSettingsView } from '../../../../shared/ai/settings.ts'
 import { pickFiles } from '../../../boot/pick-files.ts'
 import { Button, formatShortcut, IconButton, Select, TextArea, useT } from '../../../design/index.ts'
-import { useDraft } from '../../../drafts.ts'
+import { useDraft } from '../../../form-drafts.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
-import { chooseProvider } from '../../image-tools/provider-run.ts'
+import { chooseProvider } from '../../image-tools/provider-images.ts'
 import type { ImageTools } from '../../image-tools/tools.ts'
-import { imageProviderOptions } from './routes.ts'
+import { imageProviderOptions } from './provider-options.ts'
 
 const REFERENCES = 'image/png,image/jpeg,image/webp,image/gif'
 

@@ -3,8 +3,8 @@ import { COMMANDS_BY_ID, runEditorCommand, shortcutOf } from '../../commands/ind
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { BRANCH_COMMANDS, buildMenu, type MenuSpec } from '../../menus/index.ts'
-import { FILE_TITLE } from '../../places.ts'
-import { slotContent, useFilledSlots } from '../../shell/Frame.tsx'
+import { FILE_TITLE } from '../../screen-slots.ts'
+import { slotContent, useFilledSlots } from '../../shell/Slots.tsx'
 
 const FILE_MENU: readonly MenuSpec[] = [
   'file.version-history',

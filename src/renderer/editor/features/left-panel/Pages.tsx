@@ -17,7 +17,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useCurrentPage, useEditor, usePages, useUi } from '../../controller/hooks.ts'
 import { dividerName, dividerTitle, isDividerPage } from '../../controller/page-names.ts'
 import { createPageMenu, runPageMenuItem } from '../../menus/index.ts'
-import { EditorOnlyControls } from '../../panel/ForEditors.tsx'
+import { EditorOnlyControls } from '../../panel/EditorOnlyControls.tsx'
 import { dragPage, type PageDrop } from './page-drag.ts'
 
 declare module '../../controller/ui-state.ts' {

@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react'
-import { isBrandLibraryAvailable } from '../../../brands/repo.ts'
+import { isBrandLibraryAvailable } from '../../../brands/brands-repository.ts'
 import { type IconName, RailItem, RailSeparator, useT } from '../../../design/index.ts'
 import { isWaitingForUser } from '../../agents/chats/state.ts'
 import { agentsOf } from '../../agents/index.ts'
@@ -7,9 +7,9 @@ import { COMMANDS_BY_ID, shortcutOf } from '../../commands/index.ts'
 import { useEditor, useStoreSlice, useUi } from '../../controller/hooks.ts'
 import { isSocialFile } from '../../controller/modes.ts'
 import type { EditorMode } from '../../controller/ui-state.ts'
-import type { SlotName } from '../../places.ts'
 import { componentOfSlot } from '../../registry.ts'
-import { setSocialView } from '../../social/camera.ts'
+import type { SlotName } from '../../screen-slots.ts'
+import { setSocialView } from '../../social/board-camera.ts'
 
 interface RailTab {
   tab: string

@@ -13,7 +13,7 @@ import {
   toggleInSelection,
 } from '../../controller/layer-rows.ts'
 import { EdgeScroll } from '../../layers/edge-scroll.ts'
-import { selectOnPress, trackPointer } from '../../layers/follow-pointer.ts'
+import { selectOnPress, trackPointer } from '../../layers/track-pointer.ts'
 import type { LayerList } from './layer-list.ts'
 
 /** How far the pointer must move, in px, before a press on a row becomes a drag. */

@@ -22,8 +22,8 @@ import {
   layerShape,
   layerTypeName,
   rowWithDetails,
-} from '../../layers/kinds.ts'
-import { whenIdle } from '../../session/idle.ts'
+} from '../../layers/layer-icons.ts'
+import { whenIdle } from '../../session/scheduling.ts'
 import { chosenThumbnailFrame } from '../../session/thumbnail.ts'
 
 /** Everything that a row shows. As long as nothing changes, this is the same object. */

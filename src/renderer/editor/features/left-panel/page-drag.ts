@@ -1,7 +1,7 @@
 import type { PointerEvent as ReactPointerEvent } from 'react'
 import type { EditorController } from '../../controller/controller.ts'
 import { EdgeScroll } from '../../layers/edge-scroll.ts'
-import { trackPointer } from '../../layers/follow-pointer.ts'
+import { trackPointer } from '../../layers/track-pointer.ts'
 import { DRAG_THRESHOLD } from './layer-gestures.ts'
 
 export interface PageDrop {

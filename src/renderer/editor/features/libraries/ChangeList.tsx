@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react'
 import type { LibraryAsset } from '../../../../shared/store/index.ts'
 import { Checkbox, useT } from '../../../design/index.ts'
-import { LibraryAssetPreview, LocalAssetPreview } from '../../components/thumbs.tsx'
-import { isMainKind } from '../../libraries/held.ts'
-import type { PublishPlan } from '../../libraries/publishing/plan.ts'
+import { LibraryAssetPreview, LocalAssetPreview } from '../../components/asset-previews.tsx'
+import { isMainKind } from '../../libraries/library-copies.ts'
+import type { PublishPlan } from '../../libraries/publishing/publish-plan.ts'
 
 /**
  * Number of rows that appear together with the dialog. Long lists are drawn over several frames, so that the dialog

@@ -17,7 +17,7 @@ import { isViewOnly } from '../../controller/modes.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { LibraryThumb } from '../../libraries/LibraryThumb.tsx'
 import { librariesOf } from '../../libraries/library-index.ts'
-import { findMissingLibraries } from '../../libraries/swap.ts'
+import { findMissingLibraries } from '../../libraries/swap-library.ts'
 import { withoutRemovals } from '../../libraries/updates.ts'
 import './libraries.css'
 import { hasLibraryAnalytics } from './EditorLibraryAnalytics.tsx'
@@ -29,7 +29,7 @@ import {
   useLibraryEntries,
 } from './LibraryList.tsx'
 import { LibraryPreview } from './LibraryPreview.tsx'
-import { ReviewUpdateDialog } from './Review.tsx'
+import { ReviewUpdateDialog } from './ReviewUpdateDialog.tsx'
 import { MissingLibraries, SwapLibraryView } from './Swap.tsx'
 import { LibraryUpdatesTab } from './Updates.tsx'
 

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { t, tp } from '../../../../shared/i18n/index.ts'
-import { searchKey } from '../../../../shared/store/browse.ts'
+import { normalizeForSearch } from '../../../../shared/store/browse.ts'
 import type { LibraryCounts, OrgLibrary } from '../../../../shared/store/index.ts'
 import { compareNames } from '../../../../shared/text-rules.ts'
 import { Button, EmptyState, Icon, Switch, tooltipProps, useT } from '../../../design/index.ts'
@@ -8,7 +8,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { LibraryThumb } from '../../libraries/LibraryThumb.tsx'
-import { setLibraryEnabledWithToast } from './run.ts'
+import { setLibraryEnabledWithToast } from './library-actions.ts'
 
 /** Number of libraries that a section shows before the user clicks "See more". */
 const COLLAPSED_CARD_COUNT = 6
@@ -175,7 +175,9 @@ export function LibraryToggle({ entry: { fileKey, name } }: { entry: LibraryEntr
 export function SearchResults({ query, onOpen }: { query: string; onOpen: (library: string) => void }) {
   const t = useT()
   const { entries } = useLibraryEntries()
-  const hits = putApprovedFirst(entries.filter(({ name }) => searchKey(name).includes(searchKey(query))))
+  const hits = putApprovedFirst(
+    entries.filter(({ name }) => normalizeForSearch(name).includes(normalizeForSearch(query))),
+  )
   return (
     <section>
       <h3>

@@ -4,12 +4,12 @@ import { Button, IconButton, Spinner, showToast, useT } from '../../../design/in
 import { LazyBlock } from '../../components/LazyBlock.tsx'
 import { useEditor } from '../../controller/hooks.ts'
 import { isViewOnly } from '../../controller/modes.ts'
-import { isMainKind } from '../../libraries/held.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
+import { isMainKind } from '../../libraries/library-copies.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
-import { openLibraryFile } from '../../libraries/open.ts'
+import { openLibraryFile } from '../../libraries/open-library.ts'
 import { PublishedThumb } from '../../libraries/PublishedThumb.tsx'
-import { setLibraryEnabledWithToast } from './run.ts'
+import { setLibraryEnabledWithToast } from './library-actions.ts'
 
 const ASSETS_PER_BLOCK = 20
 const BLOCK_HEIGHT = 480

@@ -11,13 +11,13 @@ import {
   TextInput,
   useT,
 } from '../../../design/index.ts'
-import { useDraft } from '../../../drafts.ts'
+import { useDraft } from '../../../form-drafts.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
-import { publishErrorText, publishInBackground } from '../../libraries/publishing/background.ts'
 import { checkDraft, componentErrorText, type PublishChecks } from '../../libraries/publishing/checks.ts'
-import { createPublishDraft, type PublishDraft } from '../../libraries/publishing/draft.ts'
-import { isChangedItem, planPublication } from '../../libraries/publishing/plan.ts'
+import { createPublishDraft, type PublishDraft } from '../../libraries/publishing/publish-draft.ts'
+import { publishErrorText, publishInBackground } from '../../libraries/publishing/publish-in-background.ts'
+import { isChangedItem, planPublication } from '../../libraries/publishing/publish-plan.ts'
 import { ChangeList, type ChangeRow } from './ChangeList.tsx'
 
 export function PublishDialog() {

@@ -10,12 +10,17 @@ import {
   showToast,
   useT,
 } from '../../../design/index.ts'
-import { LibraryAssetPreview, LocalAssetPreview } from '../../components/thumbs.tsx'
+import { LibraryAssetPreview, LocalAssetPreview } from '../../components/asset-previews.tsx'
 import { useEditor } from '../../controller/hooks.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
-import { findMissingLibraries, planLibrarySwap, type SwapPlan, swapLibrary } from '../../libraries/swap.ts'
+import {
+  findMissingLibraries,
+  planLibrarySwap,
+  type SwapPlan,
+  swapLibrary,
+} from '../../libraries/swap-library.ts'
 
 export function MissingLibraries({
   onBack,

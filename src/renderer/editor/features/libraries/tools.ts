@@ -5,18 +5,18 @@ import {
   requireLayer,
   requireText,
   type ToolEnv,
-} from '../../agents/calls/env.ts'
+} from '../../agents/calls/tool-env.ts'
 import { runEngineOrThrow } from '../../agents/tools/run-engine.ts'
-import { applyLibraryUpdates } from '../../libraries/accept.ts'
-import { importAsset } from '../../libraries/copies.ts'
-import { setLibraryEnabled } from '../../libraries/enable.ts'
-import { isMainKind, listInstances } from '../../libraries/held.ts'
+import { applyLibraryUpdates } from '../../libraries/apply-updates.ts'
+import { setLibraryEnabled } from '../../libraries/enable-library.ts'
+import { importAsset } from '../../libraries/import-assets.ts'
+import { isMainKind, listInstances } from '../../libraries/library-copies.ts'
 import { componentIdsOf, librariesOf } from '../../libraries/library-index.ts'
 import { checkDraft } from '../../libraries/publishing/checks.ts'
-import { createPublishDraft } from '../../libraries/publishing/draft.ts'
-import { isChangedItem, planPublication } from '../../libraries/publishing/plan.ts'
-import { publishLibrary } from '../../libraries/publishing/publish.ts'
-import { planLibrarySwap, swapLibrary } from '../../libraries/swap.ts'
+import { createPublishDraft } from '../../libraries/publishing/publish-draft.ts'
+import { publishLibrary } from '../../libraries/publishing/publish-library.ts'
+import { isChangedItem, planPublication } from '../../libraries/publishing/publish-plan.ts'
+import { planLibrarySwap, swapLibrary } from '../../libraries/swap-library.ts'
 import { withoutRemovals } from '../../libraries/updates.ts'
 
 type Args = Readonly<Record<string, unknown>>

@@ -4,9 +4,9 @@ import { Button, Dialog, RailItem, Select, showToast, useT } from '../../../desi
 import { WriteRefused } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { type FontName, fonts } from '../../fonts/index.ts'
-import { useMissingFonts } from '../../session/session-fonts.ts'
+import { useMissingFonts } from '../../session/document-fonts.ts'
 import './missing-fonts.css'
-import { type FontReplacement, replaceFontsInFile } from './replace.ts'
+import { type FontReplacement, replaceFontsInFile } from './replace-fonts.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {

@@ -1,8 +1,8 @@
 import type { EditorController } from '../../controller/controller.ts'
 import { isTimelineEdited } from '../../controller/ui-state.ts'
-import { isCanvasCovered } from '../../places.ts'
-import { isAudioFile } from '../../timeline/audio/import.ts'
-import { motionHostOf } from '../../timeline/host.ts'
+import { isCanvasCovered } from '../../screen-slots.ts'
+import { isAudioFile } from '../../timeline/audio/import-sounds.ts'
+import { motionHostOf } from '../../timeline/motion-host.ts'
 import { addAudioFiles } from './timeline/TimelinePanel.tsx'
 
 /**

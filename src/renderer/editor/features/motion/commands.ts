@@ -1,13 +1,13 @@
-import { isIdInsideInstance } from '../../../../shared/document/kinds.ts'
-import type { KeyframeField } from '../../../../shared/motion/fields.ts'
-import { ANIMATION_STYLES, type AnimationStyle } from '../../../../shared/motion/styles.ts'
+import { isIdInsideInstance } from '../../../../shared/document/layer-kinds.ts'
+import { ANIMATION_STYLES, type AnimationStyle } from '../../../../shared/motion/animation-styles.ts'
+import type { KeyframeField } from '../../../../shared/motion/keyframe-fields.ts'
 import { type EditorCommand, selectedLayers } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isSocialFile, setMode } from '../../controller/modes.ts'
 import { idsOf } from '../../panel/mixed.ts'
-import { setSocialView } from '../../social/camera.ts'
-import { motionHostOf } from '../../timeline/host.ts'
-import { applyAnimationStyle, presetTargetOf } from '../../timeline/styles.ts'
+import { setSocialView } from '../../social/board-camera.ts'
+import { applyAnimationStyle, presetTargetOf } from '../../timeline/animation-styles.ts'
+import { motionHostOf } from '../../timeline/motion-host.ts'
 
 const propertyField = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
 const canAnimateSelection = (ed: EditorController) => {

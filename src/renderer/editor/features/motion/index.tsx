@@ -1,6 +1,5 @@
 import type { Feature } from '../../registry.ts'
 import { attachAudioDrop } from './audio-drop.ts'
-import { attachTimelineSelection } from './chosen.ts'
 import { motionCommands } from './commands.ts'
 import { AnimationsSection } from './panel/AnimationsSection.tsx'
 import { AudioSection } from './panel/AudioSection.tsx'
@@ -8,8 +7,9 @@ import { EasingPageOrSections } from './panel/EasingPage.tsx'
 import { PathTrimSection } from './panel/PathTrimSection.tsx'
 import { TextStaggerSection } from './panel/TextStaggerSection.tsx'
 import { TransformSection } from './panel/TransformSection.tsx'
-import { attachPlayShortcut } from './space.ts'
+import { attachPlayShortcut } from './play-shortcut.ts'
 import { TimelinePanel } from './timeline/TimelinePanel.tsx'
+import { attachTimelineSelection } from './timeline-selection.ts'
 
 /** Animations: the timeline at the bottom of the editor, and the sections for animations in the Design tab. */
 export const feature: Feature = {

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { TemplateId } from '../../../../shared/plugins/calls.ts'
+import type { TemplateId } from '../../../../shared/plugins/plugin-calls.ts'
 import { Button, Dialog, SegmentedControl, Select, TextInput, useT } from '../../../design/index.ts'
 import type { Plugins } from './plugins.ts'
 

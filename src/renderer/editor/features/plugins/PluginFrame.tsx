@@ -1,8 +1,11 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { t } from '../../../../shared/i18n/index.ts'
-import type { MessageFromPluginFrame, MessageToPluginFrame } from '../../../../shared/plugins/frame.ts'
+import type {
+  MessageFromPluginFrame,
+  MessageToPluginFrame,
+} from '../../../../shared/plugins/plugin-frame-messages.ts'
 import { dismissToast, showToast } from '../../../design/index.ts'
-import { PLUGIN_IFRAME_SANDBOX } from '../../plugins/windows/document.ts'
+import { PLUGIN_IFRAME_SANDBOX } from '../../plugins/windows/plugin-page.ts'
 import type { PluginUiStore, PluginWindow } from '../../plugins/windows/ui-store.ts'
 
 /**

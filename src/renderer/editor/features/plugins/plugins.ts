@@ -1,22 +1,22 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import type { DevelopmentPlugin, PluginCalls, TemplateId } from '../../../../shared/plugins/calls.ts'
-import {
-  type PluginBundle,
-  type PluginManifest,
-  parseManifest,
-  reasonPluginCannotRun,
-  supportedEditorsOf,
-} from '../../../../shared/plugins/manifest.ts'
+import type { DevelopmentPlugin, PluginCalls, TemplateId } from '../../../../shared/plugins/plugin-calls.ts'
 import {
   addRecentPlugin,
   isSamePlugin,
   type PersonalLists,
   type PluginReference,
   setPluginSaved,
-} from '../../../../shared/plugins/ref.ts'
+} from '../../../../shared/plugins/plugin-lists.ts'
+import {
+  type PluginBundle,
+  type PluginManifest,
+  parseManifest,
+  reasonPluginCannotRun,
+  supportedEditorsOf,
+} from '../../../../shared/plugins/plugin-manifest.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { perFileService } from '../../per-file.ts'
+import { perFileService } from '../../file-services.ts'
 import {
   isPluginStorageKey,
   type PluginPrefs,
@@ -24,7 +24,7 @@ import {
   readPluginPreferences,
   savePluginLists,
   savePluginPreferences,
-} from '../../plugins/lists.ts'
+} from '../../plugins/plugin-preferences.ts'
 import type { PluginRun, RunSpec } from '../../plugins/run/run.ts'
 import type { PluginEntry, PluginLists, PluginService } from '../../plugins/service.ts'
 import { PluginUiStore } from '../../plugins/windows/ui-store.ts'
@@ -34,7 +34,7 @@ import {
   NO_ORGANISATION_PLUGINS,
   type OrganisationPlugins,
   readOrganisationPlugins,
-} from './organisation.ts'
+} from './organisation-plugins.ts'
 
 export interface RunOptions {
   parameters?: Record<string, unknown>
@@ -72,7 +72,8 @@ export class Plugins implements PluginService {
   #listeners = new Set<() => void>()
   #runs = new Map<string, StartedRun>()
   /**
-   * Manifests by the `id` of their plugin's `PluginRef`. For plugins in development, that isn't the id in the manifest.
+   * Manifests by the `id` of their plugin's `PluginReference`. For plugins in development, that isn't the id in the
+   * manifest.
    */
   #manifests = new Map<string, PluginManifest>()
   #off = () => {}

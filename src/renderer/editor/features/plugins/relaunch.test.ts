@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import type { PluginManifest } from '../../../../shared/plugins/manifest.ts'
+import type { PluginManifest } from '../../../../shared/plugins/plugin-manifest.ts'
 import { testPluginRef } from '../../plugins/fixture.ts'
 import { relaunchButtonsFor } from './relaunch.ts'
 

@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import type { PluginManifest } from '../../../../shared/plugins/manifest.ts'
-import type { PluginReference } from '../../../../shared/plugins/ref.ts'
+import type { PluginReference } from '../../../../shared/plugins/plugin-lists.ts'
+import type { PluginManifest } from '../../../../shared/plugins/plugin-manifest.ts'
 import type { PluginEntry } from '../../plugins/service.ts'
 
 /**

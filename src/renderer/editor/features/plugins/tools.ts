@@ -1,7 +1,12 @@
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../../shared/json.ts'
-import type { PluginMenuItem } from '../../../../shared/plugins/manifest.ts'
-import { type AgentToolFunctions, rejectCall, requireText, type ToolEnv } from '../../agents/calls/env.ts'
+import type { PluginMenuItem } from '../../../../shared/plugins/plugin-manifest.ts'
+import {
+  type AgentToolFunctions,
+  rejectCall,
+  requireText,
+  type ToolEnv,
+} from '../../agents/calls/tool-env.ts'
 import { editorPluginsOf, type Plugins } from './plugins.ts'
 
 type Service = Pick<Plugins, 'entries' | 'manifestOf' | 'run'>

@@ -1,8 +1,14 @@
 import { useEffect, useRef, useState } from 'react'
 import { useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { type CursorChatLines, chatText, NEW_CHAT, sendTypedLine, setTypedLine } from '../../presence/chat.ts'
-import { chatOpacity } from '../../presence/cursors.ts'
+import {
+  type CursorChatLines,
+  chatText,
+  NEW_CHAT,
+  sendTypedLine,
+  setTypedLine,
+} from '../../presence/cursor-chat.ts'
+import { chatOpacity } from '../../presence/peer-cursors.ts'
 import { presenceOf } from '../../presence/service.ts'
 
 /** Interval in ms at which the opacity of the fading chat bubble is updated. */

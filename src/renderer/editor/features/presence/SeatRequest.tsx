@@ -1,7 +1,7 @@
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { showToast, useT } from '../../../design/index.ts'
-import { AskToUpgradeDialog } from '../../../home/organizations/dialogs/choices.tsx'
-import { runOrShowError, useLoadedData } from '../../../reads.ts'
+import { AskToUpgradeDialog } from '../../../home/organizations/dialogs/choice-dialogs.tsx'
+import { runOrShowError, useLoadedData } from '../../../load-and-run.ts'
 
 interface SeatRequestProps {
   org: { id: string; name: string }

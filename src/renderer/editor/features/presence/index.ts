@@ -1,11 +1,11 @@
 import type { EditorController } from '../../controller/controller.ts'
-import { runCleanups } from '../../ends.ts'
 import { presenceOf } from '../../presence/service.ts'
 import type { EditorParts, Feature } from '../../registry.ts'
+import { runCleanups } from '../../run-cleanups.ts'
 import { attachPresence } from './attach.ts'
-import { UserAvatars } from './Faces.tsx'
-import { PresenceOverlay } from './Multiplayer.tsx'
 import { attachPresenceToasts } from './notices.ts'
+import { PresenceOverlay } from './PresenceOverlay.tsx'
+import { UserAvatars } from './UserAvatars.tsx'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {

@@ -4,8 +4,8 @@ import { getStoreClient } from '../../../../store/page/index.ts'
 import { dismissToast, showToast } from '../../../design/index.ts'
 import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { connectionMessage } from '../../presence/connection-messages.ts'
 import { presenceOf, watchFile } from '../../presence/service.ts'
-import { connectionMessage } from '../../presence/signals.ts'
 
 /**
  * Tells the user that an editor has granted them the right to edit. If their seat or organisation still prevents
@@ -28,8 +28,8 @@ const loadEditRequests = (fileKey: string) =>
 const CANT_JOIN_SIGNALS = ['invalid-permissions', 'too-many-connections', 'client-too-old', 'service-too-old']
 /**
  * For each file that can't be joined at the moment, the notice about it. Joining is tried repeatedly, but the notice
- * should only appear once. The map is outside of `attachNotices`, because another page may replace the editor in the
- * meantime.
+ * should only appear once. The map is outside of `attachPresenceToasts`, because another page may replace the editor in
+ * the meantime.
  */
 const joinNotices = new Map<string, { message: string; toast: number }>()
 

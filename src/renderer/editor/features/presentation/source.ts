@@ -1,7 +1,7 @@
 import { type Engine, OK } from '../../../../../engine/index.ts'
 import { followSource, type PresentationSource } from '../../../present/source.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { perFileService } from '../../per-file.ts'
+import { perFileService } from '../../file-services.ts'
 
 interface ParkedEngine {
   page: string

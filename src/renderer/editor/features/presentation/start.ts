@@ -1,7 +1,7 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
+import { errorMessageOf } from '../../../load-and-run.ts'
 import { openInNewTab, playerUrl } from '../../../present/link.ts'
-import { errorMessageOf } from '../../../reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { handOverPlayerEngine } from './source.ts'
 

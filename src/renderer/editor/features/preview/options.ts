@@ -3,9 +3,9 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { deviceBarsKind } from '../../../../shared/prototype/device-ui/layout.ts'
 import type { PresentationScale } from '../../../../shared/prototype/screens.ts'
 import type { MenuEntry } from '../../../design/index.ts'
-import { deviceImageOf } from '../../../present/device/frames.ts'
+import { deviceImageOf } from '../../../present/device/device-images.ts'
 import { applyDeviceUiOption, deviceUiEntries } from '../../../present/device/settings.ts'
-import { runWebMenuEntry, scaleEntries, webMenuEntries } from '../../../present/options.ts'
+import { runWebMenuEntry, scaleEntries, webMenuEntries } from '../../../present/menus.ts'
 
 /** The preview's own menu options, in addition to those of all players. */
 export interface PreviewChoices {

@@ -5,9 +5,9 @@ import { keyBetween, type PrototypeStartingPoint } from '../../../../shared/sche
 import { IconButton, PanelSection, Select, TextInput, ToggleIconButton, useT } from '../../../design/index.ts'
 import { copyPrototypeLink } from '../../../present/link.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { EditorOnlyControls } from '../../panel/ForEditors.tsx'
+import { EditorOnlyControls } from '../../panel/EditorOnlyControls.tsx'
 import { exitToCanvas } from '../../panel/handlers.ts'
-import type { PageFrame } from './layers.ts'
+import type { PageFrame } from './destinations.ts'
 import { PanelRows } from './Row.tsx'
 
 /**

@@ -10,8 +10,8 @@ import { Icon, IconButton, type IconName, PanelSection, useT } from '../../../de
 import { getAi } from '../../ai/service.ts'
 import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import type { OpenInteraction } from './details/open.ts'
-import type { PageFrame } from './layers.ts'
+import type { PageFrame } from './destinations.ts'
+import type { OpenInteraction } from './details/open-interaction.ts'
 
 interface Props {
   layers: readonly NodeRecord[]

@@ -4,7 +4,7 @@ import { IconButton, NumericInput, PanelSection, Select, useT } from '../../../d
 import { useEditor, useNodes } from '../../controller/hooks.ts'
 import { ColorField } from '../../panel/ColorField.tsx'
 import { useReorder } from '../../panel/reorder.ts'
-import type { PageFrame } from './layers.ts'
+import type { PageFrame } from './destinations.ts'
 import { PanelRows, Row } from './Row.tsx'
 
 /** The default colour behind a prototype. */

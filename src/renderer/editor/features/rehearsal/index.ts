@@ -1,12 +1,12 @@
 import { warmUpEngine } from '../../../../../engine/index.ts'
-import { listFetchedFiles } from '../../../../shared/ahead.ts'
 import { encodeClipboardMessage, readClipboard } from '../../../../shared/clipboard/index.ts'
+import { listFetchedFiles } from '../../../../shared/prefetched-files.ts'
 import { encodeMessage } from '../../../../shared/schema/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Feature } from '../../registry.ts'
-import { whenPageVisible, whenViewPainted } from '../../session/idle.ts'
-import { createIdleScheduler } from './moments.ts'
-import { warmUpDesignPanel } from './spare.tsx'
+import { whenPageVisible, whenViewPainted } from '../../session/scheduling.ts'
+import { createIdleScheduler } from './idle-steps.ts'
+import { warmUpDesignPanel } from './warm-up-panel.tsx'
 
 /** Time in ms to wait after a file was opened, so that opening it isn't slowed down. */
 const AFTER_OPEN_MS = 2500

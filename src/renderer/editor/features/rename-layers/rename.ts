@@ -1,7 +1,7 @@
 export interface RenameRule {
   /** The text to replace in each name. If it's empty, whole names are replaced. */
   match: string
-  /** The replacement, which can contain the placeholders in `TOKENS`. */
+  /** The replacement, which can contain the placeholders in `PLACEHOLDERS`. */
   renameTo: string
   /** The lowest number that the placeholders for numbers insert. */
   start: number

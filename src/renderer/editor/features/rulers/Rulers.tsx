@@ -1,6 +1,6 @@
 import { type PointerEvent as ReactPointerEvent, useEffect, useRef } from 'react'
 import { OK, PointerType } from '../../../../../engine/index.ts'
-import { isPlainFrame } from '../../../../shared/document/kinds.ts'
+import { isPlainFrame } from '../../../../shared/document/layer-kinds.ts'
 import { useTheme } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { nodeToPageTransform, pageBounds, topLevelLayerOf } from '../../controller/geometry.ts'

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { ToolEnv } from '../../agents/calls/env.ts'
+import type { ToolEnv } from '../../agents/calls/tool-env.ts'
 import { createTestAgent } from '../../agents/tools/fixture.ts'
 import { registerFeature } from '../../registry.ts'
 import { tools as devMode } from '../dev-mode/tools.ts'

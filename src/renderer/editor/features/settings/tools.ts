@@ -3,8 +3,13 @@ import { getLocale } from '../../../../shared/i18n/index.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { setLocalePreference } from '../../../boot/locale.ts'
 import { currentTheme, setThemePreference } from '../../../design/theme.ts'
-import { readWebOptions, writeWebOptions } from '../../../present/kept.ts'
-import { type AgentToolFunctions, rejectCall, requireText, type ToolEnv } from '../../agents/calls/env.ts'
+import { readWebOptions, writeWebOptions } from '../../../present/saved-settings.ts'
+import {
+  type AgentToolFunctions,
+  rejectCall,
+  requireText,
+  type ToolEnv,
+} from '../../agents/calls/tool-env.ts'
 import {
   DESIGN_FILE_MODES,
   isSocialFile,

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { Button, Dialog, showToast, useT } from '../../../design/index.ts'
-import { type FileSharing, useSharingState } from '../../../sharing/people.ts'
+import { type FileSharing, useSharingState } from '../../../sharing/file-sharing.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { useCopiedNotice } from './ShareDialog.tsx'
 

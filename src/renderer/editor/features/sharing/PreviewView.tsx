@@ -3,10 +3,10 @@ import {
   type PreviewOptions,
   type PreviewRecord,
   parsePreviewOptions,
-} from '../../../../shared/preview/package.ts'
+} from '../../../../shared/preview/preview-package.ts'
 import { Banner, Button, Checkbox, Dialog, Select, Switch, showToast, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { showExportDone } from '../../controller/lacking.ts'
+import { showExportDone } from '../../controller/missing-content.ts'
 import { previewActionsOf } from './preview.ts'
 
 interface ViewProps {

@@ -1,10 +1,10 @@
 import { IdleWarning } from '../../../account/IdleWarning.tsx'
 import { bridgeFor } from '../../../files/desktop.ts'
 import type { Feature } from '../../registry.ts'
+import { accessChangesOf } from './access-changes.ts'
 import { EditorTransfers } from './EditorTransfers.tsx'
-import { showLinkTarget } from './intent.ts'
+import { showLinkTarget } from './link-target.ts'
 import { ShareDialog } from './ShareDialog.tsx'
-import { accessChangesOf } from './together.ts'
 
 /** Sharing: the dialog for access to the file, and the progress of uploads and downloads. */
 export const feature: Feature = {

@@ -1,5 +1,5 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import type { SharedFile } from '../../../sharing/people.ts'
+import type { SharedFile } from '../../../sharing/file-sharing.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { layerAndAncestors } from '../../controller/geometry.ts'
 import { encodeSnapshot } from '../../session/snapshot.ts'

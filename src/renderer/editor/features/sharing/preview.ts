@@ -1,7 +1,7 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import type { PreviewOptions, PreviewRecord } from '../../../../shared/preview/package.ts'
+import type { PreviewOptions, PreviewRecord } from '../../../../shared/preview/preview-package.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { checkExportAllowed } from '../../export/access.ts'
+import { checkExportAllowed } from '../../export/permission.ts'
 import { fonts } from '../../fonts/index.ts'
 
 /**

@@ -2,8 +2,13 @@ import { createTextResult, type ToolResult } from '../../../../shared/agents/too
 import { isObject } from '../../../../shared/json.ts'
 import type { MultiplayerRepository } from '../../../../shared/store/multiplayer.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
-import { emailsNotSent } from '../../../sharing/invited.ts'
-import { type AgentToolFunctions, rejectCall, requireFileKey, type ToolEnv } from '../../agents/calls/env.ts'
+import { emailsNotSent } from '../../../sharing/invitation-texts.ts'
+import {
+  type AgentToolFunctions,
+  rejectCall,
+  requireFileKey,
+  type ToolEnv,
+} from '../../agents/calls/tool-env.ts'
 
 type Sharing = Pick<MultiplayerRepository, 'invite' | 'setLinkAccess' | 'fileInfo' | 'people'>
 type LinkAccess = Parameters<Sharing['setLinkAccess']>[1]

@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react'
 import { comboOfKeyPress, type KeyCombo } from '../../../../shared/shortcuts/combos.ts'
 import { type Conflict, changeShortcut, findShortcutConflicts } from '../../commands/bindings.ts'
-import { toBindingCode } from '../../commands/keys.ts'
+import { toBindingCode } from '../../commands/key-labels.ts'
 import { shortcutPrefs } from '../../commands/shortcut-prefs.ts'
-import { type KeyCapText, modifierCaps } from './caps.ts'
+import { type KeyCapText, modifierCaps } from './key-caps.ts'
 
 /** A button that records a shortcut: the command that the shortcut is for, and the button's key in the panel. */
 interface RecorderButton {

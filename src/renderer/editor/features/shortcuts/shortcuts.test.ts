@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { capsOfCommands } from './caps.ts'
-import { keyboardLayoutOptions } from './LayoutTab.tsx'
+import { keyboardLayoutOptions } from './KeyboardLayoutTab.tsx'
+import { capsOfCommands } from './key-caps.ts'
 import { findCompletedTab, type ShortcutTab } from './tabs.ts'
 import { shortcutOfCanvasKey, shortcutOfOpacityDigit } from './usage.ts'
 

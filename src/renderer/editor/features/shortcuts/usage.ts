@@ -1,9 +1,9 @@
 import { IS_MAC } from '../../../../shared/design/keys.ts'
-import { toBindingCode } from '../../commands/keys.ts'
+import { toBindingCode } from '../../commands/key-labels.ts'
 import { type DigitPress, OPACITY_KEY_WINDOW_MS } from '../../commands/opacity-keys.ts'
 import { shortcutPrefs } from '../../commands/shortcut-prefs.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { isEditable, isInOverlay } from '../../input/targets.ts'
+import { isEditable, isInOverlay } from '../../input/key-targets.ts'
 import { isRecordingShortcut } from './recorder.ts'
 
 /** Distance in px from which on a press counts as a drag. */

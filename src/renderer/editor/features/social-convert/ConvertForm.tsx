@@ -7,7 +7,7 @@ import {
   defaultConvertChoices,
   findSuitableFormats,
 } from '../../../../shared/social/index.ts'
-import { errorText, useBrands } from '../../../brands/repo.ts'
+import { errorText, useBrands } from '../../../brands/brands-repository.ts'
 import {
   Button,
   Checkbox,

@@ -10,7 +10,7 @@ import {
   TEXT_ROLES,
 } from '../../../../shared/social/index.ts'
 import { pickFiles } from '../../../boot/pick-files.ts'
-import { errorText, useBrands } from '../../../brands/repo.ts'
+import { errorText, useBrands } from '../../../brands/brands-repository.ts'
 import {
   Banner,
   Button,
@@ -23,9 +23,9 @@ import {
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { useBoardBrandId } from '../../social/board-brand.ts'
-import { newStepWriter } from '../../social/records.ts'
-import { importCsvPosts } from '../../social/table.ts'
-import { slotsOfTemplate } from '../../social/templates/list.ts'
+import { importCsvPosts } from '../../social/many-posts.ts'
+import { newStepWriter } from '../../social/post-data.ts'
+import { slotsOfTemplate } from '../../social/templates/template-list.ts'
 import { useTemplates } from '../social-templates/TemplatesPanel.tsx'
 
 const NONE = ''

@@ -5,12 +5,12 @@ import {
   parsePastedCells,
   ROLE_LABEL,
 } from '../../../../shared/social/index.ts'
-import { errorText } from '../../../brands/repo.ts'
+import { errorText } from '../../../brands/brands-repository.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { canWritePosts } from '../../social/board.ts'
-import { newStepWriter } from '../../social/records.ts'
-import { type PastedCell, pasteCells } from '../../social/table.ts'
+import { type PastedCell, pasteCells } from '../../social/many-posts.ts'
+import { newStepWriter } from '../../social/post-data.ts'
 
 /**
  * Pastes cells from a spreadsheet into the table, starting at the given cell. Cells that don't fit into the table are

@@ -9,7 +9,7 @@ import {
   SLOT_ROLES,
   type SlotRole,
 } from '../../../../shared/social/index.ts'
-import { errorText } from '../../../brands/repo.ts'
+import { errorText } from '../../../brands/brands-repository.ts'
 import {
   Banner,
   Button,
@@ -25,8 +25,12 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { newStepWriter, readPost } from '../../social/records.ts'
-import { type SlotChoice, saveAsTemplateInStep, whyNotTemplate } from '../../social/templates/save.ts'
+import { newStepWriter, readPost } from '../../social/post-data.ts'
+import {
+  type SlotChoice,
+  saveAsTemplateInStep,
+  whyNotTemplate,
+} from '../../social/templates/save-template.ts'
 import { countImageLayers, guessSlots, textsWithoutRole } from '../../social/templates/slots.ts'
 
 /** A dialog for saving a post as a template. It asks for a name, the purpose of each layer, and further formats. */

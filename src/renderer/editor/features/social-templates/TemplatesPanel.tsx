@@ -11,18 +11,18 @@ import {
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
-import { makeStarterTemplates } from '../../agents/studio/ways-in.ts'
-import { LibraryAssetPreview, LocalAssetPreview } from '../../components/thumbs.tsx'
+import { makeStarterTemplates } from '../../agents/studio/board-actions.ts'
+import { LibraryAssetPreview, LocalAssetPreview } from '../../components/asset-previews.tsx'
 import { useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
 import { BrandPicker } from '../../social/BrandPicker.tsx'
 import { canWritePosts } from '../../social/board.ts'
 import { useBoardBrand } from '../../social/board-brand.ts'
-import { hasAgentsPanel } from '../../social/menu.ts'
-import { allTemplates, type TemplateEntry, templateVariants } from '../../social/templates/list.ts'
+import { hasAgentsPanel } from '../../social/post-menu.ts'
+import { allTemplates, type TemplateEntry, templateVariants } from '../../social/templates/template-list.ts'
 import { NavStrip } from '../left-panel/NavStrip.tsx'
 import { useTemplateFilter } from './gallery-filter.tsx'
-import { type DraggedTemplate, handleTemplatePress, insertTemplateAsPost } from './place.ts'
+import { type DraggedTemplate, handleTemplatePress, insertTemplateAsPost } from './insert-template.ts'
 import './templates.css'
 
 /** Mask of the groups of fields that templates depend on, such as plugin data. */
@@ -76,8 +76,8 @@ function TemplateGallery() {
                     className="template"
                     aria-label={entry.name}
                     onPointerDown={(event) => handleTemplatePress(ed, entry, event, placing, setDrag)}
-                    // only for the keyboard and screen readers, whose clicks have no pointer events; `dragTemplate`
-                    // handles clicks of the mouse
+                    // only for the keyboard and screen readers, whose clicks have no pointer events;
+                    // `handleTemplatePress` handles clicks of the mouse
                     onClick={(event) => event.detail === 0 && void insertTemplateAsPost(ed, entry, placing)}
                     {...tooltipProps(entry.name)}
                   >

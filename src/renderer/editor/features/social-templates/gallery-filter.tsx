@@ -6,9 +6,9 @@ import {
   PLATFORMS,
   type SocialTemplate,
 } from '../../../../shared/social/index.ts'
-import { useBrands } from '../../../brands/repo.ts'
+import { useBrands } from '../../../brands/brands-repository.ts'
 import { Icon, MenuButton, type MenuEntry, Select, type SelectOption, useT } from '../../../design/index.ts'
-import { filterTemplates, type TemplateEntry } from '../../social/templates/list.ts'
+import { filterTemplates, type TemplateEntry } from '../../social/templates/template-list.ts'
 
 const ALL = ''
 /** Prefix for the options that select all formats of a platform. */

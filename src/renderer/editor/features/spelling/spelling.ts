@@ -1,9 +1,9 @@
 import type { EditorBridge } from '../../../../shared/bridge.ts'
-import { readDeviceObject, writeDeviceObject } from '../../../kept.ts'
+import { readDeviceObject, writeDeviceObject } from '../../../device-storage.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { preferenceValue } from '../../controller/preferences.ts'
-import { perFileService } from '../../per-file.ts'
-import { editorBridge } from '../../route/adoption.ts'
+import { perFileService } from '../../file-services.ts'
+import { editorBridge } from '../../route/spare-page.ts'
 import { checkableWordsOf } from './words.ts'
 
 /** Time in ms to wait after the last change, so that words aren't checked while the user is typing them. */

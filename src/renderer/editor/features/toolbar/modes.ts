@@ -8,8 +8,8 @@ import {
   setMode,
 } from '../../controller/modes.ts'
 import type { EditorMode } from '../../controller/ui-state.ts'
-import type { SlotName } from '../../places.ts'
 import { componentOfSlot } from '../../registry.ts'
+import type { SlotName } from '../../screen-slots.ts'
 
 /**
  * The slot that belongs to each mode. The toolbar offers a mode only if a feature fills its slot. Modes without a slot

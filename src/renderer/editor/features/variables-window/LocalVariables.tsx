@@ -12,7 +12,7 @@ import {
   startHeaderDrag,
   useT,
 } from '../../../design/index.ts'
-import { VAR_TYPE_ICON } from '../../panel/variables/glyphs.tsx'
+import { VAR_TYPE_ICON } from '../../panel/variables/asset-icons.tsx'
 import {
   createVariable,
   importModes,
@@ -21,8 +21,14 @@ import {
   readTextFiles,
 } from '../../variables/index.ts'
 import { addCollection } from './add-collection.ts'
-import { useDeleteForVariables } from './chosen.ts'
+import { useDeleteForVariables } from './delete-target.ts'
 import { EditVariablePopover, EditVariablesPopover } from './EditPopovers.tsx'
+import { ReorderCollectionsPopover } from './ReorderCollectionsPopover.tsx'
+import { Sidebar } from './Sidebar.tsx'
+import { ValuePopover } from './ValuePopovers.tsx'
+import { VariableTable } from './VariableTable.tsx'
+import { handleWindowKey } from './window-keys.ts'
+import { useVariablesWindow, useWindowModel, WindowProvider } from './window-model.ts'
 import {
   defaultWindowRect,
   fitIntoPage,
@@ -31,13 +37,7 @@ import {
   WINDOW_EDGES,
   type WindowEdge,
   type WindowRect,
-} from './geometry.ts'
-import { handleWindowKey } from './keys.ts'
-import { ReorderCollectionsPopover } from './ReorderCollectionsPopover.tsx'
-import { Sidebar } from './Sidebar.tsx'
-import { ValuePopover } from './ValuePopovers.tsx'
-import { VariableTable } from './VariableTable.tsx'
-import { createVariablesWindowModel, useVariablesWindow, WindowProvider } from './window-model.ts'
+} from './window-rect.ts'
 import './variables-window.css'
 
 const pageSize = () => ({ w: window.innerWidth, h: window.innerHeight })
@@ -46,7 +46,7 @@ const pageSize = () => ({ w: window.innerWidth, h: window.innerHeight })
 export function VariablesWindow() {
   const t = useT()
   const root = useRef<HTMLElement>(null)
-  const model = createVariablesWindowModel(root)
+  const model = useWindowModel(root)
   const { rect, place, startResize } = useWindowRect()
   const [dropping, setDropping] = useState(false)
   useEffect(() => root.current?.focus({ preventScroll: true }), [])

@@ -3,10 +3,10 @@ import type { NameGroup } from '../../../../shared/variables/names.ts'
 import { Icon, IconButton, InlineEdit, ScrollArea, useT } from '../../../design/index.ts'
 import { type EditorCollection, moveGroup, renameCollection, renameGroup } from '../../variables/index.ts'
 import { addCollection } from './add-collection.ts'
-import { VariableCount } from './Count.tsx'
 import { trackDrag } from './drag.ts'
 import { collectionMenu, groupMenu } from './menus.ts'
 import { groupTreeOf } from './table-lines.ts'
+import { VariableCount } from './VariableCount.tsx'
 import { useVariablesWindow, type WindowModel } from './window-model.ts'
 
 /** Lists the collections, and the groups of the collection that is shown. */

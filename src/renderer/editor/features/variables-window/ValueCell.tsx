@@ -12,7 +12,7 @@ import {
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
-import { isColor, VariableIcon } from '../../panel/variables/glyphs.tsx'
+import { isColor, VariableIcon } from '../../panel/variables/asset-icons.tsx'
 import {
   type EditorCollection,
   type EditorVariable,

@@ -1,7 +1,7 @@
 import { type CSSProperties, type PointerEvent, useCallback, useMemo, useRef, useState } from 'react'
 import { splitName } from '../../../../shared/variables/names.ts'
 import { IconButton, InlineEdit, useT, VirtualList } from '../../../design/index.ts'
-import { VariableIcon } from '../../panel/variables/glyphs.tsx'
+import { VariableIcon } from '../../panel/variables/asset-icons.tsx'
 import {
   addMode,
   type EditorVariable,
@@ -12,7 +12,7 @@ import {
 } from '../../variables/index.ts'
 import { trackDrag } from './drag.ts'
 import { modeMenu, variableMenu } from './menus.ts'
-import { nextVariableAfter } from './moves.ts'
+import { nextVariableAfter } from './move-variables.ts'
 import { lineIndexOf } from './table-lines.ts'
 import { focusValue, ValueCell } from './ValueCell.tsx'
 import { useVariablesWindow, type WindowModel } from './window-model.ts'

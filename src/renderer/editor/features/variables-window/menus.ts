@@ -24,7 +24,7 @@ import {
   ungroupVariables,
   valueInMode,
 } from '../../variables/index.ts'
-import { includesEnds, insertionPointOf, type MoveDirection, variablesInSameGroup } from './moves.ts'
+import { includesEnds, insertionPointOf, type MoveDirection, variablesInSameGroup } from './move-variables.ts'
 import { type MenuItem, type MenuItems, SHORTCUT_LABELS, type WindowModel } from './window-model.ts'
 
 /** Entries of the context menus in the variables window. */

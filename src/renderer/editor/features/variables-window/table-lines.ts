@@ -4,7 +4,7 @@ import {
   type NameGroup,
   sortByGroup,
 } from '../../../../shared/variables/names.ts'
-import { createNameMatcher } from '../../panel/variables/list-rows.ts'
+import { createNameMatcher } from '../../panel/variables/asset-list.ts'
 import type { EditorVariable } from '../../variables/index.ts'
 
 /** A row of the table that shows a variable. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { EditorVariable } from '../../variables/index.ts'
-import { fitIntoPage, resizeWindowRect, WINDOW_MIN_SIZE } from './geometry.ts'
-import { includesEnds, insertionPointOf, variablesInSameGroup } from './moves.ts'
+import { includesEnds, insertionPointOf, variablesInSameGroup } from './move-variables.ts'
+import { fitIntoPage, resizeWindowRect, WINDOW_MIN_SIZE } from './window-rect.ts'
 
 test('keeps the window inside the page, and the opposite side in place while resizing', () => {
   const view = { w: 1200, h: 800 }

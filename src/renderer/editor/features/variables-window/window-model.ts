@@ -4,7 +4,7 @@ import { protectSelectedLayers } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { isViewOnly } from '../../controller/modes.ts'
-import { checkExportAllowed } from '../../export/access.ts'
+import { checkExportAllowed } from '../../export/permission.ts'
 import { useLocalAssets } from '../../panel/variables/pills.tsx'
 import {
   copyVariablesTo,
@@ -18,8 +18,8 @@ import {
   variablesOfCollection,
   variablesToClipboardText,
 } from '../../variables/index.ts'
-import { rememberedWindow } from './geometry.ts'
 import { filterTableLines, sortedTableRows, type TableLines, type TableRow } from './table-lines.ts'
+import { rememberedWindow } from './window-rect.ts'
 
 /** State and actions of the variables window, which all its components share. */
 
@@ -123,7 +123,7 @@ export function useVariablesWindow(): WindowModel {
   return model
 }
 
-export function createVariablesWindowModel(root: RefObject<HTMLElement | null>): WindowModel {
+export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel {
   const ed = useEditor()
   const assets = useLocalAssets()
   const isDev = useUi((ui) => ui.mode === 'dev')

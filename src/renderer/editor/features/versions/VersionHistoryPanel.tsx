@@ -18,10 +18,10 @@ import {
 } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { mayManageFile } from '../../controller/permissions.ts'
-import { checkExportAllowed } from '../../export/access.ts'
-import { createLinkToPlace } from '../../links/link-into.ts'
+import { checkExportAllowed } from '../../export/permission.ts'
+import { createLinkToPlace } from '../../links/link-to-place.ts'
 import { openFile } from '../../links/open-file.ts'
-import type { VersionInfo } from '../../source/contract.ts'
+import type { VersionInfo } from '../../source/document-source.ts'
 import { closeHistory, reloadVersions, restoreVersion, useUndoableMerges, useVersions } from './history.ts'
 import {
   buildHistoryRows,
@@ -30,7 +30,7 @@ import {
   VERSIONS_PER_PAGE,
   visibleVersions,
 } from './rows.ts'
-import { UndoMergeDialog } from './UndoMerge.tsx'
+import { UndoMergeDialog } from './UndoMergeDialog.tsx'
 import { VersionRow } from './VersionRow.tsx'
 import './versions.css'
 

@@ -11,7 +11,7 @@ import {
   layerShape,
   layerTypeName,
   rowWithDetails,
-} from '../../layers/kinds.ts'
+} from '../../layers/layer-icons.ts'
 
 /** Lists the pages and layers of the version that the user is looking at, in place of the document's own. */
 export function VersionLayers() {

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { versionTime } from '../../../../shared/i18n/times.ts'
 import { IconButton, useT } from '../../../design/index.ts'
-import type { VersionInfo } from '../../source/contract.ts'
+import type { VersionInfo } from '../../source/document-source.ts'
 import { versionTitle } from './rows.ts'
 
 /** Descriptions with more characters than this are shortened until the user expands them. */

@@ -5,7 +5,7 @@ import { getStoreClient } from '../../../../store/page/index.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
-import type { VersionInfo } from '../../source/contract.ts'
+import type { VersionInfo } from '../../source/document-source.ts'
 import { Listeners } from '../../source/listeners.ts'
 
 const versionListeners = new Listeners()

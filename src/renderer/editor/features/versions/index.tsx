@@ -1,10 +1,10 @@
 import { useUi } from '../../controller/hooks.ts'
 import { mayManageFile } from '../../controller/permissions.ts'
 import type { Feature } from '../../registry.ts'
-import type { VersionInfo } from '../../source/contract.ts'
+import type { VersionInfo } from '../../source/document-source.ts'
 import { closeHistory } from './history.ts'
 import { VersionPreview } from './Preview.tsx'
-import { VersionDialog } from './Savepoint.tsx'
+import { VersionDialog } from './VersionDialog.tsx'
 import { VersionHistoryPanel } from './VersionHistoryPanel.tsx'
 import { VersionLayers } from './VersionLayers.tsx'
 

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { versionTime } from '../../../../shared/i18n/times.ts'
-import type { VersionInfo } from '../../source/contract.ts'
+import type { VersionInfo } from '../../source/document-source.ts'
 import { buildHistoryRows, type HistoryRow, visibleVersions } from './rows.ts'
 
 const version = (id: string, createdAt: number, rest: Partial<VersionInfo> = {}): VersionInfo => ({

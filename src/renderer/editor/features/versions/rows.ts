@@ -1,5 +1,5 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import type { VersionInfo } from '../../source/contract.ts'
+import type { VersionInfo } from '../../source/document-source.ts'
 
 /** The number of versions that the list shows at first. "Show older versions" adds as many again. */
 export const VERSIONS_PER_PAGE = 100

@@ -5,9 +5,9 @@ import {
   rejectCall,
   requireText,
   type ToolEnv,
-} from '../../agents/calls/env.ts'
+} from '../../agents/calls/tool-env.ts'
 import { EXPORT_FORBIDDEN_ERROR, isExportAllowed } from '../../controller/permissions.ts'
-import type { VersionInfo, VersionInput } from '../../source/contract.ts'
+import type { VersionInfo, VersionInput } from '../../source/document-source.ts'
 import { reloadVersions, restoreVersion } from './history.ts'
 
 type Args = Readonly<Record<string, unknown>>

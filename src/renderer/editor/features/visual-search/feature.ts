@@ -1,8 +1,8 @@
 import type { EditorController } from '../../controller/controller.ts'
 import type { Feature } from '../../registry.ts'
-import { editorBridge } from '../../route/adoption.ts'
-import { attachSearchIndexer } from '../../search/attach.ts'
-import { VisualSearchHost } from './VisualSearch.tsx'
+import { editorBridge } from '../../route/spare-page.ts'
+import { attachSearchIndexer } from '../../search/attach-indexer.ts'
+import { VisualSearchHost } from './VisualSearchWindow.tsx'
 
 function openVisualSearch(ed: EditorController, layer?: { nodeId: string; name: string } | null) {
   const count = (ed.ui.get().visualSearch?.count ?? 0) + 1

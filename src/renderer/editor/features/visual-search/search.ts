@@ -3,15 +3,15 @@ import { t } from '../../../../shared/i18n/index.ts'
 import type { SearchHit, SearchQuery, SearchRepository } from '../../../../shared/store/index.ts'
 import { Store } from '../../controller/store.ts'
 import type { Embedder } from '../../search/embedder.ts'
+import { runSearch, type SearchInput } from '../../search/queries.ts'
 import {
   downloadSearchModels,
   type ModelCalls,
   SEARCH_MODELS,
   type SearchModelsState,
   searchModelsState,
-} from '../../search/models.ts'
-import { runSearch, type SearchInput } from '../../search/queries.ts'
-import { DRAWING_SIZE, type SearchSource } from '../../search/source.ts'
+} from '../../search/search-models.ts'
+import { DRAWING_SIZE, type SearchSource } from '../../search/search-source.ts'
 
 export interface QueryImage {
   pixels: EnginePixels

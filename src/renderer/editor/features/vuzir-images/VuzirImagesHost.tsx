@@ -1,6 +1,6 @@
 import { VuzirConnectDialog } from '../../../vuzir/ConnectDialog.tsx'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import './bring.ts'
+import './pasted-images.ts'
 
 export function VuzirImagesHost() {
   const ed = useEditor()

@@ -5,7 +5,7 @@ import { currentToast, dismissToast } from '../../../design/index.ts'
 import { createWebVuzirClient } from '../../../vuzir/client.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { createMemoryImageStore } from '../../source/image-store.ts'
-import { type ConnectPrompt, downloadPastedImages } from './bring.ts'
+import { type ConnectPrompt, downloadPastedImages } from './pasted-images.ts'
 
 const [found, lost] = ['a'.repeat(40), 'b'.repeat(40)]
 const PNG = new Uint8Array([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 0, 0, 0, 0])

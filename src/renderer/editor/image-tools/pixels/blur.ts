@@ -10,7 +10,7 @@ import {
   type PixelImage,
   type Rect,
   round,
-} from './picture.ts'
+} from './pixel-image.ts'
 import { resizeImage } from './resize.ts'
 
 const BLUR_BLOCK = 4

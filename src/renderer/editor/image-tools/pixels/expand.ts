@@ -1,4 +1,4 @@
-import { blankImage, clamp, type Insets, type PixelImage, pasteImage, round } from './picture.ts'
+import { blankImage, clamp, type Insets, type PixelImage, pasteImage, round } from './pixel-image.ts'
 import { resizeImage } from './resize.ts'
 
 export interface ExpandedCanvas {

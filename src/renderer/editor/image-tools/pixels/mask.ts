@@ -1,4 +1,4 @@
-import { copyImage, type Mask, type PixelImage, type Rect, round } from './picture.ts'
+import { copyImage, type Mask, type PixelImage, type Rect, round } from './pixel-image.ts'
 
 interface Point {
   x: number

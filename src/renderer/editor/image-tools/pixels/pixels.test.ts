@@ -1,9 +1,9 @@
 import { describe, expect, test } from 'vitest'
 import { blurMaskedArea, gaussianBlur, pixelate } from './blur.ts'
 import { expandCanvas, insertOriginal, insetsForAspect } from './expand.ts'
+import { drawAtImageResolution, drawImageInLayer, maskInImage } from './image-in-layer.ts'
 import { blendMasked, growMask, maskBounds, rasterizePolygon, softenMask } from './mask.ts'
-import { blankImage, cropImage, growRect, type PixelImage, pasteImage } from './picture.ts'
-import { drawAtImageResolution, drawImageInLayer, maskInImage } from './placed.ts'
+import { blankImage, cropImage, growRect, type PixelImage, pasteImage } from './pixel-image.ts'
 import { resizeImage, resizeMask } from './resize.ts'
 
 type Pixel = [number, number, number, number]

@@ -1,4 +1,4 @@
-import { blankImage, clamp, copyImage, type Mask, type PixelImage, round } from './picture.ts'
+import { blankImage, clamp, copyImage, type Mask, type PixelImage, round } from './pixel-image.ts'
 
 /** Scales an image. The colours of transparent pixels don't affect their neighbours. */
 export function resizeImage(image: PixelImage, width: number, height: number): PixelImage {

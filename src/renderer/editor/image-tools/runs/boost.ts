@@ -1,4 +1,4 @@
-import { blankImage, copyImage, cropImage, type PixelImage, type Rect } from '../pixels/picture.ts'
+import { blankImage, copyImage, cropImage, type PixelImage, type Rect } from '../pixels/pixel-image.ts'
 import { resizeImage, samplePositions } from '../pixels/resize.ts'
 import { imageFromTensor, imageToTensor, type RunModel } from './tensors.ts'
 
@@ -74,7 +74,8 @@ async function upscaleTile(tile: PixelImage, model: string, run: RunModel): Prom
 }
 
 /**
- * How many pixels `fillTransparentEdges` spreads colours outwards, one at a time. That is enough to keep other colours out of the edge.
+ * How many pixels `fillTransparentEdges` spreads colours outwards, one at a time. That is enough to keep other colours
+ * out of the edge.
  */
 const EDGE_SPREAD = 4
 

@@ -1,5 +1,12 @@
 import { maskBounds, softenMask } from '../pixels/mask.ts'
-import { cropImage, cropMask, growRect, type Mask, type PixelImage, type Rect } from '../pixels/picture.ts'
+import {
+  cropImage,
+  cropMask,
+  growRect,
+  type Mask,
+  type PixelImage,
+  type Rect,
+} from '../pixels/pixel-image.ts'
 import { resizeImage, resizeMask } from '../pixels/resize.ts'
 import { imageToTensor, maskFromProbabilities, multiplyAlpha, type RunModel } from './tensors.ts'
 

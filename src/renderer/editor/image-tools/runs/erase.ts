@@ -7,7 +7,7 @@ import {
   type PixelImage,
   type Rect,
   round,
-} from '../pixels/picture.ts'
+} from '../pixels/pixel-image.ts'
 import { resizeImage, resizeMask } from '../pixels/resize.ts'
 import { imageFromTensor, imageToTensor, type RunModel } from './tensors.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { blankImage, type PixelImage } from '../pixels/picture.ts'
+import { blankImage, type PixelImage } from '../pixels/pixel-image.ts'
 import { boostInputSize, tilePlan, upscaleImage } from './boost.ts'
 import { cutOutSubject, removeBackground } from './cut-out.ts'
 import { eraseMasked, inpaintRegion } from './erase.ts'

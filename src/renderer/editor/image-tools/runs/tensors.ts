@@ -1,5 +1,5 @@
 import type { FloatTensor, Tensor } from '../../../models/onnx.ts'
-import { blankImage, clamp, copyImage, type Mask, type PixelImage, round } from '../pixels/picture.ts'
+import { blankImage, clamp, copyImage, type Mask, type PixelImage, round } from '../pixels/pixel-image.ts'
 
 /** Runs a model. The data of `inputs` is transferred to another thread and can't be used afterwards. */
 export type RunModel = (model: string, inputs: Tensor[]) => Promise<FloatTensor[]>

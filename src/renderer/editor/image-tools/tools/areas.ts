@@ -3,12 +3,12 @@
 import { AiRunError, createCancelledError } from '../../../../shared/ai/errors.ts'
 import type { AiRoute } from '../../../../shared/ai/settings.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { type ImageToolEnv, readPlacedFile, type ToolRun, writeInOneStep } from '../env.ts'
-import { ensureModel, isModelInstalled, runWithLocalModel, withUsageRecord } from '../local.ts'
-import type { Point } from '../pixels/placed.ts'
-import { chooseProvider, requestProviderImage } from '../provider-run.ts'
-import { type ImageTarget, imageNameOf } from '../target.ts'
-import type { ChangedImage } from '../worker/tasks.ts'
+import { type ImageTarget, imageNameOf } from '../image-target.ts'
+import { ensureModel, isModelInstalled, runWithLocalModel, withUsageRecord } from '../local-models.ts'
+import type { Point } from '../pixels/image-in-layer.ts'
+import { chooseProvider, requestProviderImage } from '../provider-images.ts'
+import { type ImageToolEnv, readPlacedFile, type ToolRun, writeInOneStep } from '../tool-env.ts'
+import type { ChangedImage } from '../worker/task-types.ts'
 import {
   assertCanChange,
   type ChangePaint,
@@ -17,7 +17,7 @@ import {
   isInInstance,
   replaceFill,
   replaceImage,
-} from '../writes.ts'
+} from '../write-images.ts'
 
 /** Stores a changed image, and returns a function that puts it into the layer's fill. */
 async function storeChangedImage(

@@ -1,10 +1,10 @@
 import { AiRunError } from '../../../../shared/ai/errors.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import type { ImageToolEnv, ToolRun } from '../env.ts'
-import { isModelInstalled, withUsageRecord } from '../local.ts'
-import type { Size } from '../pixels/placed.ts'
-import { type ImageTarget, imageNameOf } from '../target.ts'
-import { assertCanChange, changeImagesInTurn } from '../writes.ts'
+import { type ImageTarget, imageNameOf } from '../image-target.ts'
+import { isModelInstalled, withUsageRecord } from '../local-models.ts'
+import type { Size } from '../pixels/image-in-layer.ts'
+import type { ImageToolEnv, ToolRun } from '../tool-env.ts'
+import { assertCanChange, changeImagesInTurn } from '../write-images.ts'
 
 const MAX_SIDE = 2048
 const MIN_SIDE = 16

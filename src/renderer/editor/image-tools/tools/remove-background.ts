@@ -1,9 +1,9 @@
 import { AiRunError } from '../../../../shared/ai/errors.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import type { ImageToolEnv, ToolRun } from '../env.ts'
-import { runWithLocalModel } from '../local.ts'
-import { type ImageTarget, imageNameOf } from '../target.ts'
-import { assertCanChange, changeImagesInTurn } from '../writes.ts'
+import { type ImageTarget, imageNameOf } from '../image-target.ts'
+import { runWithLocalModel } from '../local-models.ts'
+import type { ImageToolEnv, ToolRun } from '../tool-env.ts'
+import { assertCanChange, changeImagesInTurn } from '../write-images.ts'
 
 /** Removes the background of images, and returns how many were changed. */
 export async function removeBackground(

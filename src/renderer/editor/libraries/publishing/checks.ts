@@ -1,10 +1,10 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { componentInfoOf, type PropertyError, propertyPublishErrors } from '../../components/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { pauseEvery } from '../../session/idle.ts'
-import { isMainKind } from '../held.ts'
-import { findLimitErrors, type LimitError, type PublishDraft } from './draft.ts'
-import { isChangedItem } from './plan.ts'
+import { pauseEvery } from '../../session/scheduling.ts'
+import { isMainKind } from '../library-copies.ts'
+import { findLimitErrors, type LimitError, type PublishDraft } from './publish-draft.ts'
+import { isChangedItem } from './publish-plan.ts'
 
 export interface ComponentError {
   kind: PropertyError

@@ -6,7 +6,7 @@ import type { LibraryUsageEvent } from '../../../../shared/library-usage/usage.t
 import { decodeMessage, type EngineMessage, messageToKiwi } from '../../../../shared/schema/index.ts'
 import { testEditor } from '../../controller/fixture.ts'
 import { EMPTY_DOCUMENT } from '../../samples/empty.ts'
-import type { OwnChange } from '../../source/contract.ts'
+import type { OwnChange } from '../../source/document-source.ts'
 import { attachLibraryUsage } from './attach.ts'
 
 const LIBRARY = 'kit-of-an-organisation'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { hasCorners } from '../../../../shared/document/kinds.ts'
+import { hasCorners } from '../../../../shared/document/layer-kinds.ts'
 import type { VariableField as FieldName } from '../../../../shared/schema/index.ts'
 import {
   applyScrubOffset,
@@ -21,7 +21,7 @@ import {
 import type { EditorController } from '../../controller/controller.ts'
 import { idsKey, useEditor } from '../../controller/hooks.ts'
 import { BoundPropertyRow, UnboundFieldButton } from '../components/BindButton.tsx'
-import { toBindTarget } from '../components/bind-data.ts'
+import { toBindTarget } from '../components/property-binding.ts'
 import {
   cancelScrub,
   editLayers,
@@ -32,14 +32,14 @@ import {
   handlersForLayers,
 } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
-import { ALWAYS_CHANGED, type DisplayedValue, displayedNumber, type ShownFields } from '../looks.ts'
 import { commonNumber, commonValue, idsOf } from '../mixed.ts'
-import { VariableModeButton, VariableModeRows } from '../modes/modes.tsx'
+import { VariableModeButton, VariableModeRows } from '../modes/VariableModes.tsx'
 import { MotionField } from '../motion/MotionField.tsx'
 import { applyPickedFields, previewFields } from '../preview.ts'
+import { ALWAYS_CHANGED, type DisplayedValue, displayedNumber, type ShownFields } from '../shown-fields.ts'
 import { NUMBERS_ATTRIBUTE } from '../tab-order.ts'
 import { VariableField } from '../VariableField.tsx'
-import { VisibilityVariableButton, VisibilityVariableRow } from '../variables/Visibility.tsx'
+import { VisibilityVariableButton, VisibilityVariableRow } from '../variables/VisibilityVariable.tsx'
 import {
   CORNERS,
   type Corner,

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { effective } from '../../../../shared/document/absent.ts'
+import { valueOrDefault } from '../../../../shared/document/default-values.ts'
 import {
   isMixed,
   NumericInput,
@@ -24,8 +24,8 @@ interface Props {
 const clampBetween = (min: number, max: number) => (value: number) => Math.min(max, Math.max(min, value))
 const roundToTenths = (value: number) => Math.round(value * 10) / 10
 
-const countOf = (node: NodeRecord) => effective(node, 'count')
-const ratioOf = (node: NodeRecord) => roundToTenths(effective(node, 'starInnerScale') * 100)
+const countOf = (node: NodeRecord) => valueOrDefault(node, 'count')
+const ratioOf = (node: NodeRecord) => roundToTenths(valueOrDefault(node, 'starInnerScale') * 100)
 
 /** The number of points of polygons and stars, and how far a star's inner points are from its centre. */
 export function CountRow({ nodes, stars }: Props & { stars: boolean }) {

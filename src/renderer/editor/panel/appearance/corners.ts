@@ -3,9 +3,9 @@ import type { ChangeInfo, Mixed } from '../../../../shared/design/interaction.ts
 import {
   CORNER_FIELDS,
   effectiveCornerRadius as drawnCorner,
-  effective,
-} from '../../../../shared/document/absent.ts'
-import { hasCorners } from '../../../../shared/document/kinds.ts'
+  valueOrDefault,
+} from '../../../../shared/document/default-values.ts'
+import { hasCorners } from '../../../../shared/document/layer-kinds.ts'
 import type { Fields } from '../handlers.ts'
 import { commonNumber, mixedNumber } from '../mixed.ts'
 
@@ -45,14 +45,16 @@ export function cornerRadiusOf(node: NodeRecord, corner: Corner): number {
 
 /** Returns all radii that the field "Corner radius" stands for. */
 export const allRadiiOf = (node: NodeRecord): number[] =>
-  hasCorners(node) ? CORNERS.map((corner) => cornerRadiusOf(node, corner)) : [effective(node, 'cornerRadius')]
+  hasCorners(node)
+    ? CORNERS.map((corner) => cornerRadiusOf(node, corner))
+    : [valueOrDefault(node, 'cornerRadius')]
 
 /** Returns what the field "Corner radius" shows for several layers. */
 export const commonRadius = (nodes: readonly NodeRecord[]): number | Mixed | null =>
   commonNumber(nodes, (node) =>
     node.rectangleCornerRadiiIndependent || node.invertedCornerMask
       ? mixedNumber(allRadiiOf(node))
-      : effective(node, 'cornerRadius'),
+      : valueOrDefault(node, 'cornerRadius'),
   )
 
 function fieldsForAllCorners(node: NodeRecord, value: number): Fields {
@@ -117,7 +119,7 @@ export function fieldsForCorner(node: NodeRecord, changed: Corner, value: number
   return {
     ...radii,
     rectangleCornerRadiiIndependent: !equal,
-    cornerRadius: equal ? shared : effective(node, 'cornerRadius'),
+    cornerRadius: equal ? shared : valueOrDefault(node, 'cornerRadius'),
     ...(four && mask !== before && { invertedCornerMask: mask }),
   }
 }

@@ -18,8 +18,8 @@ import {
   describeButtonLink,
   readButton,
   writeButton,
-} from '../../links/buttons.ts'
-import type { ShownFields } from '../looks.ts'
+} from '../../links/navigation-buttons.ts'
+import type { ShownFields } from '../shown-fields.ts'
 
 export function ButtonSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const [node, more] = nodes

@@ -6,11 +6,12 @@ import { tp } from '../../../../shared/i18n/index.ts'
 import { Button, ColorInput, Icon, IconButton, PanelSection, Swatch, useT } from '../../../design/index.ts'
 import { idsKey, useEditor, useVisibleColorsVersion } from '../../controller/hooks.ts'
 import { paintSwatchCss } from '../../images/paints.ts'
-import { ALWAYS_CHANGED, type ShownFields } from '../looks.ts'
 import { idsOf } from '../mixed.ts'
 import { paintTypeLabel, toPercent } from '../paints/PaintRow.tsx'
 import type { SectionProps } from '../places.ts'
+import { ALWAYS_CHANGED, type ShownFields } from '../shown-fields.ts'
 import { ColorVariablePill, StylePill, useLocalAssets } from '../variables/pills.tsx'
+import { cancelSelectionColor, discardPendingColor, writeSelectionColor } from './change-colors.ts'
 import {
   type ColorUse,
   canHaveChildren,
@@ -20,8 +21,7 @@ import {
   SELECTION_COLORS_NO_LIMIT,
   type SelectionColor,
   type SelectionColors,
-} from './gather.ts'
-import { cancelSelectionColor, discardPendingColor, writeSelectionColor } from './write.ts'
+} from './collect-colors.ts'
 import './colors.css'
 
 declare module '../places.ts' {

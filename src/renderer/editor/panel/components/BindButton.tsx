@@ -14,9 +14,9 @@ import { PROPERTY_ICON, PROPERTY_TYPE_LABEL } from '../../components/labels.ts'
 import { bindFieldToProperty } from '../../components/properties.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import type { SectionProps } from '../places.ts'
-import { type BindableField, type PropertyBinding, usePropertyBinding } from './bind-data.ts'
 import { PropertyEditor } from './PropertyEditor.tsx'
 import { PropertyPicker, propertyTypeInSentence } from './PropertyPicker.tsx'
+import { type BindableField, type PropertyBinding, usePropertyBinding } from './property-binding.ts'
 import './components.css'
 
 interface ButtonProps extends BindableField {

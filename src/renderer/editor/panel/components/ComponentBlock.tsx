@@ -9,11 +9,11 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { COMMANDS_BY_ID, createCommandItem, runEditorCommand } from '../../commands/index.ts'
-import { componentSetOf, readLayerRecord, variantNameError } from '../../components/reads.ts'
+import { componentSetOf, readLayerRecord, variantNameError } from '../../components/read-components.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useDocumentVersion, useEditor, useTopics } from '../../controller/hooks.ts'
 import { booleanMenuEntries } from '../header/booleans.tsx'
-import { type ComponentSelection, selectedComponent } from '../header/context.ts'
+import { type ComponentSelection, selectedComponent } from '../header/component-context.ts'
 import { CommandButton, MultiEditToggle } from '../header/HeaderActions.tsx'
 import type { SectionProps } from '../places.ts'
 import { ComponentConfigurationPopover } from './ComponentConfiguration.tsx'

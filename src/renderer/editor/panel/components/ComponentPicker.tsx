@@ -15,21 +15,21 @@ import {
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
-import { readDeviceValue, writeDeviceValue } from '../../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../../device-storage.ts'
 import { isPreferredInstance } from '../../components/actions.ts'
+import { ComponentPreview, LibraryAssetPreview } from '../../components/asset-previews.tsx'
 import { type ComponentAsset, componentIndexOf } from '../../components/component-index.ts'
 import { LazyBlock } from '../../components/LazyBlock.tsx'
 import { nameWithoutFolders } from '../../components/labels.ts'
-import { propertyOwnerOf, readLayerRecord } from '../../components/reads.ts'
+import { propertyOwnerOf, readLayerRecord } from '../../components/read-components.ts'
 import { searchAssets } from '../../components/search.ts'
-import { ComponentPreview, LibraryAssetPreview } from '../../components/thumbs.tsx'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, usePages } from '../../controller/hooks.ts'
-import { importAsset } from '../../libraries/copies.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
+import { importAsset } from '../../libraries/import-assets.ts'
 import { childIds } from '../hooks.ts'
-import { contentsOfLevel, initialLevel, type PickerLevel, pagesOf, parentLevel } from './levels.ts'
-import { libraryPickerItems, type PickerItem } from './offered.ts'
+import { libraryPickerItems, type PickerItem } from './picker-items.ts'
+import { contentsOfLevel, initialLevel, type PickerLevel, pagesOf, parentLevel } from './picker-levels.ts'
 import './picker.css'
 
 export interface ComponentPickerProps {

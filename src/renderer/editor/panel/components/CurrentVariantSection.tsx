@@ -3,7 +3,7 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { variantProperties, variantValues } from '../../../../shared/components/variants.ts'
 import { Icon, IconButton, MenuButton, PanelSection, TextInput, useT } from '../../../design/index.ts'
 import { setValueOfVariant, updateProperty } from '../../components/properties.ts'
-import { variantsOf } from '../../components/reads.ts'
+import { variantsOf } from '../../components/read-components.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { RenameInput } from './RenameInput.tsx'
 

@@ -6,7 +6,7 @@ import {
   type VariantProperty,
   variantProperties,
 } from '../../../../shared/components/variants.ts'
-import { isComponentSet } from '../../../../shared/document/kinds.ts'
+import { isComponentSet } from '../../../../shared/document/layer-kinds.ts'
 import type { ComponentPropType } from '../../../../shared/schema/index.ts'
 import { ContextMenu, Icon, MenuButton, type MenuEntry, PanelSection, useT } from '../../../design/index.ts'
 import { protectSelectedLayers } from '../../commands/index.ts'
@@ -23,7 +23,7 @@ import {
   updateProperty,
   usedPropertyIds,
 } from '../../components/properties.ts'
-import { componentName, variantsOf } from '../../components/reads.ts'
+import { componentName, variantsOf } from '../../components/read-components.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { PropertyDefinitionRow } from './DefinitionRow.tsx'

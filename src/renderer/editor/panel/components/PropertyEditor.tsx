@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { variantProperties } from '../../../../shared/components/variants.ts'
-import { isComponentSet } from '../../../../shared/document/kinds.ts'
+import { isComponentSet } from '../../../../shared/document/layer-kinds.ts'
 import type { ComponentPropType } from '../../../../shared/schema/index.ts'
 import { Switch, TextInput, useT } from '../../../design/index.ts'
 import type { PropertyDef, PropertyValue } from '../../components/instance-model.ts'
@@ -12,7 +12,7 @@ import {
   reorderVariantValues,
   updateProperty,
 } from '../../components/properties.ts'
-import { readLayerRecord, variantsOf } from '../../components/reads.ts'
+import { readLayerRecord, variantsOf } from '../../components/read-components.ts'
 import { useDocumentVersion, useEditor } from '../../controller/hooks.ts'
 import { FormRow } from '../Form.tsx'
 import { moveItem, useReorder } from '../reorder.ts'

@@ -2,7 +2,7 @@ import { type KeyboardEvent, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { intlLocale } from '../../../../shared/i18n/index.ts'
 import type { ComponentPropType } from '../../../../shared/schema/index.ts'
-import { searchKey } from '../../../../shared/store/browse.ts'
+import { normalizeForSearch } from '../../../../shared/store/browse.ts'
 import {
   Icon,
   IconButton,
@@ -46,8 +46,8 @@ function defaultValueSummary(t: (text: string) => string, { type, initialValue }
 export function PropertyPicker({ definer, type, defs, current, onPick, onCreate, onClose, ...place }: Props) {
   const t = useT()
   const [query, setQuery] = useState('')
-  const wanted = searchKey(query.trim())
-  const found = defs.filter(({ name = '' }) => searchKey(name).includes(wanted))
+  const wanted = normalizeForSearch(query.trim())
+  const found = defs.filter(({ name = '' }) => normalizeForSearch(name).includes(wanted))
   const word = propertyTypeInSentence(t, type)
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     if (event.nativeEvent.isComposing) return

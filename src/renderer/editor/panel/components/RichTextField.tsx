@@ -17,7 +17,7 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { htmlToMarkdown, inlineMarkdownToHtml, markdownToHtml, toSafeUrl } from './markdown.ts'
-import { formatsAtCaret, type TextFormat } from './marks.ts'
+import { formatsAtCaret, type TextFormat } from './text-formats.ts'
 
 interface Props {
   /** The text as Markdown. */

@@ -4,7 +4,7 @@ import {
   minSlotChildren,
   slotGuidelines,
   slotViolations,
-} from '../../../../shared/components/lists.ts'
+} from '../../../../shared/components/asset-lists.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { Button, Icon, IconButton, MenuButton, Popover, showToast, useT } from '../../../design/index.ts'
 import { addInstanceToSlot, clearSlot, readSlotState, resetSlot } from '../../components/actions.ts'

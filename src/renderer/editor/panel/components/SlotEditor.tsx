@@ -10,7 +10,7 @@ import {
   updateProperty,
   updateSlotSettings,
 } from '../../components/properties.ts'
-import { readLayerRecord } from '../../components/reads.ts'
+import { readLayerRecord } from '../../components/read-components.ts'
 import { ALL_BUT_GEOMETRY, useDocumentVersion, useEditor } from '../../controller/hooks.ts'
 import { FormRow } from '../Form.tsx'
 import { NameField } from './NameField.tsx'

@@ -3,7 +3,7 @@ import { documentOf, layer } from '../../../../../engine/fixture.ts'
 import { ensureComponentKey } from '../../components/actions.ts'
 import type { ComponentAsset } from '../../components/component-index.ts'
 import { testEditor } from '../../controller/fixture.ts'
-import { storePreferredKeys } from '../../libraries/publishing/draft.ts'
+import { storePreferredKeys } from '../../libraries/publishing/publish-draft.ts'
 import { updatePreferredList } from './PreferredInstances.tsx'
 
 const asset = (id: string, more: Partial<ComponentAsset> = {}): ComponentAsset => ({

@@ -1,7 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
-import { MAX_NOISE_SIZE, MAX_PROGRESSIVE_BLUR } from '../../../../shared/look/constants.ts'
 import {
   type Effect,
   type EffectType,
@@ -9,6 +8,7 @@ import {
   missingEffectDefaults,
   reasonAgainstShadowSpread,
 } from '../../../../shared/look/effects.ts'
+import { MAX_NOISE_SIZE, MAX_PROGRESSIVE_BLUR } from '../../../../shared/look/option-ranges.ts'
 import { trackPointer } from '../../../design/color/track-pointer.ts'
 import {
   type ChangeInfo,
@@ -20,8 +20,8 @@ import {
 } from '../../../design/index.ts'
 import { ColorField } from '../ColorField.tsx'
 import { FormRow } from '../Form.tsx'
-import { EffectColorField, EffectColorVariables, EffectVariableField } from '../variables/bound.tsx'
-import { FieldSlider } from './DrawSlider.tsx'
+import { EffectColorField, EffectColorVariables, EffectVariableField } from '../variables/bound-fields.tsx'
+import { FieldSlider } from './FieldSlider.tsx'
 import { glassLightAngle, SLIDER_RANGE, SPREAD_BLOCKER_TEXT } from './model.ts'
 
 const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }

@@ -1,6 +1,10 @@
 import { useState } from 'react'
-import { SHADER_EFFECTS, type ShaderParam, type ShaderPreset } from '../../../../shared/look/shaders.ts'
-import { searchKey } from '../../../../shared/store/index.ts'
+import {
+  SHADER_EFFECTS,
+  type ShaderParam,
+  type ShaderPreset,
+} from '../../../../shared/look/shader-presets.ts'
+import { normalizeForSearch } from '../../../../shared/store/index.ts'
 import {
   Badge,
   Button,
@@ -154,8 +158,8 @@ export function ShaderPickerPopover(props: ShaderEffectsProps) {
   const { title = 'Shader effects', list = SHADER_EFFECTS } = props
   const t = useT()
   const [text, setText] = useState('')
-  const query = searchKey(text.trim())
-  const shown = list.filter(({ name }) => searchKey(translateShaderName(name)).includes(query))
+  const query = normalizeForSearch(text.trim())
+  const shown = list.filter(({ name }) => normalizeForSearch(translateShaderName(name)).includes(query))
   const [first] = list
   return (
     <Popover

@@ -1,6 +1,6 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import { MAX_NOISE_SIZE } from '../../../../shared/look/constants.ts'
 import { type Effect, type EffectType, isProgressiveBlur } from '../../../../shared/look/effects.ts'
+import { MAX_NOISE_SIZE } from '../../../../shared/look/option-ranges.ts'
 import type { IconName } from '../../../design/index.ts'
 
 /** Effect types that menus offer. The first is also shown for types that this version doesn't know. */

@@ -1,7 +1,7 @@
 import { tx } from '../../../../shared/i18n/index.ts'
 import { type Effect, missingEffectDefaults } from '../../../../shared/look/effects.ts'
-import type { ShaderPreset } from '../../../../shared/look/shaders.ts'
-import { findShaderPreset } from '../../../../shared/look/shaders.ts'
+import type { ShaderPreset } from '../../../../shared/look/shader-presets.ts'
+import { findShaderPreset } from '../../../../shared/look/shader-presets.ts'
 import type { Paint } from '../../images/paints.ts'
 
 /** The fields of an effect or a fill that store its shader and the shader's settings. */

@@ -9,7 +9,7 @@ import {
   parseAnimatedSetting,
   toStoredSetting,
 } from '../../../../shared/export/animated/settings.ts'
-import { exportSizeText, QUALITY_LEVELS } from '../../../../shared/export/describe.ts'
+import { exportSizeText, QUALITY_LEVELS } from '../../../../shared/export/setting-labels.ts'
 import { parseScale } from '../../../../shared/export/settings.ts'
 import {
   Button,

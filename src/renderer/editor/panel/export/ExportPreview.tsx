@@ -4,7 +4,7 @@ import {
   exportFormatOf,
   hasSelectableSize,
   mimeOfExport,
-} from '../../../../shared/export/describe.ts'
+} from '../../../../shared/export/setting-labels.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
 import { useT } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'

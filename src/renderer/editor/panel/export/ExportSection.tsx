@@ -1,11 +1,12 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { IMAGE_FORMAT_NAMES } from '../../../../shared/export/image-formats.ts'
 import {
   exportFormatLabel,
   exportFormatOf,
   exportSizeText,
   hasSelectableSize,
-} from '../../../../shared/export/describe.ts'
+} from '../../../../shared/export/setting-labels.ts'
 import {
   nextExportSetting,
   parseScale,
@@ -13,7 +14,6 @@ import {
   withExportFormat,
   withExportSize,
 } from '../../../../shared/export/settings.ts'
-import { IMAGE_FORMAT_NAMES } from '../../../../shared/export/stills.ts'
 import {
   Button,
   Icon,
@@ -28,12 +28,12 @@ import {
 import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
 import { exportItems } from '../../export/run.ts'
-import { useOpenItem } from '../entries.ts'
-import { EditorOnlyControls } from '../ForEditors.tsx'
+import { EditorOnlyControls } from '../EditorOnlyControls.tsx'
 import { exitToCanvas, readLayers } from '../handlers.ts'
-import type { ShownFields } from '../looks.ts'
+import { useOpenItem } from '../list-entries.ts'
 import { commonValue, idsOf } from '../mixed.ts'
 import type { PageSectionProps, SectionProps } from '../places.ts'
+import type { ShownFields } from '../shown-fields.ts'
 import { AnimationExportSection } from './AnimatedExport.tsx'
 import { ExportPreview } from './ExportPreview.tsx'
 import { ExportSettingsPopover } from './ExportSettingsPopover.tsx'

@@ -1,12 +1,12 @@
+import { IMAGE_FORMATS } from '../../../../shared/export/image-formats.ts'
 import {
   exportFormatOf,
   QUALITY_LEVELS,
   type QualityLevel,
   qualityLevel,
   qualityOfLevel,
-} from '../../../../shared/export/describe.ts'
+} from '../../../../shared/export/setting-labels.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
-import { IMAGE_FORMATS } from '../../../../shared/export/stills.ts'
 import { Checkbox, Popover, Select, TextInput, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRow, FormRows } from '../Form.tsx'

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { effective } from '../../../../shared/document/absent.ts'
-import { isText } from '../../../../shared/document/kinds.ts'
+import { valueOrDefault } from '../../../../shared/document/default-values.ts'
+import { isText } from '../../../../shared/document/layer-kinds.ts'
 import { isAnimatedSetting } from '../../../../shared/export/animated/settings.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -86,8 +86,8 @@ export function useExportContent(refs: readonly string[]): ExportContent {
       text: nodes.some((node) => isText(node.type)),
       maskableStroke: nodes.some(
         (node) =>
-          effective(node, 'strokeWeight') > 0 &&
-          effective(node, 'strokeAlign') !== 'CENTER' &&
+          valueOrDefault(node, 'strokeWeight') > 0 &&
+          valueOrDefault(node, 'strokeAlign') !== 'CENTER' &&
           node.strokePaints?.some(({ visible }) => visible !== false),
       ),
     }

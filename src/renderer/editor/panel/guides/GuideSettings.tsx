@@ -7,7 +7,7 @@ import {
   guideVariableId,
   type LayoutGuide,
   type LayoutGuideKind,
-} from '../../../../shared/look/guides.ts'
+} from '../../../../shared/look/layout-guides.ts'
 import { type ChangeInfo, NumericInput, Popover, Select, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { variableValueOnLayer } from '../../variables/binding.ts'

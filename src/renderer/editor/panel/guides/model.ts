@@ -1,5 +1,5 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import { guideKind, type LayoutGuide, type LayoutGuideKind } from '../../../../shared/look/guides.ts'
+import { guideKind, type LayoutGuide, type LayoutGuideKind } from '../../../../shared/look/layout-guides.ts'
 import type { IconName } from '../../../design/index.ts'
 
 export const GUIDE_KINDS = [

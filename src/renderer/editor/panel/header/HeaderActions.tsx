@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isShape } from '../../../../shared/document/kinds.ts'
+import { isShape } from '../../../../shared/document/layer-kinds.ts'
 import {
   Icon,
   IconButton,
@@ -19,8 +19,8 @@ import { sectionOfSlot } from '../../registry.ts'
 import type { SectionProps } from '../places.ts'
 import { BooleanButtons, isCommandEnabled } from './booleans.tsx'
 import { instanceMenuEntries, runInstanceMenuEntry } from './instance-menu.ts'
-import { type HeaderAction, type HeaderKind, hasEditablePath } from './kinds.ts'
 import { toggleMultiEdit, useMultiEdit } from './multi-edit.ts'
+import { type HeaderAction, type HeaderKind, hasEditablePath } from './selection-kinds.ts'
 
 interface Props {
   nodes: readonly NodeRecord[]

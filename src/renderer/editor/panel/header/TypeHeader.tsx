@@ -1,15 +1,15 @@
 import { useRef, useSyncExternalStore } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isFrame } from '../../../../shared/document/kinds.ts'
+import { isFrame } from '../../../../shared/document/layer-kinds.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
 import { Icon, MenuButton, useT } from '../../../design/index.ts'
 import { useEditor, useTopics } from '../../controller/hooks.ts'
 import { parentLayerOf } from '../hooks.ts'
-import type { ShownFields } from '../looks.ts'
-import { type ComponentContext, componentContext } from './context.ts'
+import type { ShownFields } from '../shown-fields.ts'
+import { type ComponentContext, componentContext } from './component-context.ts'
 import { applyFrameMenuEntry, availableFrameKinds, frameMenuEntries } from './frame-kind.ts'
 import { HeaderActions } from './HeaderActions.tsx'
-import { headerActionsFor, layerTypeTitle, selectionKindOf } from './kinds.ts'
+import { headerActionsFor, layerTypeTitle, selectionKindOf } from './selection-kinds.ts'
 
 const KINDS_WITH_FRAME_MENU = new Set(['frame', 'group', 'section'])
 

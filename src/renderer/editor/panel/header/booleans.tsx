@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isIdInsideInstance } from '../../../../shared/document/kinds.ts'
+import { isIdInsideInstance } from '../../../../shared/document/layer-kinds.ts'
 import {
   Icon,
   IconButton,

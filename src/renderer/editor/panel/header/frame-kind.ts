@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isAutoLayoutMode } from '../../../../shared/document/kinds.ts'
+import { isAutoLayoutMode } from '../../../../shared/document/layer-kinds.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { MenuEntry } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -7,7 +7,7 @@ import { parentLayerOf } from '../hooks.ts'
 import { resizeLayer } from '../layout/resize.ts'
 import { idsOf } from '../mixed.ts'
 import { FRAME_PRESETS } from './frame-presets.ts'
-import { type FrameKind, frameKindOf } from './kinds.ts'
+import { type FrameKind, frameKindOf } from './selection-kinds.ts'
 
 const FRAME_KINDS: readonly FrameKind[] = ['Section', 'Frame', 'Group']
 

@@ -3,7 +3,7 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { type MenuEntry, type MenuItem, removeExtraSeparators } from '../../../design/index.ts'
 import { COMMANDS_BY_ID, createCommandItem, runEditorCommand } from '../../commands/index.ts'
 import { overrideKindsOf, resetOverrides } from '../../components/actions.ts'
-import { componentSetOf, mainComponentOf, readLayerRecord } from '../../components/reads.ts'
+import { componentSetOf, mainComponentOf, readLayerRecord } from '../../components/read-components.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { booleanMenuEntries } from './booleans.tsx'
 

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { effective } from '../../../../shared/document/absent.ts'
+import { valueOrDefault } from '../../../../shared/document/default-values.ts'
 import { SPACING_HIGHLIGHT } from '../../../../shared/geometry/spacing.ts'
 import {
   type Alignment,
@@ -15,13 +15,13 @@ import {
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { editLayers, finalChange, handlersForLayers, writeLayers } from '../handlers.ts'
-import { displayedNumber, type ShownFields } from '../looks.ts'
 import { commonNumber, commonValue, idsOf } from '../mixed.ts'
 import { MotionField } from '../motion/MotionField.tsx'
+import { displayedNumber, type ShownFields } from '../shown-fields.ts'
 import { VariableField } from '../VariableField.tsx'
-import { bindFields } from '../variables/bind.ts'
+import { bindFields } from '../variables/field-bindings.ts'
 import { AutoLayoutSettingsPopover } from './AutoLayoutSettings.tsx'
-import type { Highlight } from './use-highlight.ts'
+import type { Highlight } from './spacing-highlight.ts'
 
 type Justify = NonNullable<NodeRecord['stackPrimaryAlignItems']>
 type FixedAlignment = Exclude<Alignment['primary'], 'SPACE_BETWEEN'>
@@ -115,7 +115,7 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
               label={t('Gap between items')}
               prefix={vertical ? '24.al.spacing-vertical' : '24.al.spacing-horizontal'}
               // an automatic gap has no current number, so typing any number, even the former one, makes the gap fixed
-              value={autoGap.on ? MIXED : commonNumber(nodes, (node) => effective(node, 'stackSpacing'))}
+              value={autoGap.on ? MIXED : commonNumber(nodes, (node) => valueOrDefault(node, 'stackSpacing'))}
               valueLabel={autoGap.on ? t('Auto') : undefined}
               keywords={[t('Auto')]}
               onKeyword={() => autoGap.set(true)}
@@ -128,7 +128,7 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
                 ed,
                 'Gap',
                 refs,
-                (node) => effective(node, 'stackSpacing'),
+                (node) => valueOrDefault(node, 'stackSpacing'),
                 (node, spacing) => ({
                   stackSpacing: spacing,
                   // a number makes an automatic gap fixed
@@ -163,11 +163,11 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
 }
 const lineGapShown = displayedNumber((node) => gapBetweenLines(node))
 AutoLayoutRows.shows = {
-  stackSpacing: [displayedNumber((node) => effective(node, 'stackSpacing')), lineGapShown],
+  stackSpacing: [displayedNumber((node) => valueOrDefault(node, 'stackSpacing')), lineGapShown],
   stackCounterSpacing: [lineGapShown],
 } satisfies ShownFields
 
-export const gapBetweenLines = (node: NodeRecord) => effective(node, 'stackCounterSpacing')
+export const gapBetweenLines = (node: NodeRecord) => valueOrDefault(node, 'stackCounterSpacing')
 
 export function AutoLayoutSettingsButton({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()

@@ -13,9 +13,9 @@ import {
 } from '../../../design/index.ts'
 import { idsKey, useEditor } from '../../controller/hooks.ts'
 import { cancelScrub, exitToCanvas, finalChange, readLayers } from '../handlers.ts'
-import { type DisplayedValue, type ShownFields, UNKNOWN } from '../looks.ts'
 import { commonValue, idsOf, mixedValue } from '../mixed.ts'
-import { type Direction, setFlowDirection } from './flow.ts'
+import { type DisplayedValue, type ShownFields, UNKNOWN } from '../shown-fields.ts'
+import { type Direction, setFlowDirection } from './flow-direction.ts'
 import {
   axesWithSpacing,
   commonSpacing,

@@ -11,8 +11,8 @@ import {
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { writeLayers } from '../handlers.ts'
-import { displayedNumber, type ShownFields } from '../looks.ts'
 import { idsOf } from '../mixed.ts'
+import { displayedNumber, type ShownFields } from '../shown-fields.ts'
 import { VariableField } from '../VariableField.tsx'
 import {
   type PaddingSide,
@@ -24,7 +24,7 @@ import {
   parsePaddingList,
   toPaddingFields,
 } from './padding.ts'
-import type { Highlight } from './use-highlight.ts'
+import type { Highlight } from './spacing-highlight.ts'
 
 interface FieldSpec {
   sides: readonly PaddingSide[]

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isSizedByContent } from '../../../../shared/document/kinds.ts'
+import { isSizedByContent } from '../../../../shared/document/layer-kinds.ts'
 import { type Axis, changeSizeLimit, type Sizing, sizingOf } from '../../../../shared/geometry/sizing.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
 import type { VariableField as FieldName } from '../../../../shared/schema/index.ts'
@@ -28,8 +28,8 @@ import {
   writeLayers,
 } from '../handlers.ts'
 import { parentLayerOf } from '../hooks.ts'
-import type { ShownFields } from '../looks.ts'
 import { commonNumber, commonValue, idsOf, mixedNumber, roundForPanel } from '../mixed.ts'
+import type { ShownFields } from '../shown-fields.ts'
 import { VariableField } from '../VariableField.tsx'
 import {
   applySizing,

@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { evaluateConstantExpression } from '../../../../shared/design/expression.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
-import { effective } from '../../../../shared/document/absent.ts'
+import { valueOrDefault } from '../../../../shared/document/default-values.ts'
 import { SPACING_HIGHLIGHT } from '../../../../shared/geometry/spacing.ts'
 import { formatNumber } from '../../../design/index.ts'
 import { applyScrubOffset } from '../../../design/numbers/stepping.ts'
@@ -19,7 +19,8 @@ const FIELD_OF_SIDE = {
 } as const
 
 /** Returns the padding of one side. It is faster than `paddingOf` when thousands of layers are read during a drag. */
-export const paddingAt = (node: NodeRecord, side: PaddingSide): number => effective(node, FIELD_OF_SIDE[side])
+export const paddingAt = (node: NodeRecord, side: PaddingSide): number =>
+  valueOrDefault(node, FIELD_OF_SIDE[side])
 
 export const paddingOf = (node: NodeRecord): Padding => ({
   left: paddingAt(node, 'left'),

@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isAutoLayoutMode, isSizedByContent } from '../../../../shared/document/kinds.ts'
+import { isAutoLayoutMode, isSizedByContent } from '../../../../shared/document/layer-kinds.ts'
 import {
   type Axis,
   isInFlow,

@@ -5,7 +5,7 @@ import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { translation } from '../../../../shared/geometry/matrix.ts'
 import { testEditor } from '../../controller/fixture.ts'
 import { handlersForLayers } from '../handlers.ts'
-import { positionOf, transformAfterMoveTo } from '../position/place.ts'
+import { positionOf, transformAfterMoveTo } from '../position/layer-position.ts'
 import { writeSpacing } from './spacing.ts'
 
 beforeAll(startTextInNode)

@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
-import { isAutoLayoutMode, isDesign, isGroup, isInstance } from '../../../../shared/document/kinds.ts'
+import { isAutoLayoutMode, isDesign, isGroup, isInstance } from '../../../../shared/document/layer-kinds.ts'
 import { type Axis, groupIntoLanes, type Lane, sortAlongAxis } from '../../../../shared/geometry/lanes.ts'
 import {
   type Box,
@@ -18,7 +18,7 @@ import { nodeToPageTransform } from '../../controller/geometry.ts'
 import { layersAtGestureStart, readLayers, writeLayers } from '../handlers.ts'
 import { childIds, parentLayerOf } from '../hooks.ts'
 import { roundForPanel } from '../mixed.ts'
-import { transformAfterMoveBy } from '../position/place.ts'
+import { transformAfterMoveBy } from '../position/layer-position.ts'
 
 /** A layer whose distance to its neighbours is measured or changed. */
 export interface SpacingItem {

@@ -1,9 +1,9 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isMixed, PanelSection, PropertyGrid, PropertyRow, Select, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import type { ShownFields } from '../looks.ts'
 import { commonValue, idsOf } from '../mixed.ts'
 import { applyPickedFields, previewFields } from '../preview.ts'
+import type { ShownFields } from '../shown-fields.ts'
 
 export type MaskType = NonNullable<NodeRecord['maskType']>
 

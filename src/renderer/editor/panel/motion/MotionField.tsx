@@ -1,12 +1,12 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useReducer } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { type KeyframeField, keyframeFieldKey } from '../../../../shared/motion/fields.ts'
+import { type KeyframeField, keyframeFieldKey } from '../../../../shared/motion/keyframe-fields.ts'
 import { cx } from '../../../design/cx.ts'
 import { tooltipProps, useT } from '../../../design/index.ts'
 import { useEditor, useTopics, useUi } from '../../controller/hooks.ts'
 import { idsOf } from '../mixed.ts'
-import { MOTION_UI_DEFAULT, readKeyframeStates, toggleKeyframe } from './edit.ts'
-import { combineKeyframeStates, type FieldStates, type KeyframeState } from './states.ts'
+import { MOTION_UI_DEFAULT, readKeyframeStates, toggleKeyframe } from './keyframe-commands.ts'
+import { combineKeyframeStates, type FieldStates, type KeyframeState } from './keyframe-states.ts'
 
 export interface MotionStates {
   refs: readonly string[]

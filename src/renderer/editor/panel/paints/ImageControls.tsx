@@ -3,7 +3,7 @@ import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { trackPointer } from '../../../design/color/track-pointer.ts'
 import { Slider, useT } from '../../../design/index.ts'
 import { adjustmentValue, IMAGE_ADJUSTMENTS, type Paint, withAdjustment } from '../../images/paints.ts'
-import { cropOf, cropZoom, moveCropInside, undistortCrop, withCrop, zoomCrop } from './crop.ts'
+import { cropOf, cropZoom, moveCropInside, undistortCrop, withCrop, zoomCrop } from './image-crop.ts'
 import './paints.css'
 
 type Change = (paint: Paint, info: ChangeInfo) => void

@@ -2,8 +2,8 @@ import { useEffect, useMemo, useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { pageColorToStore } from '../../../../shared/design/page-color.ts'
 import { isGradient, type PickerPaint } from '../../../../shared/design/paint.ts'
-import { convertToCroppedImage } from '../../../../shared/look/image-map.ts'
-import { SHADER_FILLS } from '../../../../shared/look/shaders.ts'
+import { convertToCroppedImage } from '../../../../shared/look/image-placement.ts'
+import { SHADER_FILLS } from '../../../../shared/look/shader-presets.ts'
 import { colorVariableId } from '../../../../shared/variables/records.ts'
 import {
   type ChangeInfo,
@@ -29,7 +29,6 @@ import { hashToBytes, normalizeHash, placeholderFields } from '../../images/thum
 import { bindPaint } from '../../variables/binding.ts'
 import { applyStyle } from '../../variables/styles.ts'
 import { createFirstVariable } from '../../variables/variables.ts'
-import { pageColors } from '../colors/gather.ts'
 import {
   bindSelectionColor,
   cancelSelectionColor,
@@ -39,25 +38,26 @@ import {
   TrackedUses,
   writeGradientUses,
   writeSelectionColor,
-} from '../colors/write.ts'
+} from '../colors/change-colors.ts'
+import { pageColors } from '../colors/collect-colors.ts'
 import { ShaderPickerPopover, ShaderSettings } from '../effects/Shaders.tsx'
 import { toShaderPaint } from '../effects/shader.ts'
-import { useEntry } from '../entries.ts'
-import { writeListInEachMode } from '../given.ts'
 import { readLayers } from '../handlers.ts'
+import { useEntry } from '../list-entries.ts'
 import { idsOf } from '../mixed.ts'
 import type { PickerProps, PickTarget } from '../places.ts'
-import { useSelectedTextStyles, withSelectedTextStyle } from '../selected-words.ts'
-import { colorVariableScope, type PaintField } from '../variables/bind.ts'
+import { useSelectedTextStyles, withSelectedTextStyle } from '../selected-text.ts'
+import { writeListInEachMode } from '../variable-values.ts'
+import { colorVariableScope, type PaintField } from '../variables/field-bindings.ts'
 import { VariableList } from '../variables/VariableList.tsx'
 import { OpenVariablesButton } from '../variables/VariablePicker.tsx'
 import { chooseImageForPaint } from './choose-image.ts'
 import { backgroundColorBehind, contrastCategoryOfLayers } from './contrast.ts'
-import { adaptCropToLayer, isSameCrop, isUnrotatedImage } from './crop.ts'
-import { PICKED_CHANGE, paintFromPicker, paintsOf, writePaints } from './edit.ts'
 import { ImageAdjustments, ImageCropper } from './ImageControls.tsx'
-import { GifPreview, VideoPreview } from './Playback.tsx'
-import { useLayerPreview, usePatternSourcePick } from './pattern.ts'
+import { adaptCropToLayer, isSameCrop, isUnrotatedImage } from './image-crop.ts'
+import { GifPreview, VideoPreview } from './MediaPreview.tsx'
+import { PICKED_CHANGE, paintFromPicker, paintsOf, writePaints } from './paint-edits.ts'
+import { useLayerPreview, usePatternSourcePick } from './pattern-source.ts'
 import { useSwatchSets } from './swatches.ts'
 import { useGradientHandles } from './use-gradient-handles.ts'
 

@@ -5,7 +5,7 @@ import { ColorInput, useT } from '../../../design/index.ts'
 import { useImageUrl } from '../../controller/hooks.ts'
 import { type Paint, paintImageHash, paintSwatchCss, toPickerPaint } from '../../images/paints.ts'
 import { normalizeHash } from '../../images/thumb-hash.ts'
-import { paintFromPicker } from './edit.ts'
+import { paintFromPicker } from './paint-edits.ts'
 
 const PAINT_TYPE_LABELS: Readonly<Record<string, string>> = {
   GRADIENT_LINEAR: 'Linear',

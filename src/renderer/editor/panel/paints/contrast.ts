@@ -5,7 +5,7 @@ import {
   contrastCategoryOf,
 } from '../../../../shared/design/contrast.ts'
 import { parseStyleName } from '../../../../shared/fonts/match.ts'
-import { withVisibleStyle } from '../../../../shared/text/seen.ts'
+import { withVisibleStyle } from '../../../../shared/text/visible-styles.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { layerAndAncestors } from '../../controller/geometry.ts'
 

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { convertToCroppedImage } from '../../../../shared/look/image-map.ts'
+import { convertToCroppedImage } from '../../../../shared/look/image-placement.ts'
 import { type Paint, toPickerPaint } from '../../images/paints.ts'
-import { recolor } from '../colors/write.ts'
-import { adaptCropToLayer, type Crop, cropOf, undistortCrop, withCrop, zoomCrop } from './crop.ts'
-import { paintFromPicker } from './edit.ts'
+import { recolor } from '../colors/change-colors.ts'
+import { adaptCropToLayer, type Crop, cropOf, undistortCrop, withCrop, zoomCrop } from './image-crop.ts'
+import { paintFromPicker } from './paint-edits.ts'
 import { collectSwatches } from './swatches.ts'
 
 const color = (r: number) => ({ r, g: 0, b: 0, a: 1 })

@@ -3,11 +3,11 @@ import { rgbToHex } from '../../../../shared/design/color.ts'
 import { intlLocale } from '../../../../shared/i18n/index.ts'
 import { resolveVariable } from '../../../../shared/variables/values.ts'
 import { useT } from '../../../design/index.ts'
-import { readDeviceValue, writeDeviceValue } from '../../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../../device-storage.ts'
 import { useRemoteAssets } from '../../libraries/hooks.ts'
 import { remoteVariableValue } from '../../libraries/remote-assets.ts'
 import type { EditorVariable, StyleRecord } from '../../variables/variable-index.ts'
-import { isColor } from '../variables/glyphs.tsx'
+import { isColor } from '../variables/asset-icons.tsx'
 import { useLocalAssets } from '../variables/pills.tsx'
 
 interface Color {

@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react'
-import type { StopChoice } from '../../../design/color/paint-edit.ts'
+import type { StopChoice } from '../../../design/color/use-paint-edit.ts'
 import { startGradientEdit } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { modifiersOf } from '../../input/keys.ts'
-import type { PaintField } from '../variables/bind.ts'
+import type { PaintField } from '../variables/field-bindings.ts'
 
 /**
  * Makes Escape cancel only the current drag on the canvas. Otherwise it would also close the popover that the dragged

@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isSizedByContent } from '../../../../shared/document/kinds.ts'
+import { isSizedByContent } from '../../../../shared/document/layer-kinds.ts'
 import { isMixed, type Mixed, PropertyRow, Select, ToggleIconButton, useT } from '../../../design/index.ts'
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
 import { useWithoutGroups } from '../hooks.ts'

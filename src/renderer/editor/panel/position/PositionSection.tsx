@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isAutoLayoutMode, isSizedByContent } from '../../../../shared/document/kinds.ts'
+import { isAutoLayoutMode, isSizedByContent } from '../../../../shared/document/layer-kinds.ts'
 import {
   NumericInput,
   PanelSection,
@@ -12,12 +12,12 @@ import {
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { handlersForLayers } from '../handlers.ts'
 import { parentLayerOf, useParents, usePropertyLabels } from '../hooks.ts'
-import { type DisplayedValue, displayedNumber, type ShownFields, UNKNOWN } from '../looks.ts'
 import { commonNumber, commonValue, idsOf, roundForPanel } from '../mixed.ts'
 import { isInsideInstance } from '../sections.ts'
+import { type DisplayedValue, displayedNumber, type ShownFields, UNKNOWN } from '../shown-fields.ts'
 import { NUMBERS_ATTRIBUTE } from '../tab-order.ts'
 import { VariableField } from '../VariableField.tsx'
-import { AlignmentRow, FlipButtons } from './Alignment.tsx'
+import { AlignmentRow, FlipButtons } from './AlignmentRow.tsx'
 import { ConstraintsRow, ConstraintsToggle } from './ConstraintsRow.tsx'
 import { haveAllConstraints, ignoresAutoLayout } from './constraints.ts'
 import {
@@ -28,7 +28,7 @@ import {
   rotationOf,
   transformAfterMoveTo,
   transformAfterRotation,
-} from './place.ts'
+} from './layer-position.ts'
 
 /** Section for the alignment, position and rotation of the selected layers. */
 export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {

@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isAutoLayoutMode, isGroup, isLayer } from '../../../../shared/document/kinds.ts'
+import { isAutoLayoutMode, isGroup, isLayer } from '../../../../shared/document/layer-kinds.ts'
 import type { IconName } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 

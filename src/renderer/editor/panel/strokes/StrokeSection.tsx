@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { effective } from '../../../../shared/document/absent.ts'
-import { hasCorners } from '../../../../shared/document/kinds.ts'
-import { STROKE_END_SHAPES } from '../../../../shared/look/constants.ts'
+import { valueOrDefault } from '../../../../shared/document/default-values.ts'
+import { hasCorners } from '../../../../shared/document/layer-kinds.ts'
+import { STROKE_END_SHAPES } from '../../../../shared/look/option-ranges.ts'
 import {
   Icon,
   IconButton,
@@ -25,12 +25,13 @@ import {
   handlersForLayers,
 } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
-import { ALWAYS_CHANGED, displayedNumber, type ShownFields } from '../looks.ts'
 import { commonNumber, commonValue, idsOf, mixedNumber, mixedValue } from '../mixed.ts'
 import { PaintListSection } from '../paints/PaintsSection.tsx'
 import type { SectionProps } from '../places.ts'
 import { applyPickedFields, previewFields } from '../preview.ts'
+import { ALWAYS_CHANGED, displayedNumber, type ShownFields } from '../shown-fields.ts'
 import { VariableField } from '../VariableField.tsx'
+import { StrokeSettingsPopover } from './StrokeSettings.tsx'
 import {
   canHaveEndPoints,
   SIDE_FIELD,
@@ -38,8 +39,7 @@ import {
   sideWeight,
   strokeSideFields,
   strokeSideOf,
-} from './model.ts'
-import { StrokeSettingsPopover } from './StrokeSettings.tsx'
+} from './stroke-model.ts'
 import './strokes.css'
 
 const SIDE_KEYS = ['TOP', 'RIGHT', 'BOTTOM', 'LEFT'] as const
@@ -79,7 +79,7 @@ const SIDES = [
 
 function strokeWeightOf(node: NodeRecord): number {
   const side = strokeSideOf(node)
-  return side === 'ALL' || side === 'CUSTOM' ? effective(node, 'strokeWeight') : sideWeight(node, side)
+  return side === 'ALL' || side === 'CUSTOM' ? valueOrDefault(node, 'strokeWeight') : sideWeight(node, side)
 }
 
 /**
@@ -118,7 +118,7 @@ function StrokeRows({ nodes }: Props) {
       >
         <Select<StrokePosition>
           label={t('Stroke position')}
-          value={commonValue(nodes, (node) => effective(node, 'strokeAlign') as StrokePosition)}
+          value={commonValue(nodes, (node) => valueOrDefault(node, 'strokeAlign') as StrokePosition)}
           options={STROKE_POSITIONS.map((place) => ({ ...place, label: t(place.label) }))}
           onPreview={previewFields(ed, refs, 'Stroke position', fieldsOf)}
           onChange={(place) => applyPickedFields(ed, refs, 'Stroke position', fieldsOf(place))}

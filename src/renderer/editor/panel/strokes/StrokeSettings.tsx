@@ -1,14 +1,14 @@
 import { useRef, useState } from 'react'
 import { CMD_ENABLED, type NodeRecord, OK } from '../../../../../engine/index.ts'
-import { DYNAMIC_STROKE_RANGES, type DynamicStroke } from '../../../../shared/look/constants.ts'
+import { DYNAMIC_STROKE_RANGES, type DynamicStroke } from '../../../../shared/look/option-ranges.ts'
 import {
   drawProfilePreview,
   findProfilePreset,
+  parseWidthPoints,
   presetWidthPoints,
-  readWidthPoints,
   WIDTH_PROFILES,
   type WidthPoint,
-} from '../../../../shared/look/width-profile.ts'
+} from '../../../../shared/look/stroke-width-profile.ts'
 import {
   IconButton,
   MIXED,
@@ -25,7 +25,8 @@ import { useEditor } from '../../controller/hooks.ts'
 import { FormRow, FormRows } from '../Form.tsx'
 import { handlersForLayers } from '../handlers.ts'
 import { idsOf, mixedNumber, mixedValue } from '../mixed.ts'
-import { BrushPickerPopover, BrushRows } from './Brush.tsx'
+import { BrushPickerPopover, BrushRows } from './BrushRows.tsx'
+import { StrokeNumberRow } from './StrokeNumberRow.tsx'
 import {
   applyStrokeBrush,
   dynamicSettingsOf,
@@ -34,8 +35,7 @@ import {
   setDynamicSetting,
   setStrokeKind,
   strokeKindOf,
-} from './model.ts'
-import { StrokeNumberRow } from './SettingRow.tsx'
+} from './stroke-model.ts'
 import './strokes.css'
 
 interface Props {
@@ -245,7 +245,7 @@ function WidthProfileRow({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
   const refs = idsOf(nodes)
-  const points = nodes.map((node) => readWidthPoints(node.variableWidthPoints))
+  const points = nodes.map((node) => parseWidthPoints(node.variableWidthPoints))
   const profiles = points.map(findProfilePreset)
   const [first = 'UNIFORM'] = profiles
   const same =

@@ -1,6 +1,6 @@
 import type { Engine, EnginePixels } from '../../../../../engine/index.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
-import { BUILTIN_BRUSHES } from '../../../../shared/look/brushes.ts'
+import { BUILTIN_BRUSHES } from '../../../../shared/look/builtin-brushes.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
 export interface BrushEntry {

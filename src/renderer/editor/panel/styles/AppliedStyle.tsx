@@ -11,11 +11,11 @@ import { IconButton, isMixed, tooltipProps, useT } from '../../../design/index.t
 import { useEditor } from '../../controller/hooks.ts'
 import { applyStyle } from '../../variables/styles.ts'
 import { idsOf } from '../mixed.ts'
-import { StyleIcon } from '../variables/glyphs.tsx'
+import { StyleIcon } from '../variables/asset-icons.tsx'
 import { useLocalAssets } from '../variables/pills.tsx'
 import { EditStylePopover } from './StylePopovers.tsx'
 import './styles.css'
-import { commonStyleId } from './slots.ts'
+import { commonStyleId } from './style-slots.ts'
 
 interface AppliedStyleProps {
   nodes: readonly NodeRecord[]

@@ -18,7 +18,7 @@ import {
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { createStyle, deleteStyle, duplicateStyle } from '../../variables/styles.ts'
 import type { StyleRecord } from '../../variables/variable-index.ts'
-import { StyleIcon } from '../variables/glyphs.tsx'
+import { StyleIcon } from '../variables/asset-icons.tsx'
 import { useLocalAssets } from '../variables/pills.tsx'
 import { EditStylePopover } from './StylePopovers.tsx'
 import './styles.css'

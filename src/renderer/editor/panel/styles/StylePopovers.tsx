@@ -4,7 +4,7 @@ import { Button, Popover, type PopoverProps, TextArea, TextInput, useT } from '.
 import { useEditor, useNodes } from '../../controller/hooks.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { createStyle, renameStyle, updateStyle } from '../../variables/styles.ts'
-import { StyleIcon } from '../variables/glyphs.tsx'
+import { StyleIcon } from '../variables/asset-icons.tsx'
 import { useLocalAssets } from '../variables/pills.tsx'
 import { StyleValueFields } from './StyleValues.tsx'
 import './styles.css'

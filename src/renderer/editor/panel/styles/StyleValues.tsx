@@ -7,7 +7,7 @@ import {
   type EffectType,
   unavailableEffectTypes,
 } from '../../../../shared/look/effects.ts'
-import { createDefaultGuide, type LayoutGuide } from '../../../../shared/look/guides.ts'
+import { createDefaultGuide, type LayoutGuide } from '../../../../shared/look/layout-guides.ts'
 import { colorVariableId } from '../../../../shared/variables/records.ts'
 import {
   type ChangeInfo,
@@ -26,22 +26,22 @@ import { updateStyle } from '../../variables/styles.ts'
 import type { StyleRecord } from '../../variables/variable-index.ts'
 import { EffectSettingsPopover } from '../effects/EffectSettings.tsx'
 import { EFFECT_TYPES, effectTypeInfo } from '../effects/model.ts'
-import { useEntry, useOpenItem } from '../entries.ts'
 import { GuideSettingsPopover } from '../guides/GuideSettings.tsx'
 import { describeGuide, guideKindInfo } from '../guides/model.ts'
-import { paintFromPicker } from '../paints/edit.ts'
+import { useEntry, useOpenItem } from '../list-entries.ts'
 import { useImageControls } from '../paints/PaintPicker.tsx'
 import { PaintRow } from '../paints/PaintRow.tsx'
+import { paintFromPicker } from '../paints/paint-edits.ts'
 import { FontField } from '../type/FontField.tsx'
-import { useFontFamilies } from '../type/families.ts'
-import { AUTO_LINE_HEIGHT, lineHeightToShow, parseLetterSpacing, parseLineHeight } from '../type/metrics.ts'
+import { closestFontName, FONT_SIZES, fontStyleOptions, useFileFamilyCounter } from '../type/font-choices.ts'
+import { useFontFamilies } from '../type/font-families.ts'
 import {
-  closestFontName,
-  FONT_SIZES,
-  fontStyleOptions,
-  useFileFamilyCounter,
-} from '../type/use-font-choice.ts'
-import { BoundPaintRow } from '../variables/bound.tsx'
+  AUTO_LINE_HEIGHT,
+  lineHeightToShow,
+  parseLetterSpacing,
+  parseLineHeight,
+} from '../type/text-metrics.ts'
+import { BoundPaintRow } from '../variables/bound-fields.tsx'
 import { VariableList } from '../variables/VariableList.tsx'
 import { OpenVariablesButton } from '../variables/VariablePicker.tsx'
 

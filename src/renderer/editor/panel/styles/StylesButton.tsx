@@ -8,11 +8,11 @@ import { componentOfSlot } from '../../registry.ts'
 import { bindPaint } from '../../variables/binding.ts'
 import { applyStyle } from '../../variables/styles.ts'
 import { idsOf } from '../mixed.ts'
-import { colorVariableScope } from '../variables/bind.ts'
+import { colorVariableScope } from '../variables/field-bindings.ts'
 import { VariableList } from '../variables/VariableList.tsx'
 import { OpenVariablesButton, VariablePicker } from '../variables/VariablePicker.tsx'
 import { CreateStylePopover } from './StylePopovers.tsx'
-import { commonStyleId, SLOT_TEXTS } from './slots.ts'
+import { commonStyleId, SLOT_TEXTS } from './style-slots.ts'
 
 interface StylesButtonProps {
   nodes: readonly NodeRecord[]

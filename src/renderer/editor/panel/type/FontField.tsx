@@ -8,8 +8,8 @@ import {
   findFamily,
   hasFontStyle,
   isListedFamily,
-} from './families.ts'
-import { retryPreviews } from './previews.ts'
+} from './font-families.ts'
+import { retryPreviews } from './font-previews.ts'
 import './type.css'
 
 export interface FontFieldProps {

@@ -20,9 +20,9 @@ import {
   type FontName,
   filterFamilies,
   fontFilterMenu,
-} from './families.ts'
+} from './font-families.ts'
 import './type.css'
-import { getFontUploader, useUploadedFamilies } from './uploaded.ts'
+import { getFontUploader, useUploadedFamilies } from './uploaded-fonts.ts'
 
 export interface FontPickerProps {
   anchor: Element

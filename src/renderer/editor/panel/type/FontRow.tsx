@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Icon, IconButton, Portal, useT } from '../../../design/index.ts'
-import type { FontFamilyEntry } from './families.ts'
-import { useFontPreview } from './previews.ts'
+import type { FontFamilyEntry } from './font-families.ts'
+import { useFontPreview } from './font-previews.ts'
 
 const INTERFACE_FONT = 'var(--ds-font-family, inherit)'
 

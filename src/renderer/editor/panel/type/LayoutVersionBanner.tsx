@@ -4,7 +4,7 @@ import { Button, useT } from '../../../design/index.ts'
 import { idsKey, useEditor } from '../../controller/hooks.ts'
 import { writeLayers } from '../handlers.ts'
 import { idsOf } from '../mixed.ts'
-import { layoutVersionsOf, outdatedLayoutParts, withLatestVersions } from './metrics.ts'
+import { layoutVersionsOf, outdatedLayoutParts, withLatestVersions } from './text-metrics.ts'
 
 /**
  * Banner for texts from older files, which still use an earlier text layout. It offers to update them, and afterwards

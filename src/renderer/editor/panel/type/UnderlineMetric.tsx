@@ -1,7 +1,7 @@
 import { type ChangeInfo, isMixed, type Mixed } from '../../../../shared/design/interaction.ts'
 import { NumericInput, type NumericInputProps, useT } from '../../../design/index.ts'
 import { FormRow } from '../Form.tsx'
-import { clampUnderlineMetric, type Metric, type MetricLimits, parseUnderlineMetric } from './metrics.ts'
+import { clampUnderlineMetric, type Metric, type MetricLimits, parseUnderlineMetric } from './text-metrics.ts'
 
 interface UnderlineMetricProps {
   /** In English. It is translated when shown. */

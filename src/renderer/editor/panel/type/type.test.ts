@@ -1,16 +1,16 @@
 import { describe, expect, test } from 'vitest'
 import type { FontFaceEntry } from '../../../../shared/fonts/face.ts'
-import { axisMarks, axisSteps } from './axes.ts'
-import { type FontFamilyEntry, filterFamilies, fontFilterMenu } from './families.ts'
-import { switchFeature } from './features.ts'
+import { axisMarks, axisSteps } from './font-axes.ts'
+import { type FontFamilyEntry, filterFamilies, fontFilterMenu } from './font-families.ts'
+import { switchFeature } from './font-features.ts'
+import { toCssString } from './font-previews.ts'
 import {
   layoutVersionsOf,
   OFFSET_LIMITS,
   outdatedLayoutParts,
   parseUnderlineMetric,
   withLatestVersions,
-} from './metrics.ts'
-import { toCssString } from './previews.ts'
+} from './text-metrics.ts'
 
 const family = (name: string, more: Partial<FontFamilyEntry> = {}): FontFamilyEntry => ({
   family: name,

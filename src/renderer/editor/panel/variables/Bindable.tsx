@@ -3,12 +3,12 @@ import { formatVariableValue } from '../../../../shared/variables/format.ts'
 import { cx, IconButton, isMixed, type Mixed, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { variableValueOnLayer } from '../../variables/binding.ts'
-import type { AssetFilter } from './list-rows.ts'
+import type { AssetFilter } from './asset-list.ts'
 import { BoundPill, type BoundPillProps, useLocalAssets } from './pills.tsx'
 import { OpenVariablesButton, VariablePicker } from './VariablePicker.tsx'
 import './variables.css'
 
-/** Properties that a component based on `Bindable` can pass on from the field's owner. */
+/** Properties that a component based on `BindableField` can pass on from the field's owner. */
 export interface BindableOptions {
   /** Icon or text to show before the bound variable's value. */
   prefix?: string

@@ -5,7 +5,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { bindVariable } from '../../variables/binding.ts'
 import { idsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
-import { commonBinding } from './bind.ts'
+import { commonBinding } from './field-bindings.ts'
 import { OpenVariablesButton, VariablePicker } from './VariablePicker.tsx'
 
 /** Button for binding the characters of the selected texts to a variable. */

@@ -16,11 +16,17 @@ import {
   VirtualList,
 } from '../../../design/index.ts'
 import type { EditorVariable, StyleRecord } from '../../variables/variable-index.ts'
-import { isColor, StyleIcon, VariableIcon } from './glyphs.tsx'
-import { type AssetFilter, assetListLines, indexAfterKey, itemPositions, type ListItem } from './list-rows.ts'
-import { useAssetImport, useAssetSources } from './sources.ts'
+import { isColor, StyleIcon, VariableIcon } from './asset-icons.tsx'
+import {
+  type AssetFilter,
+  assetListLines,
+  indexAfterKey,
+  itemPositions,
+  type ListItem,
+} from './asset-list.ts'
+import { useAssetImport, useAssetSources } from './asset-sources.ts'
 import './variables.css'
-import { readDeviceValue, writeDeviceValue } from '../../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../../device-storage.ts'
 
 export interface VariableListProps extends AssetFilter {
   current?: string | null

@@ -12,7 +12,7 @@ import {
   type StyleRecord,
   variableIndexOf,
 } from '../../variables/variable-index.ts'
-import { StyleIcon } from './glyphs.tsx'
+import { StyleIcon } from './asset-icons.tsx'
 import './variables.css'
 
 /** Returns the variables and styles of the file, and renders the component again when they change. */

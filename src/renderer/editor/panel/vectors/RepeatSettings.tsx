@@ -1,4 +1,4 @@
-import { REPEAT_COUNT_RANGE, toDisplayedGap, toStoredGap } from '../../../../shared/look/constants.ts'
+import { REPEAT_COUNT_RANGE, toDisplayedGap, toStoredGap } from '../../../../shared/look/option-ranges.ts'
 import { type ChangeInfo, NumericInput, Popover, SegmentedControl, useT } from '../../../design/index.ts'
 import { FormRow, FormRows } from '../Form.tsx'
 import type { Modifier } from './repeats.ts'

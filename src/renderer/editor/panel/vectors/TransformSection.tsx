@@ -1,7 +1,7 @@
 import { Button, Icon, MenuButton, PanelSection, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { useOpenItem } from '../entries.ts'
 import { ItemRows } from '../ItemList.tsx'
+import { useOpenItem } from '../list-entries.ts'
 import { idsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
 import { RepeatSettingsPopover } from './RepeatSettings.tsx'

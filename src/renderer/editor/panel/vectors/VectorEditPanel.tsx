@@ -1,6 +1,6 @@
 import { MIXED, type Mixed } from '../../../../shared/design/interaction.ts'
-import { minOf } from '../../../../shared/extremes.ts'
-import { ALIGN_POINTS_COMMAND } from '../../../../shared/look/constants.ts'
+import { ALIGN_POINTS_COMMAND } from '../../../../shared/look/option-ranges.ts'
+import { minOf } from '../../../../shared/min-max.ts'
 import {
   Icon,
   IconButton,

@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
-import { REPEAT_COUNT_RANGE } from '../../../../shared/look/constants.ts'
+import { REPEAT_COUNT_RANGE } from '../../../../shared/look/option-ranges.ts'
 import type { IconName } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 

@@ -1,4 +1,4 @@
-import type { PluginManifest } from '../../../../shared/plugins/manifest.ts'
+import type { PluginManifest } from '../../../../shared/plugins/plugin-manifest.ts'
 import { RejectedValueError } from '../../../../shared/properties/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 

@@ -1,21 +1,21 @@
 import { type CommandName, E_INVALID, E_READONLY, type NodeRecord, OK } from '../../../../../engine/index.ts'
-import { isShape } from '../../../../shared/document/kinds.ts'
-import { MAX_EXACT_NUMBER } from '../../../../shared/document/largest.ts'
-import { applyPartialWrite } from '../../../../shared/document/written-back.ts'
-import { BUILTIN_BRUSHES } from '../../../../shared/look/brushes.ts'
+import { isShape } from '../../../../shared/document/layer-kinds.ts'
+import { MAX_EXACT_NUMBER } from '../../../../shared/document/max-exact-number.ts'
+import { applyPartialWrite } from '../../../../shared/document/partial-writes.ts'
+import { BUILTIN_BRUSHES } from '../../../../shared/look/builtin-brushes.ts'
 import {
   DYNAMIC_STROKE_DEFAULTS,
   DYNAMIC_STROKE_RANGES,
   REPEAT_COUNT_RANGE,
   SCATTER_STROKE_DEFAULTS,
   SCATTER_STROKE_RANGES,
-} from '../../../../shared/look/constants.ts'
+} from '../../../../shared/look/option-ranges.ts'
 import {
   findProfilePreset,
-  readWidthPoints,
+  parseWidthPoints,
   WIDTH_PROFILES,
   type WidthPoint,
-} from '../../../../shared/look/width-profile.ts'
+} from '../../../../shared/look/stroke-width-profile.ts'
 import type { NodeHandle } from '../../../machine/codec.ts'
 import {
   clamp,
@@ -270,7 +270,7 @@ export function loadBrushes(context: PluginContext, type: unknown): void {
 const PROFILE = 'variableWidthStrokeProperties'
 
 export function widthProfileOf(_it: PluginContext, node: NodeRecord): unknown {
-  const points = readWidthPoints(node.variableWidthPoints)
+  const points = parseWidthPoints(node.variableWidthPoints)
   const widthProfile = findProfilePreset(points)
   if (widthProfile === 'UNIFORM') return null
   return { widthProfile, variableWidthPoints: pointsToApi(points) }
@@ -279,7 +279,7 @@ export function widthProfileOf(_it: PluginContext, node: NodeRecord): unknown {
 const pointsToApi = (points: readonly WidthPoint[]) =>
   points.map(({ position, ascent, descent }) => ({ position, width: (ascent + descent) / 2 }))
 
-function parseWidthPoints(value: unknown) {
+function pointsFrom(value: unknown) {
   const list = `${PROFILE}.variableWidthPoints`
   if (!Array.isArray(value)) return refuse(`${list}: expected an array`)
   if (value.length === 0) refuse(`${list}: a CUSTOM profile needs at least one point`)
@@ -299,10 +299,10 @@ function parseWidthPoints(value: unknown) {
  * The sides are kept unless the plugin changes the width.
  */
 function widthPointsKeepingSides(node: NodeRecord, value: unknown): WidthPoint[] {
-  const given = parseWidthPoints(value)
-  const old = readWidthPoints(node.variableWidthPoints)
+  const given = pointsFrom(value)
+  const old = parseWidthPoints(node.variableWidthPoints)
   return old.length > 0
-    ? applyPartialWrite('VariableWidthPoint', old, parseWidthPoints(pointsToApi(old)), given)
+    ? applyPartialWrite('VariableWidthPoint', old, pointsFrom(pointsToApi(old)), given)
     : given
 }
 

@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { throwMotionInputError as refuseInput } from '../../../../shared/motion/input.ts'
+import { throwMotionInputError as refuseInput } from '../../../../shared/motion/parse-input.ts'
 import { animatableLayer } from '../../timeline/layer-motion.ts'
 import {
   addCustomStyle,

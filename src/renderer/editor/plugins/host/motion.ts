@@ -1,14 +1,18 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import type { CustomAnimationStyle } from '../../../../shared/motion/custom-styles.ts'
-import { MotionInputError, throwMotionInputError as refuseInput } from '../../../../shared/motion/input.ts'
-import { tracksToPlugin } from '../../../../shared/motion/manual.ts'
+import type { StylePreset } from '../../../../shared/motion/animation-styles.ts'
+import type { CustomAnimationStyle } from '../../../../shared/motion/custom-animation-styles.ts'
+import {
+  MotionInputError,
+  throwMotionInputError as refuseInput,
+} from '../../../../shared/motion/parse-input.ts'
 import {
   parseStyleEntry,
   STYLE_IDS_BY_PRESET,
   vuzirAnimationStyles,
-} from '../../../../shared/motion/style-input.ts'
-import type { StylePreset } from '../../../../shared/motion/styles.ts'
+} from '../../../../shared/motion/parse-style-input.ts'
+import { tracksToPlugin } from '../../../../shared/motion/track-commands.ts'
 import { keysBetween } from '../../../../shared/schema/index.ts'
+import { createEmptyStyle, createStyleEntry, customStyles } from '../../timeline/animation-styles.ts'
 import {
   removeTrack,
   setTimeline,
@@ -18,7 +22,6 @@ import {
   timelineOf,
   variableFinder,
 } from '../../timeline/layer-motion.ts'
-import { createEmptyStyle, createStyleEntry, customStyles } from '../../timeline/styles.ts'
 import { isObject, type PluginContext, refuse } from './context.ts'
 import { requireNode, throwIfRefused } from './nodes.ts'
 

@@ -5,7 +5,7 @@ import {
   type Status,
   type WrittenFields,
 } from '../../../../../engine/index.ts'
-import { isGroup } from '../../../../shared/document/kinds.ts'
+import { isGroup } from '../../../../shared/document/layer-kinds.ts'
 import { MAX_EXACT_NUMBER } from '../../../../shared/properties/index.ts'
 import { NodeHandle } from '../../../machine/codec.ts'
 import type { NodeType } from '../interface/vuzir.d.ts'

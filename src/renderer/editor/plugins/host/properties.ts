@@ -1,8 +1,21 @@
-import { sameValue } from '../../../../shared/document/values.ts'
+import { sameValue } from '../../../../shared/document/schema-values.ts'
 import { addsRowsAutomatically } from '../../../../shared/geometry/grid-tracks.ts'
 import { roundRotation } from '../../../../shared/geometry/matrix.ts'
 import { requireOneOf } from '../../../../shared/properties/index.ts'
-import { setCharacters } from '../../../../shared/text/text-data.ts'
+import { setCharacters } from '../../../../shared/text/edit-text.ts'
+import { checkValue, type PluginContext, refuse } from './context.ts'
+import {
+  complexStrokeOf,
+  modifiersOf,
+  setComplexStroke,
+  setModifiers,
+  setWidthProfile,
+  widthProfileOf,
+} from './drawing.ts'
+import { measurementsOf } from './measurements.ts'
+import { keyframesOf, setKeyframes, timelinesOf } from './motion.ts'
+import { animationStylesOf, setAnimationStyles } from './motion-styles.ts'
+import { apiType, DOCUMENT_ID, findHandle, parentIdOf, readNode, requireNode, writeFields } from './nodes.ts'
 import {
   type Accessor,
   absoluteBounds,
@@ -30,20 +43,7 @@ import {
   TEXT_WRAP_STYLES,
   textPropertyAccessor,
   transformOnPage,
-} from './accessors.ts'
-import { checkValue, type PluginContext, refuse } from './context.ts'
-import {
-  complexStrokeOf,
-  modifiersOf,
-  setComplexStroke,
-  setModifiers,
-  setWidthProfile,
-  widthProfileOf,
-} from './drawing.ts'
-import { measurementsOf } from './measurements.ts'
-import { keyframesOf, setKeyframes, timelinesOf } from './motion.ts'
-import { animationStylesOf, setAnimationStyles } from './motion-styles.ts'
-import { apiType, DOCUMENT_ID, findHandle, parentIdOf, readNode, requireNode, writeFields } from './nodes.ts'
+} from './property-accessors.ts'
 import { reactionsOf } from './reactions.ts'
 import { needCharacters, RANGE_FIELDS } from './text.ts'
 import { effectsFromApi, effectToApi, gridsFromApi, gridToApi } from './values/effects.ts'

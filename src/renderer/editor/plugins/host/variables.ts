@@ -1,5 +1,5 @@
 import { OK, type VariableCollectionInfo, type VariableInfo } from '../../../../../engine/index.ts'
-import { MAX_EXACT_NUMBER } from '../../../../shared/document/largest.ts'
+import { MAX_EXACT_NUMBER } from '../../../../shared/document/max-exact-number.ts'
 import { BINDABLE_PROPERTIES } from '../../../../shared/variables/bindable.ts'
 import { isObject, type PluginContext, refuse } from './context.ts'
 import { requireNode, throwIfRefused } from './nodes.ts'

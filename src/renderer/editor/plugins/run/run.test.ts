@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { layer, testEngine } from '../../../../../engine/fixture.ts'
 import { NodeHandle } from '../../../machine/codec.ts'
-import { codeRefusal } from './code.ts'
+import { codeRefusal } from './code-check.ts'
 import { PluginRun, type RunEnvironment, type RunSpec } from './run.ts'
 
 const runs: PluginRun[] = []

@@ -1,4 +1,4 @@
-import type { PluginManifest } from '../../../../shared/plugins/manifest.ts'
+import type { PluginManifest } from '../../../../shared/plugins/plugin-manifest.ts'
 import bridge from '../../../machine/bridge.js?raw'
 import { decodeValue, encodeValue, type NodeHandle } from '../../../machine/codec.ts'
 import {
@@ -12,7 +12,7 @@ import {
 } from '../../../machine/page-vm.ts'
 import { interfaceScript } from '../interface/script.ts'
 import type { CodeBlock, Events } from '../interface/vuzir.d.ts'
-import { codeRefusal } from './code.ts'
+import { codeRefusal } from './code-check.ts'
 import { type RunEngine, WriteSlice } from './write-slice.ts'
 
 export interface RunSpec {

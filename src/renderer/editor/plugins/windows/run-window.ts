@@ -1,8 +1,8 @@
-import { createPluginFrameHtml } from '../../../../shared/plugins/frame-document.ts'
+import { createPluginFrameHtml } from '../../../../shared/plugins/plugin-frame-html.ts'
 import { encodeValue, type NodeHandle } from '../../../machine/codec.ts'
 import type { WindowOptions } from '../interface/vuzir.d.ts'
 import type { Ops, PluginRun } from '../run/run.ts'
-import { addContentSecurityPolicy, addThemeToPage, type PageTheme } from './document.ts'
+import { addContentSecurityPolicy, addThemeToPage, type PageTheme } from './plugin-page.ts'
 import type { PluginUiStore, Point } from './ui-store.ts'
 
 /** The parts of the editor that a plugin's window needs. Points called `view` are relative to the editor's window. */

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { addContentSecurityPolicy, addThemeToPage } from './document.ts'
+import { addContentSecurityPolicy, addThemeToPage } from './plugin-page.ts'
 import { PluginUiStore, type PluginWindow, RUNNING_DELAY_MS, RUNNING_DONE_MS } from './ui-store.ts'
 
 afterEach(() => vi.useRealTimers())

@@ -2,10 +2,10 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type Brand, defaultFormats } from '../../../../shared/brands/records.ts'
 import { freshLocalAssets } from '../../variables/variable-index.ts'
 import { closeBoard, createTestBoard, type TestBoard } from '../fixture.ts'
-import { newStepWriter } from '../records.ts'
+import { newStepWriter } from '../post-data.ts'
+import { brandsFromOtherDevices } from './brand-modes.ts'
 import { countChangedBrands, readMarker } from './marker.ts'
-import { brandsFromOtherDevices } from './modes.ts'
-import { updateBrandLibrary } from './write.ts'
+import { updateBrandLibrary } from './update-library.ts'
 
 let ed: TestBoard
 beforeEach(async () => {

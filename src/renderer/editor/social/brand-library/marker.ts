@@ -3,7 +3,7 @@ import type { Brand } from '../../../../shared/brands/records.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { readSocialRecord } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { pluginDataOf, writeSocial } from '../records.ts'
+import { pluginDataOf, writeSocial } from '../post-data.ts'
 
 /**
  * Describes the brands from which the brand library was created, by their ids. It is stored in the library's file, and

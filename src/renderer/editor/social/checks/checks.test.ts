@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { createGreyFill, GREY_FILL, WHITE_FILL } from '../../../../shared/look/new-layers.ts'
+import { createGreyFill, GREY_FILL, WHITE_FILL } from '../../../../shared/look/new-layer-defaults.ts'
 import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from '../fixture.ts'
+import { newStepWriter, readPost, type Writer } from '../post-data.ts'
 import { changePostFormat, ignoreProblems, newPost, updatePostData } from '../posts.ts'
-import { newStepWriter, readPost, type Writer } from '../records.ts'
-import { attachAutoCheck } from './auto.ts'
-import { checkPost, storeProblemsAsStep, storeProblemsWithoutUndo } from './check.ts'
+import { attachAutoCheck } from './auto-check.ts'
+import { checkPost, storeProblemsAsStep, storeProblemsWithoutUndo } from './check-post.ts'
 import { colourBehindText, legibleColour } from './contrast.ts'
-import { fixProblem, planFix } from './fix.ts'
-import { isLogo, sidesOverlapped } from './layers.ts'
+import { fixProblem, planFix } from './fix-problem.ts'
+import { isLogo, sidesOverlapped } from './post-layers.ts'
 
 let ed: TestBoard
 let write: Writer

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from '../fixture.ts'
+import { newStepWriter, type Writer } from '../post-data.ts'
 import { newPost, updatePostData } from '../posts.ts'
-import { newStepWriter, type Writer } from '../records.ts'
-import { planExports } from './plan.ts'
-import { exportPosts, type PostRenderers, renderWithinLimit } from './run.ts'
+import { exportPosts, type PostRenderers, renderWithinLimit } from './export-posts.ts'
+import { planExports } from './plan-export.ts'
 
 let ed: TestBoard
 let write: Writer

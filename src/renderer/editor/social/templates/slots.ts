@@ -8,13 +8,13 @@ import {
   type SlotData,
   type SlotRole,
 } from '../../../../shared/social/index.ts'
-import { withVisibleStyle } from '../../../../shared/text/seen.ts'
+import { withVisibleStyle } from '../../../../shared/text/visible-styles.ts'
 import { colorVariableId } from '../../../../shared/variables/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isImageLike } from '../../images/paints.ts'
 import { localAssets } from '../../variables/variable-index.ts'
+import { BRAND_COLLECTION } from '../brand-library/brand-modes.ts'
 import { BRAND_PROPERTY, LOGO_SET } from '../brand-library/logos.ts'
-import { BRAND_COLLECTION } from '../brand-library/modes.ts'
 
 /**
  * Finds the layers of a post that show its texts, its image and its brand. Such a layer is a slot with a role, for

@@ -1,34 +1,34 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Brand, defaultFormats, type Product } from '../../../../shared/brands/records.ts'
-import { createGreyFill } from '../../../../shared/look/new-layers.ts'
+import { createGreyFill } from '../../../../shared/look/new-layer-defaults.ts'
 import { currentToast } from '../../../design/index.ts'
 import { replaceInLayers } from '../../features/find/replace.ts'
-import { readPageForFind } from '../../features/find/rows.ts'
 import { findLayers } from '../../features/find/search.ts'
-import { insertTemplateAsPost } from '../../features/social-templates/place.ts'
-import type { ImportedImage } from '../../images/import.ts'
+import { readPageForFind } from '../../features/find/searchable-layers.ts'
+import { insertTemplateAsPost } from '../../features/social-templates/insert-template.ts'
+import type { ImportedImage } from '../../images/import-media.ts'
 import { localAssets } from '../../variables/variable-index.ts'
 import { postsInOrder, socialOf } from '../board.ts'
-import { updateBrandLibrary } from '../brand-library/write.ts'
-import { attachAutoCheck } from '../checks/auto.ts'
-import { checkPost, storeProblemsAsStep, storeProblemsWithoutUndo } from '../checks/check.ts'
-import { fixProblem } from '../checks/fix.ts'
+import { updateBrandLibrary } from '../brand-library/update-library.ts'
+import { attachAutoCheck } from '../checks/auto-check.ts'
+import { checkPost, storeProblemsAsStep, storeProblemsWithoutUndo } from '../checks/check-post.ts'
+import { fixProblem } from '../checks/fix-problem.ts'
 import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from '../fixture.ts'
-import { renamePostsWithHeadlines } from '../names.ts'
+import { importCsvPosts, pasteCells } from '../many-posts.ts'
+import { newStepWriter, readPost } from '../post-data.ts'
+import { renamePostsWithHeadlines } from '../post-names.ts'
 import { changePostFormat, newPost, updatePostData } from '../posts.ts'
-import { newStepWriter, readPost } from '../records.ts'
-import { importCsvPosts, pasteCells } from '../table.ts'
-import { addPostFromTemplate, applyTemplate } from './apply.ts'
 import {
   applyBrandInStep,
   fillSlotsInStep,
   isImageLocked,
   refitLogosAfter,
   replaceImageInPost,
-} from './fill.ts'
-import { localTemplates } from './list.ts'
-import { type SaveTemplateOptions, type SaveTemplateResult, saveAsTemplateInStep } from './save.ts'
+} from './fill-posts.ts'
+import { addPostFromTemplate, applyTemplate } from './posts-from-templates.ts'
+import { type SaveTemplateOptions, type SaveTemplateResult, saveAsTemplateInStep } from './save-template.ts'
 import { findLogos, guessSlots, slotsOf } from './slots.ts'
+import { localTemplates } from './template-list.ts'
 
 let ed: TestBoard
 beforeEach(async () => {
@@ -37,10 +37,10 @@ beforeEach(async () => {
 afterEach(() => closeBoard(ed))
 
 // the test has no store for brands, so their images can't be read
-vi.mock('../../../brands/repo.ts', async (original) => ({
-  ...(await original<typeof import('../../../brands/repo.ts')>()),
-  brandOf: async (id: string) => brands.find((each) => each.id === id) ?? null,
-  knownBrand: (id: string) => brands.find((each) => each.id === id) ?? null,
+vi.mock('../../../brands/brands-repository.ts', async (original) => ({
+  ...(await original<typeof import('../../../brands/brands-repository.ts')>()),
+  loadBrand: async (id: string) => brands.find((each) => each.id === id) ?? null,
+  findLoadedBrand: (id: string) => brands.find((each) => each.id === id) ?? null,
 }))
 
 const write: typeof newStepWriter extends (...a: never[]) => infer W ? W : never = (label, change) =>

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import type { AudioClip } from '../../../../shared/motion/model.ts'
-import { AudioLibrary } from './library.ts'
-import { AudioPlayer } from './player.ts'
-import { audibleSpans, isAudible, type TimelineSounds } from './spans.ts'
+import type { AudioClip } from '../../../../shared/motion/timeline-model.ts'
+import { audibleSpans, isAudible, type TimelineSounds } from './audible-spans.ts'
+import { AudioLibrary } from './audio-library.ts'
+import { AudioPlayer } from './audio-player.ts'
 import { columnCount, computePeaks, waveformPath } from './waveform.ts'
 
 const S = 1_000_000

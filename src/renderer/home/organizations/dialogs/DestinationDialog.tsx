@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useState } from 'react'
-import { searchKey } from '../../../../shared/store/index.ts'
+import { normalizeForSearch } from '../../../../shared/store/index.ts'
 import { Button, Dialog, FolderGlyph, Icon, ScrollArea, SearchField, useT } from '../../../design/index.ts'
 import type { DestinationRow, DestinationSection } from '../pages.ts'
 import { TeamIcon } from '../TeamIcon.tsx'
@@ -15,13 +15,13 @@ interface DestinationDialogProps {
 
 /** Returns the destinations whose names match the search text, without headers and without indentation. */
 function filterDestinations(sections: readonly DestinationSection[], text: string): DestinationSection[] {
-  const needle = searchKey(text.trim())
+  const needle = normalizeForSearch(text.trim())
   if (!needle) return [...sections]
   return sections
     .map(({ title, rows }) => ({
       title,
       rows: rows
-        .filter(({ kind, label }) => kind !== 'header' && searchKey(label).includes(needle))
+        .filter(({ kind, label }) => kind !== 'header' && normalizeForSearch(label).includes(needle))
         .map((row) => ({ ...row, depth: 1 })),
     }))
     .filter(({ rows }) => rows.length > 0)

@@ -1,10 +1,10 @@
 import { useState } from 'react'
-import { detectImageType } from '../../../../shared/media/sniff.ts'
+import { detectImageType } from '../../../../shared/media/detect-file-type.ts'
 import { bytesToDataUrl, ICON_ACCEPT, ICON_MAX_BYTES, ICON_SIZE } from '../../../../shared/store/icons.ts'
 import { pickFiles } from '../../../boot/pick-files.ts'
 import { Button, useT } from '../../../design/index.ts'
 import { TeamIcon } from '../TeamIcon.tsx'
-import { FormDialog } from './ask.tsx'
+import { FormDialog } from './FormDialog.tsx'
 
 /** Returns the centred square of an image as a small PNG. Throws an error if the browser can't decode the image. */
 async function cropToIcon(file: File): Promise<Uint8Array> {

@@ -1,9 +1,9 @@
 import { REACH_TOOL_BY_NAME } from '../../../../shared/agents/reach/tools.ts'
 import { intlLocale } from '../../../../shared/i18n/index.ts'
 import { Button, useT } from '../../../design/index.ts'
-import { runOrShowError, useLoadedData } from '../../../reads.ts'
-import { LoadingOrError } from '../../Waiting.tsx'
-import { getAccessCalls } from './box.ts'
+import { runOrShowError, useLoadedData } from '../../../load-and-run.ts'
+import { LoadingOrError } from '../../LoadingOrError.tsx'
+import { getAccessCalls } from './access-settings.ts'
 import { accessTargetText, CAPABILITIES, OUTCOME_LABELS } from './capabilities.ts'
 
 export function AccessLog() {

@@ -1,6 +1,6 @@
 import { Banner, Select, Spinner, useT } from '../../../design/index.ts'
 import { Field } from '../rows.tsx'
-import { changeAccessSettings, useAccessSettings } from './box.ts'
+import { changeAccessSettings, useAccessSettings } from './access-settings.ts'
 import { type CAPABILITIES, effectivePolicy, POLICIES } from './capabilities.ts'
 import { GithubConnection } from './Github.tsx'
 import { AllowedWebHosts, ReadableFolders, ScreenRecordingPermission } from './Grants.tsx'

@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react'
 import type { AccessState } from '../../../../shared/agents/reach/access.ts'
 import { Button, Spinner, showToast, TextInput, useT } from '../../../design/index.ts'
 import { openInBrowser } from '../../../files/desktop.ts'
-import { runOrShowError } from '../../../reads.ts'
+import { runOrShowError } from '../../../load-and-run.ts'
 import { Field, Subsection } from '../rows.tsx'
-import { changeAccessSettings, getAccessCalls, reloadAccessSettings } from './box.ts'
+import { changeAccessSettings, getAccessCalls, reloadAccessSettings } from './access-settings.ts'
 
 const POLL_MS = 3000
 const NEW_TOKEN_URL = 'https://github.com/settings/personal-access-tokens/new'

@@ -1,10 +1,10 @@
 import type { AccessState } from '../../../../shared/agents/reach/access.ts'
 import { normalizeAllowedHost } from '../../../../shared/agents/reach/hosts.ts'
 import { Button, useT } from '../../../design/index.ts'
-import { runOrShowError } from '../../../reads.ts'
+import { runOrShowError } from '../../../load-and-run.ts'
 import { Field, RemovableEntry, Subsection } from '../rows.tsx'
-import { AddEntryField } from './AddLine.tsx'
-import { changeAccessSettings, getAccessCalls } from './box.ts'
+import { AddEntryField } from './AddEntryField.tsx'
+import { changeAccessSettings, getAccessCalls } from './access-settings.ts'
 
 interface ViewProps {
   view: AccessState

@@ -2,10 +2,10 @@ import { useEffect } from 'react'
 import type { AccessState } from '../../../../shared/agents/reach/access.ts'
 import { isRepoName } from '../../../../shared/agents/reach/hosts.ts'
 import { Checkbox, Spinner, showToast, useT } from '../../../design/index.ts'
-import { useLoadedData } from '../../../reads.ts'
+import { useLoadedData } from '../../../load-and-run.ts'
 import { RemovableEntry, Subsection } from '../rows.tsx'
-import { AddEntryField } from './AddLine.tsx'
-import { changeAccessSettings, getAccessCalls } from './box.ts'
+import { AddEntryField } from './AddEntryField.tsx'
+import { changeAccessSettings, getAccessCalls } from './access-settings.ts'
 
 const isSameRepo = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
 

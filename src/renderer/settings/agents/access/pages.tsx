@@ -3,7 +3,7 @@ import { Spinner, useT } from '../../../design/index.ts'
 import { Group, SettingsLink, type SettingsPageContent } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { AccessLog } from './AccessLog.tsx'
-import { getAccessCalls, useAccessSettings } from './box.ts'
+import { getAccessCalls, useAccessSettings } from './access-settings.ts'
 import { CapabilityPage } from './CapabilityPage.tsx'
 import { CAPABILITIES, effectivePolicy, effectivePolicyLabel, offeredCapabilities } from './capabilities.ts'
 

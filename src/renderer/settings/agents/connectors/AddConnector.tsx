@@ -1,11 +1,11 @@
 import { useState } from 'react'
 import { Select, useT } from '../../../design/index.ts'
-import { addUrlScheme, isWebUrl } from '../address.ts'
 import { AddForm, TextField } from '../forms.tsx'
 import { Field } from '../rows.tsx'
+import { addUrlScheme, isWebUrl } from '../server-url.ts'
 import type { AgentSettingsService } from '../service.ts'
-import { changeConnectors, testConnector } from './box.ts'
 import { splitCommand } from './command.ts'
+import { changeConnectors, testConnector } from './connectors.ts'
 
 export function AddConnector({ service }: { service: AgentSettingsService }) {
   const t = useT()

@@ -3,7 +3,13 @@ import type { ConnectorView, ToolPolicy } from '../../../../shared/agents/connec
 import { Button, ignoreDoubleClick, Select, Spinner, Switch, useT } from '../../../design/index.ts'
 import { Field, StatusDot, Subsection } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
-import { changeConnector, changeConnectors, connectorStatus, testConnector, useConnectors } from './box.ts'
+import {
+  changeConnector,
+  changeConnectors,
+  connectorStatus,
+  testConnector,
+  useConnectors,
+} from './connectors.ts'
 
 interface ConnectorPageProps {
   service: AgentSettingsService

@@ -1,7 +1,7 @@
 import { useT } from '../../../design/index.ts'
 import { Group, SettingsLink } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
-import { connectorStatus, useConnectors } from './box.ts'
+import { connectorStatus, useConnectors } from './connectors.ts'
 
 export function ConnectorsGroup({ service }: { service: AgentSettingsService }) {
   const t = useT()

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { useT } from '../../../design/index.ts'
-import { runOrShowError } from '../../../reads.ts'
-import { addUrlScheme, isWebUrl } from '../address.ts'
+import { runOrShowError } from '../../../load-and-run.ts'
 import { AddForm, TextField } from '../forms.tsx'
+import { addUrlScheme, isWebUrl } from '../server-url.ts'
 import type { AgentSettingsService } from '../service.ts'
 
 export function AddServer({ service }: { service: AgentSettingsService }) {

@@ -1,7 +1,7 @@
 import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 import { findStoredOption, modelOptions, modelToStore } from '../../../../shared/ai/model-menu.ts'
 import { Select, useT } from '../../../design/index.ts'
-import { runOrShowError } from '../../../reads.ts'
+import { runOrShowError } from '../../../load-and-run.ts'
 import { Field } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSetup } from '../use-setup.ts'

@@ -3,11 +3,11 @@ import { REACH_SKILLS } from '../../../../shared/agents/reach/skills.ts'
 import { findSkillProblem, type SkillDraft, type SkillRecord } from '../../../../shared/ai/skills.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { Button, Spinner, Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
-import { useFormDraft } from '../../../drafts.ts'
-import { runOrShowError } from '../../../reads.ts'
+import { useFormDraft } from '../../../form-drafts.ts'
+import { runOrShowError } from '../../../load-and-run.ts'
 import { Field } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
-import { skillsList, useSkills } from './box.ts'
+import { skillsList, useSkills } from './skills-list.ts'
 
 interface SkillPageProps {
   service: AgentSettingsService

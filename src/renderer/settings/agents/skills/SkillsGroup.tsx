@@ -1,7 +1,7 @@
 import { Spinner, useT } from '../../../design/index.ts'
 import { Group, SettingsLink } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
-import { useSkills } from './box.ts'
+import { useSkills } from './skills-list.ts'
 
 const BADGES = { default: 'Default', override: 'Default · edited' } as const
 

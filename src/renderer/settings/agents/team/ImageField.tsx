@@ -1,6 +1,6 @@
 import type { AiRoute } from '../../../../shared/ai/settings.ts'
 import { Select, useT } from '../../../design/index.ts'
-import { useLoadedData } from '../../../reads.ts'
+import { useLoadedData } from '../../../load-and-run.ts'
 import { getAiCalls } from '../../ai/client.ts'
 import { imageRouteOptions, optionIdOfRoute, routeOfOptionId } from '../../ai/image-routes.ts'
 import { Field, Subsection } from '../rows.tsx'

@@ -2,9 +2,9 @@ import {
   DEFAULT_MANAGER_NAME,
   MANAGER_NAME_MAX,
   type ManagerSettings,
-} from '../../../../shared/agents/manager.ts'
+} from '../../../../shared/agents/manager-settings.ts'
 import { Checkbox, Select, Switch, TextInput, useT } from '../../../design/index.ts'
-import { runOrShowError } from '../../../reads.ts'
+import { runOrShowError } from '../../../load-and-run.ts'
 import { Field, Group, SettingsLink, Subsection } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSetup } from '../use-setup.ts'

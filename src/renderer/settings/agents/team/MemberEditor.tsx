@@ -2,7 +2,7 @@ import {
   translatedMemberName,
   translatedMemberRole,
   undoMemberTranslation,
-} from '../../../../shared/agents/member-words.ts'
+} from '../../../../shared/agents/member-texts.ts'
 import { TEAM_LIMITS, type TeamMember } from '../../../../shared/agents/team.ts'
 import {
   listTeamMembers,
@@ -14,11 +14,11 @@ import {
 import { TOOL_GROUP_IDS, TOOL_GROUPS } from '../../../../shared/agents/tool-groups.ts'
 import { toSkillName } from '../../../../shared/ai/skills.ts'
 import { Button, Checkbox, Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
-import { useFormDraft } from '../../../drafts.ts'
-import { runOrShowError } from '../../../reads.ts'
+import { useFormDraft } from '../../../form-drafts.ts'
+import { runOrShowError } from '../../../load-and-run.ts'
 import { Field, Subsection } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
-import { useSkills } from '../skills/box.ts'
+import { useSkills } from '../skills/skills-list.ts'
 import { useSetup } from '../use-setup.ts'
 import { ImageField } from './ImageField.tsx'
 import { RouteFields } from './RouteFields.tsx'

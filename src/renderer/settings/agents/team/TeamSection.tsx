@@ -1,4 +1,4 @@
-import { translatedMemberName, translatedMemberRole } from '../../../../shared/agents/member-words.ts'
+import { translatedMemberName, translatedMemberRole } from '../../../../shared/agents/member-texts.ts'
 import {
   changeMember,
   type MemberWithOrigin,
@@ -6,7 +6,7 @@ import {
   resetMember,
 } from '../../../../shared/agents/team-changes.ts'
 import { Badge, cx, Icon, MenuButton, Switch, useT } from '../../../design/index.ts'
-import { runOrShowError } from '../../../reads.ts'
+import { runOrShowError } from '../../../load-and-run.ts'
 import { Group, SettingsLink } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSetup } from '../use-setup.ts'

@@ -1,4 +1,4 @@
-import { translatedMemberName } from '../../../../shared/agents/member-words.ts'
+import { translatedMemberName } from '../../../../shared/agents/member-texts.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { SettingsPageContent } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'

@@ -5,7 +5,7 @@ import {
   missingEffectDefaults,
   upgradeGlassEffect,
 } from '../../../look/effects.ts'
-import { createDefaultGuide, type LayoutGuide } from '../../../look/guides.ts'
+import { createDefaultGuide, type LayoutGuide } from '../../../look/layout-guides.ts'
 import { requireList } from '../limits.ts'
 import { convertFromAgents } from '../values.ts'
 

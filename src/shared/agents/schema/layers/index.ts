@@ -1,6 +1,6 @@
-import { isAutoLayoutMode, isGroup, isText } from '../../../document/kinds.ts'
+import { isAutoLayoutMode, isGroup, isText } from '../../../document/layer-kinds.ts'
 import { sizingOf } from '../../../geometry/sizing.ts'
-import { NEW_LAYER_DEFAULTS, type NewLayerType } from '../../../look/new-layers.ts'
+import { NEW_LAYER_DEFAULTS, type NewLayerType } from '../../../look/new-layer-defaults.ts'
 import {
   APPEARANCE_PROPERTIES,
   type ConvertedProperties,
@@ -16,16 +16,16 @@ import {
   readProperties as read,
 } from '../../../properties/index.ts'
 import { FIELDS_WITHOUT_EFFECT_ON_GROUPS } from '../../../schema/index.ts'
-import { withUniformStyle } from '../../../text/text-data.ts'
+import { withUniformStyle } from '../../../text/edit-text.ts'
 import { isSameValueForAgents } from '../values.ts'
+import { AGENT_STROKE_PROPERTIES, PAINT_PROPERTIES, padding, SHAPE_PROPERTIES } from './agent-properties.ts'
+import { DOCUMENT_FIELD_PROPERTIES } from './document-fields.ts'
 import { GRID_PROPERTIES } from './grids.ts'
-import { AGENT_STROKE_PROPERTIES, PAINT_PROPERTIES, padding, SHAPE_PROPERTIES } from './own.ts'
 import { styledRanges } from './ranges.ts'
-import { DOCUMENT_FIELD_PROPERTIES } from './raw.ts'
 import { TEXT_PROPERTIES } from './texts.ts'
 import { layerTypeForAgents } from './types.ts'
 
-export { paintListSchema } from './own.ts'
+export { paintListSchema } from './agent-properties.ts'
 export { layerTypeForAgents }
 
 const { layoutMode, ...layouts } = LAYOUT_PROPERTIES

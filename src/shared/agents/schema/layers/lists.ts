@@ -1,4 +1,4 @@
-import { applyPartialWrite } from '../../../document/written-back.ts'
+import { applyPartialWrite } from '../../../document/partial-writes.ts'
 import type { Layer } from '../../../properties/index.ts'
 import { convertForAgents } from '../values.ts'
 import { parseEffects, parseGrids } from './effects.ts'

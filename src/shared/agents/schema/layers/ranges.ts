@@ -1,7 +1,7 @@
 import { isObject } from '../../../json.ts'
 import { type Layer, type LayerProperty, rejectValue, requireNumber } from '../../../properties/index.ts'
-import { styleTextRange } from '../../../text/text-data.ts'
-import { PAINT_PROPERTIES } from './own.ts'
+import { styleTextRange } from '../../../text/edit-text.ts'
+import { PAINT_PROPERTIES } from './agent-properties.ts'
 import { TEXT_PROPERTIES } from './texts.ts'
 
 /** Properties that a range of a text can have. */

@@ -1,4 +1,4 @@
-import { isText } from '../../../document/kinds.ts'
+import { isText } from '../../../document/layer-kinds.ts'
 import { isObject } from '../../../json.ts'
 import {
   type Layer,
@@ -8,8 +8,8 @@ import {
   requireOneOf,
 } from '../../../properties/index.ts'
 import { DEFAULTS, MODEL } from '../../../schema/index.ts'
-import { truncateText } from '../../../text/clip.ts'
-import { setCharacters } from '../../../text/text-data.ts'
+import { setCharacters } from '../../../text/edit-text.ts'
+import { truncateText } from '../../../text/truncate.ts'
 import { MAX_SHOWN_TEXT, requireShortText } from '../limits.ts'
 
 type Units = 'RAW' | 'PIXELS' | 'PERCENT'
@@ -95,7 +95,10 @@ function isEditOfVisiblePart(visiblePart: string, characters: string): boolean {
   return pieces.filter((piece) => characters.includes(piece)).length > pieces.length / 2
 }
 
-/** Whether a new text shows that the agent knows more of the old text than `visiblePart`, the part that agents usually see. */
+/**
+ * Whether a new text shows that the agent knows more of the old text than `visiblePart`, the part that agents usually
+ * see.
+ */
 function provesFullKnowledge(oldText: string, visiblePart: string, characters: string): boolean {
   // an agent that writes the passage around the cut has read or written the whole text
   const seam = oldText.slice(visiblePart.length - PASSAGE_LENGTH / 2, visiblePart.length + PASSAGE_LENGTH / 2)

@@ -1,5 +1,5 @@
 import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
-import { parsePixels } from './measures.ts'
+import { parsePixels } from './geometry.ts'
 
 let canvas: OffscreenCanvasRenderingContext2D | undefined
 /**

@@ -1,7 +1,7 @@
 import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
+import { isDrawnByBrowser } from './appearance.ts'
 import { toHexColor } from './colors.ts'
-import { isDrawnByBrowser } from './looks.ts'
-import { isHidden, parsePixels, roundToHundredths, toPageRect } from './measures.ts'
+import { isHidden, parsePixels, roundToHundredths, toPageRect } from './geometry.ts'
 import { toTextStyle } from './texts.ts'
 
 /** Returns the text that is visible in an input field or a closed select menu. */

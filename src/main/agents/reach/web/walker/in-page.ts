@@ -1,9 +1,9 @@
 import type { CaptureBox } from '../../../../../shared/agents/capture/index.ts'
+import { captureElement } from './capture-element.ts'
+import { capture } from './capture-state.ts'
 import { visibleColor } from './colors.ts'
-import { replacePseudoElements } from './made.ts'
-import { createBoxAround } from './measures.ts'
-import { capture } from './reading.ts'
-import { captureElement } from './walk.ts'
+import { createBoxAround } from './geometry.ts'
+import { replacePseudoElements } from './pseudo-elements.ts'
 
 export interface CapturedPage {
   /** The captured boxes. Null if nothing in the selected part is visible. */

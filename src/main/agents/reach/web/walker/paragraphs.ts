@@ -1,7 +1,7 @@
 import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
-import { captureAppearance, IMAGE_ELEMENTS, isClippedToText, isDrawnByBrowser } from './looks.ts'
-import { isHidden, isOutsidePage, parsePixels, roundToHundredths, toPageRect } from './measures.ts'
-import { ancestorEffects } from './reading.ts'
+import { captureAppearance, IMAGE_ELEMENTS, isClippedToText, isDrawnByBrowser } from './appearance.ts'
+import { ancestorEffects } from './capture-state.ts'
+import { isHidden, isOutsidePage, parsePixels, roundToHundredths, toPageRect } from './geometry.ts'
 import { createTextBox, textAlignOf, textColors, toTextStyle } from './texts.ts'
 
 /** A piece of text with one style. */

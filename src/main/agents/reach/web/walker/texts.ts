@@ -1,7 +1,7 @@
 import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
+import { ancestorEffects } from './capture-state.ts'
 import { canvasContext, parseShadows, toHexColor, visibleColor } from './colors.ts'
-import { isHidden, isOutsidePage, parsePixels, roundToHundredths, toPageRect } from './measures.ts'
-import { ancestorEffects } from './reading.ts'
+import { isHidden, isOutsidePage, parsePixels, roundToHundredths, toPageRect } from './geometry.ts'
 
 /** Returns an element's text alignment. If it was set by an old HTML attribute, browsers return it with a prefix. */
 export const textAlignOf = ({ textAlign }: CSSStyleDeclaration): string => textAlign.replace('-webkit-', '')

@@ -1,6 +1,6 @@
-import type { StudioBrief } from '../../../../../shared/agents/briefs.ts'
 import { toOneLine } from '../../../../../shared/agents/one-line.ts'
-import { quoteForPrompt } from '../../../../../shared/agents/quoted.ts'
+import type { StudioBrief } from '../../../../../shared/agents/post-briefs.ts'
+import { quoteForPrompt } from '../../../../../shared/agents/quote-for-prompt.ts'
 import {
   type AspectRatio,
   closestAspectRatio,
@@ -39,8 +39,8 @@ const MAX_SHAPE_CHARS = 1600
 const shortNameOf = ({ name }: { name: string }) => toOneLine(name, MAX_NAME_LENGTH)
 
 /**
- * Returns at most `maxCount` reference images. First photos of the products are preferred, then close-ups of labels, further
- * photos, and style images.
+ * Returns at most `maxCount` reference images. First photos of the products are preferred, then close-ups of labels,
+ * further photos, and style images.
  */
 export function chooseReferences(
   { id: brandId, logos }: Brand,

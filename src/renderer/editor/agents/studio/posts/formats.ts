@@ -1,4 +1,4 @@
-import type { StudioBrief } from '../../../../../shared/agents/briefs.ts'
+import type { StudioBrief } from '../../../../../shared/agents/post-briefs.ts'
 import { type Brand, defaultFormats } from '../../../../../shared/brands/records.ts'
 import {
   brandFormatId,

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { FlushReason } from '../../../controller/controller.ts'
 import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from '../../../social/fixture.ts'
+import { newStepWriter, readPost } from '../../../social/post-data.ts'
 import { newPost } from '../../../social/posts.ts'
-import { newStepWriter, readPost } from '../../../social/records.ts'
-import { saveAsTemplateInStep } from '../../../social/templates/save.ts'
+import { saveAsTemplateInStep } from '../../../social/templates/save-template.ts'
 import { createTestManager, testBrand } from '../fixture.ts'
-import { findRowStart } from './drawn.ts'
-import { fillWaiting } from './frame.ts'
+import { findRowStart } from './frame-rows.ts'
+import { placeWaitingImages } from './post-frame.ts'
 
 let ed: TestBoard
 let at: ReturnType<typeof createTestManager>
@@ -164,9 +164,9 @@ test('places a paid image after a crash, when the file is next opened', async ()
   expect([blobs.size, world.placed]).toEqual([2, []])
   const [first, second] = made.posts.map(({ nodeId }: any) => nodeId)
   ed.engine.runCommand('DELETE', { refs: [second] })
-  await fillWaiting(env)
+  await placeWaitingImages(env)
   expect(world.placed).toEqual([env.read(first)!.childIds[0]])
-  await fillWaiting(env)
+  await placeWaitingImages(env)
   expect(world.placed).toHaveLength(1)
 })
 

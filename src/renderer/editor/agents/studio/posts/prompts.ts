@@ -1,10 +1,10 @@
-import type { TurnAttachment } from '../../../../../shared/agents/files.ts'
+import type { TurnAttachment } from '../../../../../shared/agents/attachments.ts'
 import { toOneLine } from '../../../../../shared/agents/one-line.ts'
-import { QUOTES_ARE_DATA_INSTRUCTION, quoteForPrompt } from '../../../../../shared/agents/quoted.ts'
+import { QUOTES_ARE_DATA_INSTRUCTION, quoteForPrompt } from '../../../../../shared/agents/quote-for-prompt.ts'
 import type { Size } from '../../../../../shared/ai/images.ts'
 import type { Brand, Product } from '../../../../../shared/brands/records.ts'
 import { safeAreaOf } from '../../../../../shared/social/index.ts'
-import { IMAGE_LAYER_NAME } from '../pictures/place.ts'
+import { IMAGE_LAYER_NAME } from '../pictures/place-image.ts'
 
 /**
  * Writes prompts for agents that design posts. These agents don't see the user's chat, so a prompt has to contain

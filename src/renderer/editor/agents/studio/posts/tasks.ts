@@ -1,12 +1,12 @@
-import type { StudioPost } from '../../../../../shared/agents/briefs.ts'
+import type { TurnAttachment } from '../../../../../shared/agents/attachments.ts'
 import type { StudioTask } from '../../../../../shared/agents/chats.ts'
-import type { TurnAttachment } from '../../../../../shared/agents/files.ts'
+import type { StudioPost } from '../../../../../shared/agents/post-briefs.ts'
 import type { Size } from '../../../../../shared/ai/images.ts'
 import { t, tp } from '../../../../../shared/i18n/index.ts'
 import type { FlushReason } from '../../../controller/controller.ts'
 import type { TaskOutcome } from '../../tasks/queue.ts'
-import type { ManagerEnv, StudioImage } from '../env.ts'
-import { createReferenceReader, generateImage } from '../pictures/place.ts'
+import type { ManagerEnv, StudioImage } from '../manager-env.ts'
+import { createReferenceReader, generateImage } from '../pictures/place-image.ts'
 import type { BuiltPrompt } from '../pictures/prompts.ts'
 import {
   chooseRoute,
@@ -16,9 +16,9 @@ import {
   POST_DESIGNER_ID,
   REELS_MAKER_ID,
 } from '../tools/routes.ts'
-import { type PlannedPost, type PostRequest, productsLabel } from './brief.ts'
 import { storedFormatId } from './formats.ts'
-import { PostFrame } from './frame.ts'
+import { PostFrame } from './post-frame.ts'
+import { type PlannedPost, type PostRequest, productsLabel } from './post-request.ts'
 import { createAnimationPrompt, createWorkerPrompt } from './prompts.ts'
 
 /** A planned post with everything that its tasks need. */

@@ -1,20 +1,25 @@
-import type { StudioBrief } from '../../../../../shared/agents/briefs.ts'
 import type { ReviewProblem, ReviewReport, StudioTask } from '../../../../../shared/agents/chats.ts'
 import { toOneLine } from '../../../../../shared/agents/one-line.ts'
-import { quoteForPrompt } from '../../../../../shared/agents/quoted.ts'
+import type { StudioBrief } from '../../../../../shared/agents/post-briefs.ts'
+import { quoteForPrompt } from '../../../../../shared/agents/quote-for-prompt.ts'
 import { closestAspectRatio, type Size } from '../../../../../shared/ai/images.ts'
 import { type Brand, defaultFormats } from '../../../../../shared/brands/records.ts'
 import { boundsOf, IDENTITY_MATRIX, invert } from '../../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import type { PostProblem } from '../../../../../shared/social/index.ts'
-import type { ManagerEnv } from '../env.ts'
-import { findOrCreateImageLayer, generateImage, placeImage, transformWithin } from '../pictures/place.ts'
+import type { ManagerEnv } from '../manager-env.ts'
+import {
+  findOrCreateImageLayer,
+  generateImage,
+  placeImage,
+  transformWithin,
+} from '../pictures/place-image.ts'
 import { type BuiltPrompt, buildFixLabelPrompt, buildImagePrompt } from '../pictures/prompts.ts'
 import { storedFormatId } from '../posts/formats.ts'
 import { createWorkerPrompt } from '../posts/prompts.ts'
 import { chooseRoute, createTask, findTeamMember, POST_DESIGNER_ID } from '../tools/routes.ts'
-import { readBrief } from './look.ts'
 import { type Fix, fixOf } from './report.ts'
+import { readBrief } from './show-frames.ts'
 
 /**
  * Starts fixing the problems that the user has selected. Text is blurred immediately, new images and layouts become

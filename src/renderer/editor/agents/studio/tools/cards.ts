@@ -1,5 +1,5 @@
-import type { ImageRoute } from '../../../../../shared/agents/briefs.ts'
 import type { ChoiceCard } from '../../../../../shared/agents/chats.ts'
+import type { ImageRoute } from '../../../../../shared/agents/post-briefs.ts'
 import {
   createErrorResult,
   createTextResult,
@@ -8,7 +8,7 @@ import {
 import { t } from '../../../../../shared/i18n/index.ts'
 import { isObject } from '../../../../../shared/json.ts'
 import { imageRouteOptions, routeOfOptionId } from '../../../../settings/ai/image-routes.ts'
-import type { ManagerEnv } from '../env.ts'
+import type { ManagerEnv } from '../manager-env.ts'
 import { readText } from './arguments.ts'
 import { createId } from './routes.ts'
 

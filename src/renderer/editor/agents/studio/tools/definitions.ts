@@ -7,7 +7,7 @@ import {
 } from '../../../../../shared/agents/schema/index.ts'
 import { LIBRARY_TOOLS } from '../../../../../shared/agents/tools/library.ts'
 import type { ToolDescription } from '../../../../../shared/agents/turns.ts'
-import { MAX_POSTS, MAX_VARIATIONS } from '../posts/brief.ts'
+import { MAX_POSTS, MAX_VARIATIONS } from '../posts/post-request.ts'
 import { PROBLEM_KINDS } from '../review/report.ts'
 
 const objectSchema = (properties: Record<string, object>, ...required: string[]) => ({

@@ -4,15 +4,15 @@ import {
   type ToolResult,
 } from '../../../../../shared/agents/tool-call.ts'
 import { LIBRARY_TOOL_NAMES } from '../../../../../shared/agents/tools/library.ts'
-import type { ManagerEnv } from '../env.ts'
-import { makePosts } from '../posts/make.ts'
-import { reportReview } from '../review/ask.ts'
-import { showFramesForReview } from '../review/look.ts'
+import type { ManagerEnv } from '../manager-env.ts'
+import { makePosts } from '../posts/make-posts.ts'
+import { reportReview } from '../review/report-review.ts'
+import { showFramesForReview } from '../review/show-frames.ts'
 import { askChoice, showForm } from './cards.ts'
 import { delegateTask, stopTask, waitTasks } from './tasks.ts'
 
-export { runAgain } from './again.ts'
 export { MANAGER_TOOLS } from './definitions.ts'
+export { runAgain } from './run-again.ts'
 
 type Args = Record<string, unknown>
 type ManagerTool = (env: ManagerEnv, args: Args) => ToolResult | Promise<ToolResult>

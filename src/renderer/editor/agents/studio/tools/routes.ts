@@ -3,7 +3,7 @@ import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
 import type { TeamMember } from '../../../../../shared/agents/team.ts'
 import type { AiRoute } from '../../../../../shared/ai/settings.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
-import type { ManagerEnv } from '../env.ts'
+import type { ManagerEnv } from '../manager-env.ts'
 
 /** Chooses the agent and model for a task. */
 

@@ -5,7 +5,7 @@ import {
   type ToolResult,
 } from '../../../../../shared/agents/tool-call.ts'
 import type { AiRoute } from '../../../../../shared/ai/settings.ts'
-import type { ManagerEnv } from '../env.ts'
+import type { ManagerEnv } from '../manager-env.ts'
 import { createWorkerPrompt } from '../posts/prompts.ts'
 import { readText, readTexts } from './arguments.ts'
 import { chooseRoute, createTask, findTeamMember, requireUsableAgent } from './routes.ts'

@@ -1,7 +1,7 @@
 import { E_INVALID, OK } from '../../../../../../engine/index.ts'
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import type { Paint } from '../../../../../shared/schema/index.ts'
-import { layersToWrite, normalizeLayerId, rejectCall, type ToolEnv } from '../../calls/env.ts'
+import { layersToWrite, normalizeLayerId, rejectCall, type ToolEnv } from '../../calls/tool-env.ts'
 import { formatVariableValue, readBindings } from '../reading/variables.ts'
 import { runEngineOrThrow } from '../run-engine.ts'
 import { BIND_HELP, resolveBindTargets } from './bind-targets.ts'

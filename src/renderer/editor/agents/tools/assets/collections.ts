@@ -1,6 +1,6 @@
 import type { CommandName, VariableCollectionInfo } from '../../../../../../engine/index.ts'
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
-import { normalizeLayerId, rejectCall, type ToolEnv } from '../../calls/env.ts'
+import { normalizeLayerId, rejectCall, type ToolEnv } from '../../calls/tool-env.ts'
 import { runEngineOrThrow } from '../run-engine.ts'
 
 type Args = Readonly<Record<string, unknown>>

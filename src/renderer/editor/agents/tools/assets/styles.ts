@@ -2,7 +2,13 @@ import { createTextResult, type ToolResult } from '../../../../../shared/agents/
 import { STYLE_PROPERTIES } from '../../../../../shared/agents/tools/styles.ts'
 import { canHaveStyle, STYLE_SLOT, STYLE_SLOTS, type StyleSlot } from '../../../../../shared/styles/styles.ts'
 import { applyStyle } from '../../../variables/styles.ts'
-import { layersToWrite, normalizeLayerId, rejectCall, requireLayer, type ToolEnv } from '../../calls/env.ts'
+import {
+  layersToWrite,
+  normalizeLayerId,
+  rejectCall,
+  requireLayer,
+  type ToolEnv,
+} from '../../calls/tool-env.ts'
 import { prepareFonts } from '../fonts.ts'
 import { runEngineOrThrow } from '../run-engine.ts'
 import { createWriteResult, writeLayerSpecs } from '../write-specs.ts'

@@ -3,9 +3,9 @@ import {
   createTextResult,
   type ToolResult,
 } from '../../../../../shared/agents/tool-call.ts'
-import { isComponent, isInstance } from '../../../../../shared/document/kinds.ts'
-import { type CodeConnectSnippet, createCodeConnectSnippets } from '../../../inspect/connect.ts'
-import { layersToRead, type ToolEnv } from '../../calls/env.ts'
+import { isComponent, isInstance } from '../../../../../shared/document/layer-kinds.ts'
+import { type CodeConnectSnippet, createCodeConnectSnippets } from '../../../inspect/code-connect.ts'
+import { layersToRead, type ToolEnv } from '../../calls/tool-env.ts'
 
 /** Maximum number of layers for which code is looked up in one tool call. */
 const MAX_CONNECTED = 50

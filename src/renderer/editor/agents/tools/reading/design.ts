@@ -2,11 +2,16 @@ import type { NodeRecord } from '../../../../../../engine/index.ts'
 import { describeLayer } from '../../../../../shared/agents/schema/index.ts'
 import { MAX_SHOWN_TEXT, MAX_SINGLE_SHOWN_TEXT } from '../../../../../shared/agents/schema/limits.ts'
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
-import { isComponent, isComponentSet, isInstance, isText } from '../../../../../shared/document/kinds.ts'
-import { layerToCss } from '../../../../../shared/look/css.ts'
+import {
+  isComponent,
+  isComponentSet,
+  isInstance,
+  isText,
+} from '../../../../../shared/document/layer-kinds.ts'
+import { layerToCss } from '../../../../../shared/look/layer-css.ts'
 import { reactionsFromDoc, settingsFromDoc } from '../../../../../shared/prototype/reactions/index.ts'
-import { layersToRead, numberInRange, type ToolEnv } from '../../calls/env.ts'
-import { describeComponentProperties, shortenCharacters } from '../brief.ts'
+import { layersToRead, numberInRange, type ToolEnv } from '../../calls/tool-env.ts'
+import { describeComponentProperties, shortenCharacters } from '../summaries.ts'
 import { findCodeSnippets } from './connect.ts'
 import { flattenTrees, type LayerTree, readTrees } from './trees.ts'
 import { readBindings, stylesById, variablesById } from './variables.ts'

@@ -1,10 +1,10 @@
 import { layerTypeForAgents } from '../../../../../shared/agents/schema/index.ts'
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { liveInteractions } from '../../../../../shared/prototype/interactions.ts'
-import { agentPageOf, layersToRead, numberInRange, type ToolEnv } from '../../calls/env.ts'
-import { pageOfLayer } from '../../presence/bounds.ts'
-import { shortNameOf } from '../brief.ts'
+import { agentPageOf, layersToRead, numberInRange, type ToolEnv } from '../../calls/tool-env.ts'
+import { pageOfLayer } from '../../presence/page-of-layer.ts'
 import { describeFlows, describeInteractions } from '../prototype.ts'
+import { shortNameOf } from '../summaries.ts'
 import { flattenTrees, type LayerTree, readTrees } from './trees.ts'
 
 const FIELDS = [

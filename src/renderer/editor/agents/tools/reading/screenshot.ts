@@ -1,11 +1,11 @@
 import type { EnginePixels } from '../../../../../../engine/index.ts'
 import { createErrorResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { convertPixels } from '../../../../../shared/export/images.ts'
-import { missingContentMessage } from '../../../../../shared/export/lacking.ts'
-import { exportWhenReady, type MissingContent } from '../../../../../shared/export/pipeline.ts'
+import { missingContentMessage } from '../../../../../shared/export/loss-messages.ts'
+import { exportWhenReady, type MissingContent } from '../../../../../shared/export/render-export.ts'
 import type { Setting } from '../../../../../shared/export/settings.ts'
 import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
-import { agentPageOf, layersToRead, numberInRange, type ToolEnv } from '../../calls/env.ts'
+import { agentPageOf, layersToRead, numberInRange, type ToolEnv } from '../../calls/tool-env.ts'
 import { encodePng } from '../../png.ts'
 
 /** Small layers are enlarged by at most this factor. */

@@ -1,6 +1,6 @@
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
-import type { ToolEnv } from '../../calls/env.ts'
-import { summarizeLayer } from '../brief.ts'
+import type { ToolEnv } from '../../calls/tool-env.ts'
+import { summarizeLayer } from '../summaries.ts'
 
 /** Returns the user's current page and selection. If the agent works on another page, that one is included, too. */
 export function getSelection({ ed, page }: Pick<ToolEnv, 'ed' | 'page'>): ToolResult {

@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
-import type { ToolEnv } from '../../calls/env.ts'
+import type { ToolEnv } from '../../calls/tool-env.ts'
 
 /** Maximum number of layers in the result of one tool call. */
 const MAX_NODES = 500

@@ -2,7 +2,7 @@ import type { StyleInfo, VariableInfo } from '../../../../../../engine/index.ts'
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { colorToHex } from '../../../../../shared/design/tool-colors.ts'
 import { isObject } from '../../../../../shared/json.ts'
-import { layersToRead, type ToolEnv } from '../../calls/env.ts'
+import { layersToRead, type ToolEnv } from '../../calls/tool-env.ts'
 
 type Engine = ToolEnv['ed']['engine']
 const INCLUDE_LIBRARIES = { includeRemote: true }

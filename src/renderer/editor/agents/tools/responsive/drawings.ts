@@ -1,5 +1,5 @@
 import { visiblePaints } from '../../../../../shared/dev/paints.ts'
-import { isAutoLayoutMode, isText } from '../../../../../shared/document/kinds.ts'
+import { isAutoLayoutMode, isText } from '../../../../../shared/document/layer-kinds.ts'
 import type { LayerTree } from '../reading/trees.ts'
 import { boxOf } from './reading-order.ts'
 

@@ -2,19 +2,19 @@ import type { NodeRecord, WrittenFields } from '../../../../../../engine/index.t
 import { OK } from '../../../../../../engine/index.ts'
 import { layerTypeForAgents } from '../../../../../shared/agents/schema/index.ts'
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
-import { isGroup, isInstance } from '../../../../../shared/document/kinds.ts'
-import { withVisibleStyle } from '../../../../../shared/text/seen.ts'
-import { numberInRange, rejectCall, requireLayer, type ToolEnv } from '../../calls/env.ts'
-import { summarizeLayer } from '../brief.ts'
-import { reorderChildren } from '../order.ts'
+import { isGroup, isInstance } from '../../../../../shared/document/layer-kinds.ts'
+import { withVisibleStyle } from '../../../../../shared/text/visible-styles.ts'
+import { numberInRange, rejectCall, requireLayer, type ToolEnv } from '../../calls/tool-env.ts'
+import { reorderChildren } from '../child-order.ts'
 import type { LayerTree } from '../reading/trees.ts'
 import { runEngineOrThrow } from '../run-engine.ts'
-import { findTextsToFill } from './columns.ts'
+import { summarizeLayer } from '../summaries.ts'
+import { findTextsToFill } from './column-texts.ts'
 import { isDrawing } from './drawings.ts'
-import { describeLostVariables, readVariableUses } from './followed.ts'
-import { findShapeGroups } from './grounds.ts'
 import { fillWidthFields, planVariant, type VariantPlan } from './plan.ts'
 import { boxOf } from './reading-order.ts'
+import { findShapeGroups } from './shape-groups.ts'
+import { describeLostVariables, readVariableUses } from './variable-uses.ts'
 
 type Engine = ToolEnv['ed']['engine']
 
@@ -23,7 +23,10 @@ const MAX_DETACH_ROUNDS = 6
 
 const deviceLabel = (width: number) => (width <= 480 ? 'Mobile' : width <= 1024 ? 'Tablet' : String(width))
 
-/** Reads a frame with everything inside it. The layers inside instances are included only if `withInstanceLayers` is set. */
+/**
+ * Reads a frame with everything inside it. The layers inside instances are included only if `withInstanceLayers` is
+ * set.
+ */
 function readTree(engine: Engine, id: string, withInstanceLayers = false): LayerTree {
   const known = new Map<string, LayerTree>()
   for (const node of engine.readNodes([id], { subtree: true })) {

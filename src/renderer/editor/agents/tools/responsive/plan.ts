@@ -6,7 +6,7 @@ import {
   isInstance,
   isSizedByContent,
   isText,
-} from '../../../../../shared/document/kinds.ts'
+} from '../../../../../shared/document/layer-kinds.ts'
 import {
   hugsContent,
   type SizingNode,
@@ -105,8 +105,9 @@ interface OriginalContainer {
 }
 
 /**
- * Plans the layout of a container's children and returns the container's own new fields. `maxWidth` is its maximum width,
- * `actualWidth` the width that it will have, and `hasFixedWidth` tells whether this width is independent of its contents.
+ * Plans the layout of a container's children and returns the container's own new fields. `maxWidth` is its maximum
+ * width, `actualWidth` the width that it will have, and `hasFixedWidth` tells whether this width is independent of its
+ * contents.
  */
 function planContainer(
   plan: VariantPlan,

@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
-import { isText } from '../../../../../shared/document/kinds.ts'
+import { isText } from '../../../../../shared/document/layer-kinds.ts'
 
 type Placed = Pick<NodeRecord, 'transform' | 'size'> & Partial<Pick<NodeRecord, 'type' | 'fontSize'>>
 /** A text further below an image than this, in px, isn't its caption. */

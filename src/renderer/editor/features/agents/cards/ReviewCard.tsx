@@ -5,7 +5,7 @@ import { CHECK_TITLE } from '../../../../../shared/social/problems.ts'
 import { Button, Checkbox, Icon, useT } from '../../../../design/index.ts'
 import { EditorContext } from '../../../controller/controller.ts'
 import { useAgents } from '../agents-context.ts'
-import { useCardEvents } from './shown.ts'
+import { useCardEvents } from './card-events.ts'
 
 const PROBLEM_LABELS: Readonly<Record<string, string>> = {
   ...CHECK_TITLE,

@@ -1,13 +1,13 @@
 import { useEffect, useRef, useState } from 'react'
 import type { StudioTask } from '../../../../../shared/agents/chats.ts'
-import { managerNameOf } from '../../../../../shared/agents/manager.ts'
+import { managerNameOf } from '../../../../../shared/agents/manager-settings.ts'
 import { Button, Icon, ignoreDoubleClick, Spinner, TextArea, useT } from '../../../../design/index.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { AnswerChangesRow } from '../chat/Changes.tsx'
 import { currentStepLabel, toolStepsOf } from '../steps/progress.ts'
 import { ToolRow } from '../steps/ToolRow.tsx'
+import { agentAndModelText } from './agent-and-model.ts'
 import { useImageRoutes } from './image-routes.ts'
-import { agentAndModelText } from './route-text.ts'
 import './cards.css'
 
 /** The name of the event that opens the task card that receives it. */

@@ -1,5 +1,5 @@
 import type { AgentChat, AnswerMessage } from '../../../../../shared/agents/chats.ts'
-import { managerNameOf } from '../../../../../shared/agents/manager.ts'
+import { managerNameOf } from '../../../../../shared/agents/manager-settings.ts'
 import type { ConsentRequest } from '../../../../../shared/agents/questions.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import { accessTargetText } from '../../../../settings/agents/access/capabilities.ts'

@@ -4,7 +4,13 @@ import { Button, Icon, prefersReducedMotion, ScrollArea, useT } from '../../../.
 import type { AgentsState } from '../../../agents/chats/state.ts'
 import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
-import { AnsweredLine, type AnswerQuestion, QuestionCard, useIgnoreEarlyClicks } from '../cards/Consent.tsx'
+import { AnswerSummary, type AnswerSummaryProps } from '../cards/AnswerSummary.tsx'
+import {
+  AnsweredLine,
+  type AnswerQuestion,
+  QuestionCard,
+  useIgnoreEarlyClicks,
+} from '../cards/PermissionCard.tsx'
 import {
   type AnsweredQuestion,
   answeredQuestionText,
@@ -12,9 +18,8 @@ import {
   lastAnswer,
   openQuestionsOf,
 } from '../cards/questions.ts'
-import { AnswerSummary, type AnswerSummaryProps } from '../cards/RunDock.tsx'
 import { REVEAL_TASK_EVENT } from '../cards/TaskCard.tsx'
-import { AiUnavailableNotice, useAiUnavailableReason } from '../composer/AiOff.tsx'
+import { AiUnavailableNotice, useAiUnavailableReason } from '../composer/AiUnavailableNotice.tsx'
 import { Composer } from '../composer/Composer.tsx'
 import { draftsOf } from '../composer/drafts.ts'
 import { AgentMessage, UserMessage } from './Messages.tsx'

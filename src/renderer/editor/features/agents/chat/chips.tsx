@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
+import type { ChatAttachment } from '../../../../../shared/agents/attachments.ts'
 import type { ContextItem } from '../../../../../shared/agents/chats.ts'
-import type { ChatAttachment } from '../../../../../shared/agents/files.ts'
 import {
   Badge,
   Icon,

@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
-import { CARD_CLOSED_EVENT, CARD_SHOWN_EVENT } from '../cards/shown.ts'
+import { CARD_CLOSED_EVENT, CARD_SHOWN_EVENT } from '../cards/card-events.ts'
 
 /** The distance from the end of the chat at which the user still counts as being at the end, in px. */
 const NEAR_END_PX = 24
@@ -11,8 +11,8 @@ const SPACE_ABOVE_CARD_PX = 32
 /**
  * Controls the scroll position of a chat. A user at the end stays there while an answer gets longer, and a user who
  * reads further up stays at the same text. A new message of the user scrolls to the end.
- * `firstRendered` is the index of the first rendered message, and `renderEarlier` renders earlier ones. Returns a ref for the element
- * that contains the messages.
+ * `firstRendered` is the index of the first rendered message, and `renderEarlier` renders earlier ones. Returns a ref
+ * for the element that contains the messages.
  */
 export function useChatScroll(
   firstRendered: number,

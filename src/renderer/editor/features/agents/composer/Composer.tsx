@@ -12,7 +12,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
-import { translatedMemberRole } from '../../../../../shared/agents/member-words.ts'
+import { translatedMemberRole } from '../../../../../shared/agents/member-texts.ts'
 import {
   cx,
   Icon,
@@ -22,7 +22,7 @@ import {
   tooltipProps,
   useT,
 } from '../../../../design/index.ts'
-import { useSkills } from '../../../../settings/agents/skills/box.ts'
+import { useSkills } from '../../../../settings/agents/skills/skills-list.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import {
   ALL_BUT_GEOMETRY,
@@ -34,13 +34,13 @@ import {
 } from '../../../controller/hooks.ts'
 import { AttachmentChip, ContextChips } from '../chat/chips.tsx'
 import { agentSettingsOf } from '../settings/service.ts'
+import { AttachMenu } from './AttachMenu.tsx'
+import { filterByName, findTypedWord, insertName } from './complete-word.ts'
 import { type Draft, draftsOf } from './drafts.ts'
-import { useKeepFocusOnClick } from './keyboard.ts'
+import { useKeepFocusOnClick } from './keep-focus.ts'
 import { ModelPicker } from './ModelPicker.tsx'
-import { AttachMenu } from './PlusMenu.tsx'
 import { SocialAgentMenu } from './SocialAgentMenu.tsx'
 import { UsagePie } from './UsagePie.tsx'
-import { filterByName, findTypedWord, insertName } from './words.ts'
 import './composer.css'
 
 const MAX_SUGGESTIONS = 8

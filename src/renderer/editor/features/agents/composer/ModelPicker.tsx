@@ -1,13 +1,19 @@
 import type { ReactElement } from 'react'
-import { managerNameOf } from '../../../../../shared/agents/manager.ts'
+import { managerNameOf } from '../../../../../shared/agents/manager-settings.ts'
 import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
 import { modelToStore } from '../../../../../shared/ai/model-menu.ts'
 import { Select, type SelectOption, type SelectProps, useT } from '../../../../design/index.ts'
 import { type AgentsService, agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
 import { agentSettingsOf } from '../settings/service.ts'
-import { AgentIcon } from '../steps/AgentMark.tsx'
-import { effortOptions, joinModelValue, MANAGER_VALUE, modelMenuEntries, splitModelValue } from './models.ts'
+import { AgentIcon } from '../steps/AgentIcon.tsx'
+import {
+  effortOptions,
+  joinModelValue,
+  MANAGER_VALUE,
+  modelMenuEntries,
+  splitModelValue,
+} from './model-menu.ts'
 
 /** Longer names are shortened in the middle, from this number of characters on. */
 const MIN_LENGTH_TO_SHORTEN = 12

@@ -4,7 +4,7 @@ import { Select, useT } from '../../../../design/index.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
 import { modelSelectOptions } from './ModelPicker.tsx'
-import { joinModelValue, MANAGER_VALUE, splitModelValue } from './models.ts'
+import { joinModelValue, MANAGER_VALUE, splitModelValue } from './model-menu.ts'
 
 /**
  * Lets the user choose who answers in a social file: the manager, which gives tasks to other agents, or a single agent.

@@ -4,7 +4,7 @@ import { tooltipProps } from '../../../../design/index.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
 import { mostUsedWindow, relevantWindows, usageLevel, usedLabel, usedPercent } from '../settings/usage.ts'
-import { pieChartPath } from './pie.ts'
+import { pieChartPath } from './pie-chart.ts'
 
 /**
  * A small pie chart of how much of an agent's plan is used. A click opens the details. Hidden for agents that don't

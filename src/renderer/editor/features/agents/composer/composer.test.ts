@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
+import { type ChatAttachment, MAX_ATTACHMENTS } from '../../../../../shared/agents/attachments.ts'
 import type { AgentChat } from '../../../../../shared/agents/chats.ts'
-import { type ChatAttachment, MAX_ATTACHMENTS } from '../../../../../shared/agents/files.ts'
-import { suggestionKeyAction } from '../../../../design/lists/pick-key.ts'
+import { suggestionKeyAction } from '../../../../design/lists/suggestion-keys.ts'
 import { countTokens, resetLabel } from '../settings/usage.ts'
+import { filterByName, findTypedWord, insertName } from './complete-word.ts'
 import { Drafts } from './drafts.ts'
-import { joinModelValue, modelMenuEntries, splitModelValue } from './models.ts'
-import { pieChartPath } from './pie.ts'
-import { filterByName, findTypedWord, insertName } from './words.ts'
+import { joinModelValue, modelMenuEntries, splitModelValue } from './model-menu.ts'
+import { pieChartPath } from './pie-chart.ts'
 
 const file = (id: string) => ({ id }) as ChatAttachment
 

@@ -1,11 +1,11 @@
-import type { AttachResult, ChatAttachment } from '../../../../../shared/agents/files.ts'
-import { MAX_ATTACHMENTS } from '../../../../../shared/agents/files.ts'
-import { errorMessageForUsers } from '../../../../../shared/store/reasons.ts'
-import { readDeviceObject, writeDeviceValue } from '../../../../kept.ts'
+import type { AttachResult, ChatAttachment } from '../../../../../shared/agents/attachments.ts'
+import { MAX_ATTACHMENTS } from '../../../../../shared/agents/attachments.ts'
+import { errorMessageForUsers } from '../../../../../shared/store/error-messages.ts'
+import { readDeviceObject, writeDeviceValue } from '../../../../device-storage.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { Store } from '../../../controller/store.ts'
-import { perFileService } from '../../../per-file.ts'
+import { perFileService } from '../../../file-services.ts'
 
 export interface Draft {
   text: string

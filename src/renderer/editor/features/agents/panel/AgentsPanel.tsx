@@ -19,7 +19,7 @@ import { draftsOf } from '../composer/drafts.ts'
 import { PanelSettings } from '../settings/PanelSettings.tsx'
 import { ChatList } from './ChatList.tsx'
 import { PanelHeader } from './Header.tsx'
-import { NO_FILTER } from './search.ts'
+import { NO_FILTER } from './search-chats.ts'
 import './panel.css'
 
 /**

@@ -6,10 +6,10 @@ import { isWaitingForUser } from '../../../agents/chats/state.ts'
 import type { AgentsService } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
 import { isAgentWorking, lastAnswer, openQuestionsOf } from '../cards/questions.ts'
-import { AiUnavailableNotice, useAiUnavailableReason } from '../composer/AiOff.tsx'
+import { AiUnavailableNotice, useAiUnavailableReason } from '../composer/AiUnavailableNotice.tsx'
 import { Composer } from '../composer/Composer.tsx'
 import { draftsOf, EMPTY_DRAFT } from '../composer/drafts.ts'
-import { type ChatFilter, filterChats, matchSnippet, splitAtMatches } from './search.ts'
+import { type ChatFilter, filterChats, matchSnippet, splitAtMatches } from './search-chats.ts'
 
 const ROW_HEIGHT = 52
 /** The status of a chat whose last answer ended without any text. */

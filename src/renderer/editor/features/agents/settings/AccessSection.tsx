@@ -2,12 +2,12 @@ import { useEffect, useState } from 'react'
 import type { AccessLogEntry, AccessState, ReachPolicy } from '../../../../../shared/agents/reach/access.ts'
 import { intlLocale } from '../../../../../shared/i18n/index.ts'
 import { Badge, Button, Select, Spinner, useT } from '../../../../design/index.ts'
-import { runOrShowError } from '../../../../reads.ts'
+import { runOrShowError } from '../../../../load-and-run.ts'
 import {
   changeAccessSettings,
   getAccessCalls,
   useAccessSettings,
-} from '../../../../settings/agents/access/box.ts'
+} from '../../../../settings/agents/access/access-settings.ts'
 import {
   accessTargetText,
   CAPABILITIES,

@@ -1,11 +1,11 @@
 import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
 import { AgentLogo, Button, hasAgentLogo, IconButton, Spinner, useT } from '../../../../design/index.ts'
-import { usePolling } from '../../../../settings/agents/ask-again.ts'
 import {
   isAddedByUser,
   isModelServer,
   providerStatusText,
 } from '../../../../settings/agents/providers/status.ts'
+import { usePolling } from '../../../../settings/agents/use-polling.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'

@@ -4,7 +4,7 @@ import {
   changeConnectors,
   connectorStatus,
   useConnectors,
-} from '../../../../settings/agents/connectors/box.ts'
+} from '../../../../settings/agents/connectors/connectors.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { SettingsGroup, SettingsRow } from './rows.tsx'
 

@@ -1,8 +1,8 @@
 import type { SkillRecord } from '../../../../../shared/ai/skills.ts'
 import { getStoreClient } from '../../../../../store/page/index.ts'
 import { Icon, MenuButton, Spinner, Switch, showToast, useT } from '../../../../design/index.ts'
-import { runOrShowError } from '../../../../reads.ts'
-import { skillsList, useSkills } from '../../../../settings/agents/skills/box.ts'
+import { runOrShowError } from '../../../../load-and-run.ts'
+import { skillsList, useSkills } from '../../../../settings/agents/skills/skills-list.ts'
 import { useAgents } from '../agents-context.ts'
 import { SettingsGroup, SettingsRow } from './rows.tsx'
 

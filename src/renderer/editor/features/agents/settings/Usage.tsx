@@ -4,7 +4,7 @@ import { useNow, useT } from '../../../../design/index.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
 import { formatTokens } from '../chat/Changes.tsx'
-import { AgentIcon } from '../steps/AgentMark.tsx'
+import { AgentIcon } from '../steps/AgentIcon.tsx'
 import {
   countTokens,
   mostUsedWindow,

@@ -3,7 +3,7 @@ import { type AgentSettingsService, modelToUse, type SetupApi } from '../../../.
 import { type AgentsState, settingsParentOf } from '../../../agents/chats/state.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
-import { perFileService } from '../../../per-file.ts'
+import { perFileService } from '../../../file-services.ts'
 
 /**
  * The service behind the agent settings in the panel. It works on the state of the open file, so that a change is

@@ -1,7 +1,7 @@
 import { memo, useEffect, useRef, useState } from 'react'
 import { tp } from '../../../../../shared/i18n/index.ts'
 import { Icon, useT } from '../../../../design/index.ts'
-import { AgentIcon } from './AgentMark.tsx'
+import { AgentIcon } from './AgentIcon.tsx'
 import { useTimeEachSecond } from './clock.ts'
 import { ImageCard } from './ImageCard.tsx'
 import { elapsedLabel } from './labels.ts'

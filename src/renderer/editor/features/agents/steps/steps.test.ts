@@ -3,7 +3,7 @@ import type { AgentChat, AnswerMessage, MessagePart, StudioTask } from '../../..
 import type { ConsentRequest } from '../../../../../shared/agents/questions.ts'
 import { TOOLS } from '../../../../../shared/agents/tools/index.ts'
 import { TR } from '../../../../../shared/i18n/tr/index.ts'
-import { summaryHeading } from '../cards/head-line.ts'
+import { summaryHeading } from '../cards/summary-heading.ts'
 import {
   elapsedLabel,
   finishedToolLabel,

@@ -1,4 +1,4 @@
-import { createNodes } from '../../../agents/tools/create.ts'
+import { createNodes } from '../../../agents/tools/create-nodes.ts'
 import { prepareFonts } from '../../../agents/tools/fonts.ts'
 import { selectOnTheirPage } from '../../../controller/select.ts'
 import { buildDraft, firstCreatedId } from '../draft/build.ts'
@@ -13,7 +13,7 @@ import {
 } from '../draft/plan.ts'
 import { toAiFailure } from '../failures.ts'
 import type { AiRunner } from '../runner.ts'
-import { showNextToMenu } from './show-beside.ts'
+import { showNextToMenu } from './show-next-to-menu.ts'
 
 const UNDO_LABEL = 'First Draft'
 

@@ -15,11 +15,11 @@ import { TEXTS_SCHEMA } from '../asking/schemas.ts'
 import { AiActionError } from '../failures.ts'
 import { type LayerInfo, readLayers } from '../reading/layers.ts'
 import { formatOutline, idsWithMark, splitIntoBatches } from '../reading/outline.ts'
-import { findRepeatedTexts } from '../reading/repeats.ts'
+import { findRepeatedTexts } from '../reading/repeated-texts.ts'
 import type { AiRunner, StartOptions } from '../runner.ts'
+import { createTextOriginalsStore } from '../writing/restore-after-crash.ts'
 import { TextStream, type TextTarget } from '../writing/text-stream.ts'
-import { createTextOriginalsStore } from '../writing/unfinished.ts'
-import { writeWholeOrNothing } from '../writing/whole.ts'
+import { writeWholeOrNothing } from '../writing/whole-or-nothing.ts'
 
 const TEXT_TOOLS_MAX_LAYERS = 100
 const TEXT_TOOLS_MAX_CHARACTERS = 40_000

@@ -1,5 +1,5 @@
 import { isObject } from '../../../../../shared/json.ts'
-import { truncateText, withoutHalfSurrogate } from '../../../../../shared/text/clip.ts'
+import { truncateText, withoutHalfSurrogate } from '../../../../../shared/text/truncate.ts'
 import { AnswerError } from '../failures.ts'
 
 export const MAX_LAYER_NAME = 60

@@ -14,7 +14,7 @@ import {
   text,
   textAtRowEnd,
 } from './elements.ts'
-import type { DraftTheme } from './look.ts'
+import type { DraftTheme } from './theme.ts'
 import type { BlockBuilder } from './web-blocks.ts'
 
 const YES_VALUES = /^(yes|true|1|evet)$/i

@@ -4,8 +4,8 @@ import { AiActionError } from '../failures.ts'
 import { APP_BLOCK_BUILDERS } from './app-blocks.ts'
 import type { LayerSpec } from './elements.ts'
 import { type BlockKit, DEFAULT_STYLE, type DraftStyle, type KitTheme } from './kits.ts'
-import { applyStyleToTheme, type DraftTheme } from './look.ts'
 import type { DraftPlan } from './plan.ts'
+import { applyStyleToTheme, type DraftTheme } from './theme.ts'
 import { type BlockBuilder, WEB_BLOCK_BUILDERS } from './web-blocks.ts'
 
 const BLOCK_BUILDERS: Readonly<Record<string, BlockBuilder>> = {

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { createNodes } from '../../../agents/tools/create.ts'
+import { createNodes } from '../../../agents/tools/create-nodes.ts'
 import { createTestAgent } from '../../../agents/tools/fixture.ts'
 import { buildDraft, firstCreatedId } from './build.ts'
 import { chooseKit, KITS } from './kits.ts'
-import { readableTextColor } from './look.ts'
 import { type DraftPlan, readDraftPlan } from './plan.ts'
+import { readableTextColor } from './theme.ts'
 
 test.each([
   ['A pricing page for a bakery', 'website'],

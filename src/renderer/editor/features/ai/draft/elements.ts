@@ -1,7 +1,7 @@
-import { truncateText } from '../../../../../shared/text/clip.ts'
+import { truncateText } from '../../../../../shared/text/truncate.ts'
 import type { FontRole } from './kits.ts'
-import type { DraftTheme } from './look.ts'
 import type { BlockProps } from './plan.ts'
+import type { DraftTheme } from './theme.ts'
 
 /** The description of a layer, from which `createNodes` creates it. Blocks are built from these. */
 export type LayerSpec = Record<string, unknown>

@@ -1,5 +1,5 @@
 import { isObject } from '../../../../../shared/json.ts'
-import { truncateText } from '../../../../../shared/text/clip.ts'
+import { truncateText } from '../../../../../shared/text/truncate.ts'
 import { MAX_LAYER_NAME } from '../asking/answers.ts'
 import { type PromptPair, systemPrompt } from '../asking/prompts.ts'
 import { AnswerError } from '../failures.ts'

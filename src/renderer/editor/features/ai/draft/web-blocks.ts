@@ -16,8 +16,8 @@ import {
   type TextRole,
   text,
 } from './elements.ts'
-import type { DraftTheme } from './look.ts'
 import type { BlockProps } from './plan.ts'
+import type { DraftTheme } from './theme.ts'
 
 export type BlockBuilder = (L: DraftTheme, props: BlockProps) => LayerSpec
 

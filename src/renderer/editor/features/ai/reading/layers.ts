@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
 import { layerTypeForAgents } from '../../../../../shared/agents/schema/layers/types.ts'
-import { isComponentSet, isInstance } from '../../../../../shared/document/kinds.ts'
+import { isComponentSet, isInstance } from '../../../../../shared/document/layer-kinds.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 
 export interface Font {

@@ -16,7 +16,8 @@ const hasDefaultName = ({ name, autoRename, mainName }: LayerInfo): boolean =>
 const isRenamable = ({ isVariant }: LayerInfo): boolean => !isVariant
 
 /**
- * Returns the layers that should get a new name. With `includeNamed`, layers that already have a chosen name are included.
+ * Returns the layers that should get a new name. With `includeNamed`, layers that already have a chosen name are
+ * included.
  */
 export function findLayersToRename(roots: readonly LayerInfo[], includeNamed = false): LayerInfo[] {
   return roots.flatMap((layer) => {

@@ -1,4 +1,4 @@
-import { truncateText } from '../../../../../shared/text/clip.ts'
+import { truncateText } from '../../../../../shared/text/truncate.ts'
 import type { LayerInfo } from './layers.ts'
 
 /** The properties of a layer that are sent to a model. */

@@ -1,4 +1,4 @@
-import { isFrame } from '../../../../../shared/document/kinds.ts'
+import { isFrame } from '../../../../../shared/document/layer-kinds.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 
 /** Returns the layers that are screens, which means frames directly on the page. */

@@ -2,8 +2,8 @@ import { OK, type WrittenFields } from '../../../../../../engine/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { animateRename, clearRenameAnimations } from '../../../layers/rename-animation.ts'
 import type { LayerInfo } from '../reading/layers.ts'
+import type { NameOriginalsStore } from './restore-after-crash.ts'
 import type { WriteStep } from './text-stream.ts'
-import type { NameOriginalsStore } from './unfinished.ts'
 
 interface OriginalName {
   name: string

@@ -1,10 +1,15 @@
 import type { WrittenFields } from '../../../../../../engine/index.ts'
 import type { TextData } from '../../../../../shared/schema/index.ts'
-import { replaceTextRange, replaceWholeText } from '../../../../../shared/text/text-data.ts'
+import { replaceTextRange, replaceWholeText } from '../../../../../shared/text/edit-text.ts'
 import { EngineBusy } from '../../../agents/turns/turns.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import type { LayerInfo } from '../reading/layers.ts'
-import { type OriginalText, readOriginalText, restoreText, type TextOriginalsStore } from './unfinished.ts'
+import {
+  type OriginalText,
+  readOriginalText,
+  restoreText,
+  type TextOriginalsStore,
+} from './restore-after-crash.ts'
 
 /** How often texts are written to their layers while they are arriving, in ms. */
 const WRITE_INTERVAL_MS = 120

@@ -1,7 +1,7 @@
 import type { MergeChunk, MergeSide } from '../../../../../shared/merge/index.ts'
 import type { MergePreview, Picks } from '../../../../../shared/store/index.ts'
 import { Badge, Button, Icon, MenuButton, ScrollArea, useT } from '../../../../design/index.ts'
-import { ChangeComparison } from './ChunkCompare.tsx'
+import { ChangeComparison } from './ChangeComparison.tsx'
 import { ConflictValues } from './ConflictValues.tsx'
 import { changedItemName, hasImage } from './changes.ts'
 import type { MergeDocuments } from './sides.ts'

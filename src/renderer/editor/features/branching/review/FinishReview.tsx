@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { ReviewVerdict } from '../../../../../shared/store/index.ts'
 import { Button, Dialog, RadioGroup, TextArea, useT } from '../../../../design/index.ts'
-import { useDraft } from '../../../../drafts.ts'
+import { useDraft } from '../../../../form-drafts.ts'
 
 interface FinishReviewProps {
   branchFileKey: string

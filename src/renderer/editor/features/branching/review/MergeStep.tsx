@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { tx } from '../../../../../shared/i18n/index.ts'
 import type { BranchRecord } from '../../../../../shared/store/index.ts'
 import { Button, TextArea, TextInput, useT } from '../../../../design/index.ts'
-import { useDraft } from '../../../../drafts.ts'
+import { useDraft } from '../../../../form-drafts.ts'
 
 interface MergeStepProps {
   record: BranchRecord

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { t as say, tp } from '../../../../../shared/i18n/index.ts'
-import { searchKey } from '../../../../../shared/store/browse.ts'
+import { normalizeForSearch } from '../../../../../shared/store/browse.ts'
 import { type BranchRecord, errorMessageForUsers } from '../../../../../shared/store/index.ts'
 import { useAccount } from '../../../../account/use-account.ts'
 import {
@@ -13,7 +13,7 @@ import {
   TextArea,
   useT,
 } from '../../../../design/index.ts'
-import { useFormDraft } from '../../../../drafts.ts'
+import { useFormDraft } from '../../../../form-drafts.ts'
 import type { Branching } from '../state.ts'
 import { listReviewerCandidates, type ReviewerCandidate } from './people.ts'
 
@@ -89,9 +89,9 @@ export function RequestReview({ branching, record, step, onNext, onSent }: Reque
         </Button>
       </div>
     )
-  const wanted = searchKey(search.trim())
+  const wanted = normalizeForSearch(search.trim())
   const shown = people?.filter(({ name, email }) =>
-    [name ?? '', email].some((text) => searchKey(text).includes(wanted)),
+    [name ?? '', email].some((text) => normalizeForSearch(text).includes(wanted)),
   )
   return (
     <div className="branch-step">

@@ -1,9 +1,9 @@
 import { Banner, EmptyState, SegmentedControl, Spinner, useT } from '../../../../design/index.ts'
+import { ChangeComparison, type ComparedSide } from './ChangeComparison.tsx'
 import { ChangeDetails, ChangeList } from './ChangeList.tsx'
-import { ChangeComparison, type ComparedSide } from './ChunkCompare.tsx'
 import { areConflictsDecided, Conflicts } from './Conflicts.tsx'
 import { hasImage } from './changes.ts'
-import type { MergePreviewState } from './use-preview.ts'
+import type { MergePreviewState } from './use-merge-preview.ts'
 
 export type SummaryView = 'changes' | 'conflicts'
 

@@ -7,7 +7,7 @@ import type { Branching } from '../state.ts'
 import { areConflictsDecided } from './Conflicts.tsx'
 import { ForceDialog } from './ForceDialog.tsx'
 import { Summary, type SummaryView, SummaryViewSwitch } from './Summary.tsx'
-import { useMergePreview } from './use-preview.ts'
+import { useMergePreview } from './use-merge-preview.ts'
 import '../branching.css'
 
 interface UpdateFromMainProps {

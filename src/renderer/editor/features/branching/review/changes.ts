@@ -1,5 +1,5 @@
 import { fieldLabel } from '../../../../../shared/dev/changes/fields.ts'
-import { sameValue } from '../../../../../shared/document/values.ts'
+import { sameValue } from '../../../../../shared/document/schema-values.ts'
 import { t, tx } from '../../../../../shared/i18n/index.ts'
 import type { ChangeDetail, MergeChunk } from '../../../../../shared/merge/index.ts'
 import type { MergePreview } from '../../../../../shared/store/index.ts'

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { steppedTimeAgo } from '../../../../../shared/i18n/times.ts'
 import type { MergeChunk } from '../../../../../shared/merge/index.ts'
-import { createSmallDocument } from '../../../../../shared/merge/testing.ts'
+import { createSmallDocument } from '../../../../../shared/merge/test-documents.ts'
 import { encodeMessage } from '../../../../../shared/schema/index.ts'
 import type { MergePreview } from '../../../../../shared/store/index.ts'
 import { describeLayerChange, groupChangesByPage, hasSameConflicts } from './changes.ts'

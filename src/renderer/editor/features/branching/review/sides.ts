@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { Picks, StoreClient } from '../../../../../shared/store/index.ts'
-import { type DocumentView, renderLayerPngWithSize, viewDocument } from '../../../sides/side.ts'
+import { type DocumentView, renderLayerPngWithSize, viewDocument } from '../../../sides/document-view.ts'
 
 export type SideName = 'base' | 'main' | 'branch' | 'merged'
 

@@ -7,8 +7,8 @@ import {
   type Product,
 } from '../../../../../shared/brands/records.ts'
 import type { BrandInput, ProductInput } from '../../../../../shared/store/index.ts'
-import { brandsRepository } from '../../../../brands/repo.ts'
-import { type AgentToolFunctions, rejectCall } from '../../../agents/calls/env.ts'
+import { brandsRepository } from '../../../../brands/brands-repository.ts'
+import { type AgentToolFunctions, rejectCall } from '../../../agents/calls/tool-env.ts'
 import { shrinkForModel } from '../../../images/scale.ts'
 import { readLabels } from './labels.ts'
 

@@ -2,11 +2,11 @@ import { creditsFor } from '../../../../../shared/ai/actions.ts'
 import type { AiRunUsage } from '../../../../../shared/ai/images.ts'
 import type { Brand, Product, ProductLabel } from '../../../../../shared/brands/records.ts'
 import { isObject } from '../../../../../shared/json.ts'
-import { searchKey } from '../../../../../shared/store/browse.ts'
+import { normalizeForSearch } from '../../../../../shared/store/browse.ts'
 import { getStoreClient } from '../../../../../store/page/index.ts'
-import { brandsRepository, errorText } from '../../../../brands/repo.ts'
+import { brandsRepository, errorText } from '../../../../brands/brands-repository.ts'
 import { bridgeFor } from '../../../../files/desktop.ts'
-import { rejectCall } from '../../../agents/calls/env.ts'
+import { rejectCall } from '../../../agents/calls/tool-env.ts'
 import { type AiRunApi, runAiRequest } from '../../../ai/run-once.ts'
 import { shrinkForModel } from '../../../images/scale.ts'
 
@@ -56,7 +56,7 @@ export function parseLabelResponse(response: unknown): ReadLabel[] {
   return found
 }
 
-const normalizeText = (text: string) => searchKey(text).replace(/\s+/g, ' ').trim()
+const normalizeText = (text: string) => normalizeForSearch(text).replace(/\s+/g, ' ').trim()
 
 /**
  * Adds texts that were read from photos to a product's label texts. Existing texts stay unchanged, because the user may

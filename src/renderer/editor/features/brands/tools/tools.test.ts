@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { createErrorResult, textOfResult } from '../../../../../shared/agents/tool-call.ts'
 import type { Brand, Product } from '../../../../../shared/brands/records.ts'
-import type { ToolEnv } from '../../../agents/calls/env.ts'
+import type { ToolEnv } from '../../../agents/calls/tool-env.ts'
 import { addReadLabels, labelsPrompt, parseLabelResponse } from './labels.ts'
 
 const product: Product = {
@@ -30,9 +30,9 @@ const brand: Brand = {
   updated: 0,
 }
 const store = vi.hoisted(() => ({ saved: [] as unknown[] }))
-vi.mock('../../../../brands/repo.ts', async (original) => ({
+vi.mock('../../../../brands/brands-repository.ts', async (original) => ({
   ...(await original<object>()),
-  brandsRepo: () => ({
+  brandsRepository: () => ({
     list: async () => [brand],
     get: async (id: string) => (id === 'b' ? brand : null),
     find: async () => ({ brands: [], products: [product] }),

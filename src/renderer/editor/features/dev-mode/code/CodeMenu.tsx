@@ -23,7 +23,7 @@ import {
   Select,
   useT,
 } from '../../../../design/index.ts'
-import type { PluginCodeRunner } from '../plugins/code-writer.ts'
+import type { PluginCodeRunner } from '../plugins/plugin-code-runner.ts'
 import './code.css'
 
 export interface CodeSettings {

@@ -1,8 +1,12 @@
 import { type CSSProperties, useEffect, useMemo, useState } from 'react'
 import type { ComponentPropertyInfo } from '../../../../../../engine/index.ts'
 import { layerTypeLabel } from '../../../../../shared/dev/box.ts'
-import { codeDiff, formatComparedLines } from '../../../../../shared/dev/changes/code.ts'
-import { diffDesign, type LayerChange, type VersionReader } from '../../../../../shared/dev/changes/design.ts'
+import { codeDiff, formatComparedLines } from '../../../../../shared/dev/changes/compare-code.ts'
+import {
+  diffDesign,
+  type LayerChange,
+  type VersionReader,
+} from '../../../../../shared/dev/changes/compare-design.ts'
 import { formatPropertyValue } from '../../../../../shared/dev/changes/values.ts'
 import { layerCss } from '../../../../../shared/dev/code.ts'
 import { comparisonHint } from '../../../../../shared/dev/review/ready.ts'
@@ -27,10 +31,10 @@ import {
   renderLayerPng,
   viewOpenDocument,
   viewVersion,
-} from '../../../sides/side.ts'
+} from '../../../sides/document-view.ts'
 import '../dev-mode.css'
-import { useCodeLanguage } from '../code/use-language.ts'
-import { setDesignStatus } from '../review/mark.ts'
+import { useCodeLanguage } from '../code/use-code-language.ts'
+import { setDesignStatus } from '../review/design-status.ts'
 import { designStatusOf } from '../review/StatusMenu.tsx'
 import { canAnnotate } from '../state.ts'
 import { findVersionOfDesignStatus } from './marked-version.ts'

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../../engine/fixture.ts'
 import { WORKFLOW_KEY, WORKFLOW_PLUGIN_ID } from '../../../../../shared/dev/statuses.ts'
 import type { EditorController } from '../../../controller/controller.ts'
-import { setDesignStatus } from '../review/mark.ts'
+import { setDesignStatus } from '../review/design-status.ts'
 import { findVersionOfDesignStatus } from './marked-version.ts'
 
 const MINUTE = 60_000

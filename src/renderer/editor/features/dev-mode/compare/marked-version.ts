@@ -2,7 +2,7 @@ import { statusVersionTitle } from '../../../../../shared/dev/review/mark.ts'
 import { readDevStatus, statusIn, statusSetAt, statusVersionId } from '../../../../../shared/dev/statuses.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
-import type { VersionInfo } from '../../../source/contract.ts'
+import type { VersionInfo } from '../../../source/document-source.ts'
 
 /** How long before a status was set its version may have been saved, in ms. It is normally saved right afterwards. */
 const MAX_BEFORE_MS = 5000

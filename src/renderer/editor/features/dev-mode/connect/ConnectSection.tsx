@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { ComponentInfo } from '../../../../../../engine/index.ts'
 import { linkOf } from '../../../../../shared/dev/panel/links.ts'
 import { Button, copyTextWithToast, IconButton, PanelSection, Tabs, useT } from '../../../../design/index.ts'
-import { readDeviceValue, writeDeviceValue } from '../../../../kept.ts'
+import { readDeviceValue, writeDeviceValue } from '../../../../device-storage.ts'
 import { templates } from '../../../../machine/templates/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
@@ -10,10 +10,10 @@ import {
   type CodeConnectSnippet,
   codeConnectTargetOf,
   createCodeConnectSnippets,
-} from '../../../inspect/connect.ts'
-import { followLink } from '../../../links/follow.ts'
-import { useViewerDoc } from '../document.ts'
+} from '../../../inspect/code-connect.ts'
+import { followLink } from '../../../links/follow-link.ts'
 import { canEditDevResources } from '../state.ts'
+import { useViewerDoc } from '../viewer-doc.ts'
 import './connect.css'
 
 const LABEL_KEY = 'dev-connect-label'

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import { type CodeConnectMapping, languageOfLabel } from '../../../../../shared/dev/connect/mapping.ts'
 import { toComponentIdentifier } from '../../../../../shared/dev/connect/snapshot.ts'
-import { searchKey } from '../../../../../shared/store/browse.ts'
+import { normalizeForSearch } from '../../../../../shared/store/browse.ts'
 import { errorMessageForUsers } from '../../../../../shared/store/index.ts'
 import {
   Button,
@@ -16,11 +16,11 @@ import {
   TextInput,
   useT,
 } from '../../../../design/index.ts'
-import { useDraft } from '../../../../drafts.ts'
+import { useDraft } from '../../../../form-drafts.ts'
+import { ComponentPreview } from '../../../components/asset-previews.tsx'
 import { componentIndexOf } from '../../../components/component-index.ts'
-import { ComponentPreview } from '../../../components/thumbs.tsx'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
-import type { DevModeAccess } from '../../../source/contract.ts'
+import type { DevModeAccess } from '../../../source/document-source.ts'
 import '../dev-mode.css'
 import './connect.css'
 
@@ -88,10 +88,10 @@ function ConnectDialog({ focus, access }: { focus: readonly string[]; access: De
     void read()
     return access.onChange((what) => what === 'codeConnect' && void read())
   }, [access, read])
-  const wanted = searchKey(query.trim())
+  const wanted = normalizeForSearch(query.trim())
   const components = componentIndexOf(ed)
     .assets()
-    .filter(({ name }) => searchKey(name).includes(wanted))
+    .filter(({ name }) => normalizeForSearch(name).includes(wanted))
   const asset = components.find(({ id }) => id === chosen)
   const close = () => ed.ui.set({ codeConnect: null })
   return (

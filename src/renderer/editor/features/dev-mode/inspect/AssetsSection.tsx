@@ -1,15 +1,15 @@
 import { useMemo, useState } from 'react'
-import { exportFormatLabel } from '../../../../../shared/export/describe.ts'
+import { type ExportImageFormat, IMAGE_FORMAT_NAMES } from '../../../../../shared/export/image-formats.ts'
 import { sniffMime } from '../../../../../shared/export/images.ts'
+import { exportFormatLabel } from '../../../../../shared/export/setting-labels.ts'
 import { nextExportSetting, withExportFormat } from '../../../../../shared/export/settings.ts'
-import { type ExportImageFormat, IMAGE_FORMAT_NAMES } from '../../../../../shared/export/stills.ts'
 import { Icon, IconButton, PanelSection, Select, showToast, useT } from '../../../../design/index.ts'
-import '../../../components/thumbs.css'
+import '../../../components/asset-previews.css'
 import { useAssetThumbnail } from '../../../components/thumbnails.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { exportItems, saveExported } from '../../../export/run.ts'
 import { type Asset, findAssets } from '../../../inspect/assets.ts'
-import { useViewerDoc } from '../document.ts'
+import { useViewerDoc } from '../viewer-doc.ts'
 
 const THUMBNAIL_SIZE = 48
 const ICON_FORMATS: readonly ExportImageFormat[] = [

@@ -1,7 +1,7 @@
 import { formatPixels, formatShortNumber } from '../../../../../shared/dev/numbers.ts'
 import { formatBoxNumber, type BoxModel as Model, sizeAsCss } from '../../../../../shared/dev/panel/rows.ts'
 import { useT } from '../../../../design/index.ts'
-import { CopyButton } from '../copied.tsx'
+import { CopyButton } from '../copy-buttons.tsx'
 
 const SIDES = ['top', 'right', 'bottom', 'left'] as const
 const CORNERS = ['top-left', 'top-right', 'bottom-right', 'bottom-left'] as const

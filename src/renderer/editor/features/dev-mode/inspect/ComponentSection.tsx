@@ -1,8 +1,8 @@
 import type { ComponentInfo } from '../../../../../../engine/index.ts'
 import { PanelSection, useT } from '../../../../design/index.ts'
-import { componentName } from '../../../components/reads.ts'
+import { componentName } from '../../../components/read-components.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { CopyableValue } from '../copied.tsx'
+import { CopyableValue } from '../copy-buttons.tsx'
 
 /** Shows an instance's main component and property values, or a component's properties with their default values. */
 export function ComponentSection({ info }: { info: ComponentInfo | null }) {

@@ -4,7 +4,7 @@ import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.
 import { RightHeader } from '../../header/RightHeader.tsx'
 import { ZoomMenu } from '../../header/ZoomMenu.tsx'
 import type { CodeSettings } from '../code/CodeMenu.tsx'
-import { useCodeLanguage } from '../code/use-language.ts'
+import { useCodeLanguage } from '../code/use-code-language.ts'
 import '../dev-mode.css'
 import { MotionTab, useLayerMotion } from '../motion/MotionTab.tsx'
 import { usePluginLanguages } from '../plugins/PluginCode.tsx'

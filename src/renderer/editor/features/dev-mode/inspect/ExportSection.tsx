@@ -1,13 +1,14 @@
 import { useState } from 'react'
 import { layerTypeLabel } from '../../../../../shared/dev/box.ts'
 import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
+import { IMAGE_FORMAT_NAMES } from '../../../../../shared/export/image-formats.ts'
 import {
   exportFileName,
   exportFormatLabel,
   exportFormatOf,
   exportSizeText,
   hasSelectableSize,
-} from '../../../../../shared/export/describe.ts'
+} from '../../../../../shared/export/setting-labels.ts'
 import {
   nextExportSetting,
   parseScale,
@@ -15,7 +16,6 @@ import {
   scaleSuffix,
   withExportFormat,
 } from '../../../../../shared/export/settings.ts'
-import { IMAGE_FORMAT_NAMES } from '../../../../../shared/export/stills.ts'
 import { Button, IconButton, PanelSection, Select, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { exportItems } from '../../../export/run.ts'

@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react'
 import { layerTypeLabel } from '../../../../../shared/dev/box.ts'
 import { readDevStatus, statusIn, statusOf } from '../../../../../shared/dev/statuses.ts'
-import { isGroup } from '../../../../../shared/document/kinds.ts'
+import { isGroup } from '../../../../../shared/document/layer-kinds.ts'
 import { editedAgo } from '../../../../../shared/i18n/times.ts'
 import {
   copyTextWithToast,
@@ -14,14 +14,14 @@ import {
 } from '../../../../design/index.ts'
 import { runEditorCommand } from '../../../commands/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { editorLayerIcon, type LayerRowDetails } from '../../../layers/kinds.ts'
-import { fileKeyOf } from '../../../links/follow.ts'
+import { editorLayerIcon, type LayerRowDetails } from '../../../layers/layer-icons.ts'
+import { fileKeyOf } from '../../../links/follow-link.ts'
 import type { CodeSettings } from '../code/CodeMenu.tsx'
-import { CopyButton } from '../copied.tsx'
-import { useViewerDoc } from '../document.ts'
+import { CopyButton } from '../copy-buttons.tsx'
 import { McpSection } from '../mcp/McpSection.tsx'
 import { StatusTag } from '../review/StatusTag.tsx'
 import { boundsOfElement, canEditDevResources, canHaveStatus, openStatusMenu } from '../state.ts'
+import { useViewerDoc } from '../viewer-doc.ts'
 import { LayerSections } from './LayerSections.tsx'
 
 export function LayerInspect({ id, settings }: { id: string; settings: CodeSettings }) {

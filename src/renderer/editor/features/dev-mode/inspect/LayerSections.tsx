@@ -4,12 +4,12 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { isExportAllowed } from '../../../controller/permissions.ts'
 import type { CodeSettings } from '../code/CodeMenu.tsx'
 import { ConnectSection } from '../connect/ConnectSection.tsx'
+import { AnnotationsSection } from './AnnotationsSection.tsx'
 import { AssetsSection } from './AssetsSection.tsx'
 import { ComponentSection } from './ComponentSection.tsx'
 import { ExportSection } from './ExportSection.tsx'
 import { LayerProperties } from './LayerProperties.tsx'
 import { LinksSection } from './LinksSection.tsx'
-import { AnnotationsSection } from './NotesSection.tsx'
 import { ColorsSection, EffectsSection, TypographySection } from './StyleSections.tsx'
 
 interface LayerSectionsProps {

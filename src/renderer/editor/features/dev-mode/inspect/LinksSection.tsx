@@ -23,10 +23,10 @@ import {
   useT,
 } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
-import { codeConnectTargetOf } from '../../../inspect/connect.ts'
-import { followLink } from '../../../links/follow.ts'
-import { editorBridge } from '../../../route/adoption.ts'
-import type { DevModeAccess } from '../../../source/contract.ts'
+import { codeConnectTargetOf } from '../../../inspect/code-connect.ts'
+import { followLink } from '../../../links/follow-link.ts'
+import { editorBridge } from '../../../route/spare-page.ts'
+import type { DevModeAccess } from '../../../source/document-source.ts'
 import { canEditDevResources } from '../state.ts'
 
 interface Links {

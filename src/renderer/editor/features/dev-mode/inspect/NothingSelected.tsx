@@ -1,13 +1,13 @@
 import { useMemo, useState } from 'react'
 import type { NodeRecord } from '../../../../../../engine/index.ts'
 import { layerTypeLabel } from '../../../../../shared/dev/box.ts'
-import { isDesign, isGroup } from '../../../../../shared/document/kinds.ts'
+import { isDesign, isGroup } from '../../../../../shared/document/layer-kinds.ts'
 import { Button, Icon, PanelSection, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useCurrentPage, useEditor, usePages } from '../../../controller/hooks.ts'
-import { editorLayerIcon, type LayerRowDetails } from '../../../layers/kinds.ts'
+import { editorLayerIcon, type LayerRowDetails } from '../../../layers/layer-icons.ts'
 import { CodeMenu, type CodeSettings } from '../code/CodeMenu.tsx'
-import { useViewerDoc } from '../document.ts'
+import { useViewerDoc } from '../viewer-doc.ts'
 import { VariablesTable } from './VariablesTable.tsx'
 
 /** Number of designs that are listed before the user clicks "Show more". */

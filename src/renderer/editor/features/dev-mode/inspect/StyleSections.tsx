@@ -1,9 +1,9 @@
 import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
 import { colorRows, effectRows, typographyRows } from '../../../../../shared/dev/panel/rows.ts'
-import { isText } from '../../../../../shared/document/kinds.ts'
+import { isText } from '../../../../../shared/document/layer-kinds.ts'
 import { tx } from '../../../../../shared/i18n/index.ts'
 import { PanelSection, useT } from '../../../../design/index.ts'
-import { CopyableValue, CopyButton } from '../copied.tsx'
+import { CopyableValue, CopyButton } from '../copy-buttons.tsx'
 
 interface StyleProps {
   input: InspectInput

@@ -5,8 +5,8 @@ import { formatVariableValue } from '../../../../../shared/variables/format.ts'
 import type { VarType } from '../../../../../shared/variables/values.ts'
 import { Dialog, ScrollArea, Swatch, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { CopyButton } from '../copied.tsx'
-import { useViewerDoc } from '../document.ts'
+import { CopyButton } from '../copy-buttons.tsx'
+import { useViewerDoc } from '../viewer-doc.ts'
 
 /** Dialog with all variables and their values in each mode. Clicking a value copies it. */
 export function VariablesTable({ onClose }: { onClose: () => void }) {

@@ -3,9 +3,9 @@ import { Button, copyTextWithToast, IconButton, PanelSection, useT } from '../..
 import { agentsOf } from '../../../agents/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
-import { createLayerLink } from '../../../links/follow.ts'
-import { openAgentSettings } from '../../agents/settings/open.ts'
-import { useViewerDoc } from '../document.ts'
+import { createLayerLink } from '../../../links/follow-link.ts'
+import { openAgentSettings } from '../../agents/settings/open-settings.ts'
+import { useViewerDoc } from '../viewer-doc.ts'
 import './mcp.css'
 
 const CHARACTERS_PER_TOKEN = 4

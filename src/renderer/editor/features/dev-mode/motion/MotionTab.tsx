@@ -5,12 +5,12 @@ import { filterMotionInside, type ResolvedMotion } from '../../../../../shared/d
 import { timingRows } from '../../../../../shared/dev/motion/rows.ts'
 import { splitCodeLines } from '../../../../../shared/dev/panel/code.ts'
 import type { UnitSettings } from '../../../../../shared/dev/units.ts'
-import { PLAYBACK_LABELS } from '../../../../../shared/motion/fields.ts'
+import { PLAYBACK_LABELS } from '../../../../../shared/motion/keyframe-fields.ts'
 import { Button, PanelSection, SegmentedControl, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { applyModeToEngine } from '../../../controller/modes.ts'
 import { CodeSections } from '../code/CodeSections.tsx'
-import { useViewerDoc } from '../document.ts'
+import { useViewerDoc } from '../viewer-doc.ts'
 import './motion.css'
 
 /** Returns the animations of a layer and its descendants, or null if there are none. */

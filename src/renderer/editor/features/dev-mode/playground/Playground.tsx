@@ -5,7 +5,7 @@ import { EditorContext } from '../../../controller/controller.ts'
 import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
 import { InstanceProperties } from '../../../panel/components/InstanceProperties.tsx'
 import '../dev-mode.css'
-import { createPlaygroundDocument, type PlaygroundDocument } from './scratch.ts'
+import { createPlaygroundDocument, type PlaygroundDocument } from './playground-document.ts'
 import './playground.css'
 
 /** Dialog in which developers can try out the properties of a component. */

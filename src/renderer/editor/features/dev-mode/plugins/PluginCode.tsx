@@ -11,8 +11,8 @@ import type { CodeBlock } from '../../../plugins/interface/vuzir.d.ts'
 import { editorPluginsOf } from '../../plugins/plugins.ts'
 import type { CodeSettings } from '../code/CodeMenu.tsx'
 import { CodeSections } from '../code/CodeSections.tsx'
-import { type GeneratedCode, PluginCodeRunner } from './code-writer.ts'
-import { codeLanguagesOfPlugins } from './list.ts'
+import { type GeneratedCode, PluginCodeRunner } from './plugin-code-runner.ts'
+import { codeLanguagesOfPlugins } from './plugin-list.ts'
 
 type PluginSettings = Pick<CodeSettings, 'plugins' | 'plugin' | 'onPlugin' | 'writer'>
 

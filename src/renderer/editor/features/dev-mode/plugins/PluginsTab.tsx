@@ -1,6 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { EmptyState, Icon, IconButton, MenuButton, tooltipProps, useT } from '../../../../design/index.ts'
-import { onDeviceValueChange } from '../../../../kept.ts'
+import { onDeviceValueChange } from '../../../../device-storage.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import type { PluginEntry } from '../../../plugins/service.ts'
 import type { PluginUiStore } from '../../../plugins/windows/ui-store.ts'
@@ -12,7 +12,7 @@ import {
   loadPinnedPlugins,
   PINNED_KEY,
   togglePinnedPlugin,
-} from './list.ts'
+} from './plugin-list.ts'
 import './plugins.css'
 
 /** Lists the plugins for Dev Mode. Above them are the windows of running plugins that are docked in the panel. */

@@ -6,7 +6,7 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { modeOf, setMode } from '../../../controller/modes.ts'
 import type { EditorUiState } from '../../../controller/ui-state.ts'
 import { canAnnotate, openFocusView } from '../state.ts'
-import { setDetailedStatus } from './mark.ts'
+import { setDetailedStatus } from './design-status.ts'
 
 /** Distance between the menu and the element that opened it, in px. */
 const GAP = 4

@@ -1,5 +1,5 @@
-import { readDeviceObject, writeDeviceObject } from '../../../../kept.ts'
-import type { DevModeAccess } from '../../../source/contract.ts'
+import { readDeviceObject, writeDeviceObject } from '../../../../device-storage.ts'
+import type { DevModeAccess } from '../../../source/document-source.ts'
 
 const KEY = 'quorix.dev.viewed'
 const HOUR = 3_600_000

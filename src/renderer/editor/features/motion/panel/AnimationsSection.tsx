@@ -1,20 +1,19 @@
 import { useEffect, useMemo } from 'react'
 import type { NodeRecord } from '../../../../../../engine/index.ts'
-import type { CustomAnimationStyle } from '../../../../../shared/motion/custom-styles.ts'
-import type { AnimationClip } from '../../../../../shared/motion/model.ts'
+import { ANIMATION_STYLES } from '../../../../../shared/motion/animation-styles.ts'
+import type { CustomAnimationStyle } from '../../../../../shared/motion/custom-animation-styles.ts'
 import {
   ANIMATION_PRESETS,
   findPreset,
   isPresetAllowed,
   type PresetTarget,
 } from '../../../../../shared/motion/presets.ts'
-import { ANIMATION_STYLES } from '../../../../../shared/motion/styles.ts'
+import type { AnimationClip } from '../../../../../shared/motion/timeline-model.ts'
 import { Icon, IconButton, MenuButton, type MenuEntry, PanelSection, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useDocumentVersion, useEditor } from '../../../controller/hooks.ts'
 import { idsOf } from '../../../panel/mixed.ts'
 import { isInsideInstance } from '../../../panel/sections.ts'
-import { motionHostOf } from '../../../timeline/host.ts'
 import {
   addAnimation,
   applyAnimationStyle,
@@ -27,9 +26,10 @@ import {
   removeCustomStyle,
   stylePreviewOf,
   updateCustomStyle,
-} from '../../../timeline/styles.ts'
+} from '../../../timeline/animation-styles.ts'
+import { motionHostOf } from '../../../timeline/motion-host.ts'
 import { ClipSettings } from './ClipSettings.tsx'
-import { useMotionUiState, useTimelineModel } from './model.ts'
+import { useMotionUiState, useTimelineModel } from './motion-hooks.ts'
 import './motion.css'
 
 type T = ReturnType<typeof useT>

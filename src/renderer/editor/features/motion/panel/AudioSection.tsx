@@ -11,10 +11,10 @@ import {
   useT,
 } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { AUDIO_TYPES } from '../../../timeline/audio/import.ts'
-import { motionHostOf } from '../../../timeline/host.ts'
+import { AUDIO_TYPES } from '../../../timeline/audio/import-sounds.ts'
+import { motionHostOf } from '../../../timeline/motion-host.ts'
 import { addAudioFiles } from '../timeline/TimelinePanel.tsx'
-import { useMotionUiState, useTimelineModel } from './model.ts'
+import { useMotionUiState, useTimelineModel } from './motion-hooks.ts'
 
 /**
  * Settings of the audio clip that is selected in the timeline. If none is selected, a button for adding audio files.

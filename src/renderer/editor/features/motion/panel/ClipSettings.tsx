@@ -1,5 +1,4 @@
 import { EASING_LABELS, isEasing } from '../../../../../shared/motion/easing.ts'
-import type { AnimationClip } from '../../../../../shared/motion/model.ts'
 import type { PresetPropValue } from '../../../../../shared/motion/preset-tracks.ts'
 import {
   ANIMATION_PRESETS,
@@ -10,11 +9,12 @@ import {
   presetProps,
   TIMING_PROP_KEYS,
 } from '../../../../../shared/motion/presets.ts'
+import type { AnimationClip } from '../../../../../shared/motion/timeline-model.ts'
 import { Button, Checkbox, NumericInput, Select, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { BindableField } from '../../../panel/variables/Bindable.tsx'
-import { motionHostOf } from '../../../timeline/host.ts'
-import { editAnimation } from '../../../timeline/styles.ts'
+import { editAnimation } from '../../../timeline/animation-styles.ts'
+import { motionHostOf } from '../../../timeline/motion-host.ts'
 
 const MIN_DURATION_MS = 10
 

@@ -9,7 +9,7 @@ import {
   MOTION_EASING_TYPES,
   SPRING_TYPES,
 } from '../../../../../shared/motion/easing.ts'
-import type { AnimationClip, TimelineModel } from '../../../../../shared/motion/model.ts'
+import type { AnimationClip, TimelineModel } from '../../../../../shared/motion/timeline-model.ts'
 import {
   Button,
   IconButton,
@@ -36,11 +36,11 @@ import { idsOf } from '../../../panel/mixed.ts'
 import type { SectionProps } from '../../../panel/places.ts'
 import { BoundPill } from '../../../panel/variables/pills.tsx'
 import { VariableList } from '../../../panel/variables/VariableList.tsx'
-import { motionHostOf } from '../../../timeline/host.ts'
-import { editAnimation } from '../../../timeline/styles.ts'
+import { editAnimation } from '../../../timeline/animation-styles.ts'
+import { motionHostOf } from '../../../timeline/motion-host.ts'
 import { createFirstVariable } from '../../../variables/variables.ts'
 import { AudioSection } from './AudioSection.tsx'
-import { useMotionUiState, useTimelineModel } from './model.ts'
+import { useMotionUiState, useTimelineModel } from './motion-hooks.ts'
 import './motion.css'
 
 type EasingVariableRef = { variable: string }

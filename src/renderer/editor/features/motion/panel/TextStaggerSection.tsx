@@ -10,8 +10,8 @@ import {
   useT,
 } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { motionHostOf } from '../../../timeline/host.ts'
-import { useTimelineModel } from './model.ts'
+import { motionHostOf } from '../../../timeline/motion-host.ts'
+import { useTimelineModel } from './motion-hooks.ts'
 
 const GROUPINGS: readonly (readonly [TextElementGrouping, string])[] = [
   ['CHARACTER', 'Characters'],

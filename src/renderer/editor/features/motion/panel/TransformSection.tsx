@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../../engine/index.ts'
-import { isAutoLayoutMode } from '../../../../../shared/document/kinds.ts'
+import { isAutoLayoutMode } from '../../../../../shared/document/layer-kinds.ts'
 import {
   NumericInput,
   PanelSection,
@@ -13,16 +13,16 @@ import { useEditor } from '../../../controller/hooks.ts'
 import { finalChange, handlersForLayers } from '../../../panel/handlers.ts'
 import { useParents, usePropertyLabels } from '../../../panel/hooks.ts'
 import { commonNumber, idsOf, roundForPanel } from '../../../panel/mixed.ts'
+import { combineKeyframeStates } from '../../../panel/motion/keyframe-states.ts'
 import { MotionField, useMotionStates } from '../../../panel/motion/MotionField.tsx'
-import { combineKeyframeStates } from '../../../panel/motion/states.ts'
-import { AlignmentRow } from '../../../panel/position/Alignment.tsx'
+import { AlignmentRow } from '../../../panel/position/AlignmentRow.tsx'
 import { ignoresAutoLayout } from '../../../panel/position/constraints.ts'
-import { positionOf, transformAfterMoveTo } from '../../../panel/position/place.ts'
+import { positionOf, transformAfterMoveTo } from '../../../panel/position/layer-position.ts'
 import { isInsideInstance } from '../../../panel/sections.ts'
-import { motionHostOf } from '../../../timeline/host.ts'
-import { scaleAt, setLayerScale } from '../../../timeline/scale.ts'
-import { rotateLayers, rotationWithTurns } from '../../../timeline/turn.ts'
-import { useTimelineModel } from './model.ts'
+import { rotateLayers, rotationWithTurns } from '../../../timeline/layer-rotation.ts'
+import { scaleAt, setLayerScale } from '../../../timeline/layer-scale.ts'
+import { motionHostOf } from '../../../timeline/motion-host.ts'
+import { useTimelineModel } from './motion-hooks.ts'
 
 /**
  * Position, rotation and scale of the selected layers at the timeline's current time, with buttons for setting

@@ -1,14 +1,14 @@
 import { type PointerEvent, useState } from 'react'
 import { EASING_LABELS } from '../../../../../shared/motion/easing.ts'
+import { findPreset } from '../../../../../shared/motion/presets.ts'
 import {
   type AnimationClip,
   type AudioClip,
   type AudioTrack,
   animationTimeRange,
   type TimelineLayer,
-} from '../../../../../shared/motion/model.ts'
-import { findPreset } from '../../../../../shared/motion/presets.ts'
-import type { TimelineKeyframe, TimelineTrack } from '../../../../../shared/motion/records.ts'
+} from '../../../../../shared/motion/timeline-model.ts'
+import type { TimelineKeyframe, TimelineTrack } from '../../../../../shared/motion/timeline-records.ts'
 import { ContextMenu, cx, useT } from '../../../../design/index.ts'
 import { columnCount, waveformPath } from '../../../timeline/audio/waveform.ts'
 import {
@@ -18,8 +18,8 @@ import {
   dragKeyframes,
   dragLayerBar,
 } from '../../../timeline/drags.ts'
-import { formatTime, frameDurationUs } from '../../../timeline/times.ts'
-import { followDrag } from './drag.ts'
+import { formatTime, frameDurationUs } from '../../../timeline/timeline-times.ts'
+import { followDrag } from './follow-drag.ts'
 import type { TimelineContext } from './types.ts'
 
 /**

@@ -1,15 +1,15 @@
-import type { KeyframeField } from '../../../../../shared/motion/fields.ts'
+import type { KeyframeField } from '../../../../../shared/motion/keyframe-fields.ts'
+import type { TimeChange } from '../../../../../shared/motion/keyframe-times.ts'
 import type {
   AnimationClip,
   AudioClip,
   AudioTrack,
   TimelineLayer,
   TimelineModel,
-} from '../../../../../shared/motion/model.ts'
-import type { TimeChange } from '../../../../../shared/motion/play.ts'
-import type { TimelineTrack } from '../../../../../shared/motion/records.ts'
+} from '../../../../../shared/motion/timeline-model.ts'
+import type { TimelineTrack } from '../../../../../shared/motion/timeline-records.ts'
 import type { Store } from '../../../controller/store.ts'
-import type { TimeUnit } from '../../../timeline/times.ts'
+import type { TimeUnit } from '../../../timeline/timeline-times.ts'
 
 /** The data that the timeline shows. All times are in microseconds. */
 export interface TimelineView {

@@ -7,10 +7,10 @@ import {
   compileScript,
   type ScriptDocument,
   type TextPart,
-} from '../../../../../shared/motion/script/compile.ts'
-import { findTargetLayers, type ScriptLayer } from '../../../../../shared/motion/script/targets.ts'
-import { ScriptError } from '../../../../../shared/motion/script/values.ts'
-import { normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
+} from '../../../../../shared/motion/script/compile-script.ts'
+import { findTargetLayers, type ScriptLayer } from '../../../../../shared/motion/script/find-targets.ts'
+import { ScriptError } from '../../../../../shared/motion/script/parse-values.ts'
+import { normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
 import { runMotionCommand, setTimeline, timelineLayerOf, timelineOf } from '../../../timeline/layer-motion.ts'
 import {
   CHANNEL_FIELDS,
@@ -28,7 +28,7 @@ import {
   optionalNumberArg,
   timelineSummary,
   toMicroseconds,
-} from './timeline.ts'
+} from './timeline-args.ts'
 
 const roundToMilliseconds = (seconds: number) => Math.round(seconds * 1000) / 1000
 const LAYER_ID = /^\d+[:-]\d+$/

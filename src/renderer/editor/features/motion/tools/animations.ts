@@ -1,13 +1,14 @@
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
-import { canContainDesigns } from '../../../../../shared/document/kinds.ts'
+import { canContainDesigns } from '../../../../../shared/document/layer-kinds.ts'
 import { isObject } from '../../../../../shared/json.ts'
-import { findPreset, isPresetAllowed } from '../../../../../shared/motion/presets.ts'
 import {
   ANIMATION_STYLES,
   builtinStylePresets,
   compileStylePresets,
-} from '../../../../../shared/motion/styles.ts'
-import { normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
+} from '../../../../../shared/motion/animation-styles.ts'
+import { findPreset, isPresetAllowed } from '../../../../../shared/motion/presets.ts'
+import { normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
+import { customStyles, presetTargetOf } from '../../../timeline/animation-styles.ts'
 import {
   animatableLayer,
   readLayerOrRefuse,
@@ -22,7 +23,6 @@ import {
   listLayerStyles,
   removeStyles,
 } from '../../../timeline/layer-styles.ts'
-import { customStyles, presetTargetOf } from '../../../timeline/styles.ts'
 import {
   type Args,
   extendTimelineTo,
@@ -33,7 +33,7 @@ import {
   timelineSummary,
   toMicroseconds,
   toSeconds,
-} from './timeline.ts'
+} from './timeline-args.ts'
 
 /** Returns the time at which the last animation of the given layers ends, in seconds. */
 const lastAnimationEnd = (env: ToolEnv, layers: readonly string[]): number =>

@@ -1,14 +1,14 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
-import { effective } from '../../../../../shared/document/index.ts'
-import { isAutoLayoutMode, isGroup } from '../../../../../shared/document/kinds.ts'
+import { valueOrDefault } from '../../../../../shared/document/index.ts'
+import { isAutoLayoutMode, isGroup } from '../../../../../shared/document/layer-kinds.ts'
 import {
   type KeyframeField,
   type KeyframeValue,
   keyframeFieldKey,
-} from '../../../../../shared/motion/fields.ts'
-import type { TimelineTrack } from '../../../../../shared/motion/records.ts'
-import type { ScriptKeyframe } from '../../../../../shared/motion/script/keys.ts'
-import type { Channel, ChannelValue } from '../../../../../shared/motion/script/values.ts'
+} from '../../../../../shared/motion/keyframe-fields.ts'
+import type { Channel, ChannelValue } from '../../../../../shared/motion/script/parse-values.ts'
+import type { ScriptKeyframe } from '../../../../../shared/motion/script/write-keyframes.ts'
+import type { TimelineTrack } from '../../../../../shared/motion/timeline-records.ts'
 import type { EnginePaint, NodeChange } from '../../../../../shared/schema/index.ts'
 
 /**
@@ -39,7 +39,7 @@ const layerChannel = (name: string, rest: ChannelSpec['rest']): ChannelSpec => (
   field: propertyFieldReader(name),
 })
 const numberReader = (field: keyof NodeChange) => (node: NodeRecord) =>
-  (effective(node as unknown as NodeChange, field) as number) ?? 0
+  (valueOrDefault(node as unknown as NodeChange, field) as number) ?? 0
 
 const solidPaintIndex = (paints: readonly EnginePaint[] | undefined) =>
   (paints ?? []).findIndex(({ type, visible }) => type === 'SOLID' && visible !== false)

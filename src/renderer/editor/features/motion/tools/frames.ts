@@ -1,14 +1,14 @@
 import type { EnginePixels, MissingContent } from '../../../../../../engine/index.ts'
 import type { ToolFile, ToolItem, ToolResult } from '../../../../../shared/agents/tool-call.ts'
-import { missingContentMessage } from '../../../../../shared/export/lacking.ts'
+import { missingContentMessage } from '../../../../../shared/export/loss-messages.ts'
 import { formatCompactJson } from '../../../../../shared/json.ts'
 import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
-import { numberInRange, rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
+import { numberInRange, rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
 import { encodePng } from '../../../agents/png.ts'
 import { EXPORT_FORBIDDEN_ERROR, isExportAllowed } from '../../../controller/permissions.ts'
 import { renderAnimated } from '../../../export/animated/render.ts'
-import { drawContactSheet, sheetLayout, withWhiteBackground } from './sheet.ts'
-import { type Args, requestedOrSelectedTimeline, toMicroseconds, toSeconds } from './timeline.ts'
+import { drawContactSheet, sheetLayout, withWhiteBackground } from './contact-sheet.ts'
+import { type Args, requestedOrSelectedTimeline, toMicroseconds, toSeconds } from './timeline-args.ts'
 
 const MAX_FRAMES = 16
 const MAX_WAIT_MS = 8000

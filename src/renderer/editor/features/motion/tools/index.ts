@@ -1,4 +1,4 @@
-import type { AgentToolFunctions } from '../../../agents/calls/env.ts'
+import type { AgentToolFunctions } from '../../../agents/calls/tool-env.ts'
 import { animateTool } from './animate.ts'
 import {
   addAnimationTool,

@@ -1,9 +1,10 @@
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../../../shared/json.ts'
-import { keyframeFieldKey } from '../../../../../shared/motion/fields.ts'
-import { parseKeyframeField } from '../../../../../shared/motion/input.ts'
-import { tracksToPlugin, trackToPlugin } from '../../../../../shared/motion/manual.ts'
-import { rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
+import { keyframeFieldKey } from '../../../../../shared/motion/keyframe-fields.ts'
+import { parseKeyframeField } from '../../../../../shared/motion/parse-input.ts'
+import { tracksToPlugin, trackToPlugin } from '../../../../../shared/motion/track-commands.ts'
+import { rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
+import { customStyles } from '../../../timeline/animation-styles.ts'
 import {
   removeTrack,
   runMotionCommand,
@@ -13,7 +14,6 @@ import {
   timelineOf,
 } from '../../../timeline/layer-motion.ts'
 import { listLayerStyles } from '../../../timeline/layer-styles.ts'
-import { customStyles } from '../../../timeline/styles.ts'
 import {
   type Args,
   extendTimelineTo,
@@ -24,7 +24,7 @@ import {
   targetLayersFor,
   timelineSummary,
   toSeconds,
-} from './timeline.ts'
+} from './timeline-args.ts'
 
 const UNITS = 'seconds; opacity 0–1, rotation degrees (counter-clockwise +), scale multipliers, colours 0–1'
 

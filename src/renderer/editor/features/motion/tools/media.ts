@@ -1,4 +1,4 @@
-import { MAX_TOOL_FILE_BYTES } from '../../../../../shared/agents/files.ts'
+import { MAX_TOOL_FILE_BYTES } from '../../../../../shared/agents/attachments.ts'
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import {
   ANIMATED_FORMATS,
@@ -7,14 +7,14 @@ import {
   animatedMimeOf,
   FRAME_RATES,
 } from '../../../../../shared/export/animated/settings.ts'
-import type { AudioClip } from '../../../../../shared/motion/model.ts'
+import type { AudioClip } from '../../../../../shared/motion/timeline-model.ts'
 import { base64ToBytes } from '../../../../../shared/schema/index.ts'
-import { normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
+import { normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
 import { EXPORT_FORBIDDEN_ERROR, isExportAllowed } from '../../../controller/permissions.ts'
 import { renderAnimated } from '../../../export/animated/render.ts'
-import { MAX_AUDIO_BYTES, soundFileSeconds } from '../../../timeline/audio/import.ts'
-import { audioLibraryOf } from '../../../timeline/host.ts'
+import { MAX_AUDIO_BYTES, soundFileSeconds } from '../../../timeline/audio/import-sounds.ts'
 import { runMotionCommand, timelineOf } from '../../../timeline/layer-motion.ts'
+import { audioLibraryOf } from '../../../timeline/motion-host.ts'
 import {
   type Args,
   MAX_DURATION_S,
@@ -24,7 +24,7 @@ import {
   timelineSummary,
   toMicroseconds,
   toSeconds,
-} from './timeline.ts'
+} from './timeline-args.ts'
 
 const CANT_DECODE = "add_audio: the file couldn't be decoded (AAC, MP3, WAV or M4A)."
 

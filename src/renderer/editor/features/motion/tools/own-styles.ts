@@ -1,18 +1,18 @@
 import { OK } from '../../../../../../engine/index.ts'
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../../../shared/json.ts'
-import { parseStyleEntry } from '../../../../../shared/motion/style-input.ts'
-import { normalizeLayerId, rejectCall, requireLayer, type ToolEnv } from '../../../agents/calls/env.ts'
-import { variableFinder } from '../../../timeline/layer-motion.ts'
-import { animationsOf } from '../../../timeline/layer-styles.ts'
+import { parseStyleEntry } from '../../../../../shared/motion/parse-style-input.ts'
+import { normalizeLayerId, rejectCall, requireLayer, type ToolEnv } from '../../../agents/calls/tool-env.ts'
 import {
   createCustomStyle,
   customStyles,
   removeCustomStyle,
   replaceStyleEntries,
   updateCustomStyle,
-} from '../../../timeline/styles.ts'
-import { type Args, motionWriterOf } from './timeline.ts'
+} from '../../../timeline/animation-styles.ts'
+import { variableFinder } from '../../../timeline/layer-motion.ts'
+import { animationsOf } from '../../../timeline/layer-styles.ts'
+import { type Args, motionWriterOf } from './timeline-args.ts'
 
 const describeStyle = (env: ToolEnv, id: string) => {
   const style = customStyles(env.ed).find((each) => each.id === id)

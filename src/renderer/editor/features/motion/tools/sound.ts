@@ -1,6 +1,7 @@
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../../../shared/json.ts'
-import type { AudioClip } from '../../../../../shared/motion/model.ts'
+import type { AudioClip } from '../../../../../shared/motion/timeline-model.ts'
+import { gainToRoundedDb } from '../../../../../shared/sound/analyze-mix.ts'
 import {
   analyzeMix,
   fitMusicToTimeline,
@@ -12,14 +13,13 @@ import {
   resolveRecipe,
   type SoundRecipe,
 } from '../../../../../shared/sound/index.ts'
-import { gainToRoundedDb } from '../../../../../shared/sound/mix.ts'
-import { generateSound } from '../../../../sound/make.ts'
-import { rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
-import { addGeneratedSounds, type GeneratedSound } from '../../../timeline/audio/made.ts'
-import { suggestSounds } from '../../../timeline/audio/score.ts'
-import { audioLibraryOf } from '../../../timeline/host.ts'
+import { generateSound } from '../../../../sound/generate-sound.ts'
+import { rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
+import { addGeneratedSounds, type GeneratedSound } from '../../../timeline/audio/generated-sounds.ts'
+import { suggestSounds } from '../../../timeline/audio/score-timeline.ts'
 import { timelineOf } from '../../../timeline/layer-motion.ts'
-import { type Args, requestedOrSelectedTimeline, requestedTimeline, toSeconds } from './timeline.ts'
+import { audioLibraryOf } from '../../../timeline/motion-host.ts'
+import { type Args, requestedOrSelectedTimeline, requestedTimeline, toSeconds } from './timeline-args.ts'
 
 const MAX_SOUNDS = 64
 const roundToMilliseconds = (seconds: number) => Math.round(seconds * 1000) / 1000

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createTestAgent } from '../../../agents/tools/fixture.ts'
 import { registerFeature } from '../../../registry.ts'
+import { drawContactSheet, sheetLayout } from './contact-sheet.ts'
 import { frameTimesOf } from './frames.ts'
 import { tools } from './index.ts'
-import { drawContactSheet, sheetLayout } from './sheet.ts'
 
 let forget = () => {}
 beforeAll(() => {

@@ -9,7 +9,7 @@ import {
   takesDestination,
   VIDEO_ACTION_CHOICES,
 } from '../../../../../shared/prototype/actions.ts'
-import { formatMediaTime, parseVideoTime } from '../../../../../shared/prototype/media-time.ts'
+import { formatMediaTime, parseVideoTime } from '../../../../../shared/prototype/video-time.ts'
 import type {
   EnginePrototypeAction,
   InteractionType,
@@ -17,7 +17,7 @@ import type {
 } from '../../../../../shared/schema/index.ts'
 import { Checkbox, Icon, NumericInput, Select, TextInput, useT } from '../../../../design/index.ts'
 import { useEditor, useNodes } from '../../../controller/hooks.ts'
-import { useDestinations, variantDestinations, videoDestinations } from '../layers.ts'
+import { useDestinations, variantDestinations, videoDestinations } from '../destinations.ts'
 import { CLOSE_ON_OUTSIDE_CLICK, OVERLAY_POSITIONS } from '../options.ts'
 import { Row } from '../Row.tsx'
 import { AnimationEditor } from './AnimationEditor.tsx'

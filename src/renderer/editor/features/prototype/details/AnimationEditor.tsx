@@ -1,10 +1,10 @@
-import { formatCssEasing } from '../../../../../shared/motion/curves.ts'
 import {
   EASING_LABELS,
   type Easing,
   easingFromData,
   formatCustomEasing,
 } from '../../../../../shared/motion/easing.ts'
+import { formatCssEasing } from '../../../../../shared/motion/easing-curves.ts'
 import { actionKind } from '../../../../../shared/prototype/actions.ts'
 import {
   changeSpringDuration,
@@ -13,7 +13,7 @@ import {
   isSpringType,
   springOf,
   springSettleTime,
-} from '../../../../../shared/prototype/springs.ts'
+} from '../../../../../shared/prototype/transition-easing.ts'
 import {
   animationAndDirectionOf,
   listAnimations,

@@ -1,6 +1,6 @@
 import type { EngineConditionalActions, EnginePrototypeAction } from '../../../../../shared/schema/index.ts'
 import { Button, IconButton, useT } from '../../../../design/index.ts'
-import { useEntryNames } from '../../../panel/entries.ts'
+import { useEntryNames } from '../../../panel/list-entries.ts'
 import { ExpressionField } from './ExpressionField.tsx'
 import type { WriteValue } from './TriggerRow.tsx'
 

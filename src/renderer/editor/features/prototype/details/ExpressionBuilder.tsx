@@ -5,13 +5,13 @@ import {
   parseSegments,
 } from '../../../../../shared/prototype/expressions/index.ts'
 import type { EngineVariableData } from '../../../../../shared/schema/index.ts'
-import { searchKey } from '../../../../../shared/store/browse.ts'
+import { normalizeForSearch } from '../../../../../shared/store/browse.ts'
 import type { VarType } from '../../../../../shared/variables/values.ts'
 import { Button, Icon, Popover, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { VAR_TYPE_ICON } from '../../../panel/variables/glyphs.tsx'
+import { VAR_TYPE_ICON } from '../../../panel/variables/asset-icons.tsx'
 import { ExpressionPieces } from './ExpressionPieces.tsx'
-import { finishedWords, suggestedNameIndex } from './typing.ts'
+import { finishedWords, suggestedNameIndex } from './expression-typing.ts'
 
 const OPERATORS: ReadonlySet<string> = new Set([
   'and',
@@ -51,8 +51,8 @@ export function ExpressionBuilder({ anchor, initial, variables, onCommit, onClos
   const [cursor, setCursor] = useState<number | null>(null)
   const [error, setError] = useState('')
 
-  const query = searchKey(typed.trim())
-  const listed = variables.filter(({ name }) => searchKey(name).includes(query)).slice(0, MAX_LISTED)
+  const query = normalizeForSearch(typed.trim())
+  const listed = variables.filter(({ name }) => normalizeForSearch(name).includes(query)).slice(0, MAX_LISTED)
   // highlight no variable as long as nothing is typed, so that Enter completes the condition
   const matches = query ? listed : []
   const names = matches.map(({ name }) => name)

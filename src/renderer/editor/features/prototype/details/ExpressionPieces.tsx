@@ -5,7 +5,7 @@ import type {
 import { splitName } from '../../../../../shared/variables/names.ts'
 import type { VarType } from '../../../../../shared/variables/values.ts'
 import { Icon } from '../../../../design/index.ts'
-import { VAR_TYPE_ICON } from '../../../panel/variables/glyphs.tsx'
+import { VAR_TYPE_ICON } from '../../../panel/variables/asset-icons.tsx'
 import './expressions.css'
 
 interface PiecesProps {

@@ -7,7 +7,7 @@ import {
   newActionMenu,
 } from '../../../../../shared/prototype/actions.ts'
 import { expressionSegments } from '../../../../../shared/prototype/expressions/index.ts'
-import { replacesInheritedInteraction } from '../../../../../shared/prototype/inherited.ts'
+import { replacesInheritedInteraction } from '../../../../../shared/prototype/inherited-interactions.ts'
 import {
   indexOfInteraction,
   liveInteractions,
@@ -26,14 +26,10 @@ import {
 } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
-import { useEntry } from '../../../panel/entries.ts'
 import { FormRows } from '../../../panel/Form.tsx'
-import { hasVideoFill, variantDestinations } from '../layers.ts'
+import { useEntry } from '../../../panel/list-entries.ts'
+import { hasVideoFill, variantDestinations } from '../destinations.ts'
 import { ActionEditor } from './ActionEditor.tsx'
-import { toMenuEntries } from './choices.ts'
-import { useExpressionVariables } from './ExpressionField.tsx'
-import { ExpressionPieces } from './ExpressionPieces.tsx'
-import type { OpenInteraction } from './open.ts'
 import {
   type ActionPath,
   actionAt,
@@ -44,7 +40,11 @@ import {
   removeAction,
   replaceAction,
   samePath,
-} from './paths.ts'
+} from './action-paths.ts'
+import { toMenuEntries } from './choices.ts'
+import { useExpressionVariables } from './ExpressionField.tsx'
+import { ExpressionPieces } from './ExpressionPieces.tsx'
+import type { OpenInteraction } from './open-interaction.ts'
 import { TriggerSettings, type WriteValue } from './TriggerRow.tsx'
 
 interface Props {

@@ -1,6 +1,5 @@
 import type { KeyboardEvent } from 'react'
 import { keyCodesOfPress, keyTriggerLabel } from '../../../../../shared/prototype/key-triggers.ts'
-import { formatMediaTime, parseVideoTime } from '../../../../../shared/prototype/media-time.ts'
 import {
   changeTrigger,
   currentTriggerType,
@@ -11,6 +10,7 @@ import {
   triggerMenu,
   unavailableTriggers,
 } from '../../../../../shared/prototype/triggers.ts'
+import { formatMediaTime, parseVideoTime } from '../../../../../shared/prototype/video-time.ts'
 import type {
   EnginePrototypeEvent,
   EnginePrototypeInteraction,

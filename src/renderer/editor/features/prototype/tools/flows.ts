@@ -3,7 +3,7 @@ import { createTextResult, type ToolResult } from '../../../../../shared/agents/
 import { nextFlowName } from '../../../../../shared/prototype/interactions.ts'
 import { isScreen } from '../../../../../shared/prototype/screens.ts'
 import { keyAfter } from '../../../../../shared/schema/position-keys.ts'
-import { rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
+import { rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
 import { describeFlows } from '../../../agents/tools/prototype.ts'
 import { createLookup, findSourceLayer } from './interactions.ts'
 

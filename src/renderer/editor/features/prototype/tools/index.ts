@@ -1,4 +1,4 @@
-import type { AgentToolFunctions } from '../../../agents/calls/env.ts'
+import type { AgentToolFunctions } from '../../../agents/calls/tool-env.ts'
 import { removeFlowTool, setFlowTool } from './flows.ts'
 import { addInteractionTool, removeInteractionTool, updateInteractionTool } from './interactions.ts'
 import { getPrototypeTool, setPrototypeSettingsTool } from './settings.ts'

@@ -1,7 +1,7 @@
 import { E_READONLY, OK, type Status, type WrittenFields } from '../../../../../../engine/index.ts'
 import { convertFromAgents } from '../../../../../shared/agents/schema/index.ts'
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
-import { applyPartialWrite } from '../../../../../shared/document/written-back.ts'
+import { applyPartialWrite } from '../../../../../shared/document/partial-writes.ts'
 import { liveInteractions, withLiveInteractions } from '../../../../../shared/prototype/interactions.ts'
 import {
   convertInteractionBackAndForth,
@@ -12,7 +12,7 @@ import {
   reactionToDoc,
 } from '../../../../../shared/prototype/reactions/index.ts'
 import type { EnginePrototypeInteraction } from '../../../../../shared/schema/index.ts'
-import { layersToWrite, normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
+import { layersToWrite, normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
 import { createReactionLookup } from '../../../inspect/reaction-lookup.ts'
 
 type Args = Readonly<Record<string, unknown>>

@@ -9,7 +9,7 @@ import {
   settingsToDoc,
 } from '../../../../../shared/prototype/reactions/index.ts'
 import type { PrototypeDevice } from '../../../../../shared/schema/index.ts'
-import { agentPageOf, normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
+import { agentPageOf, normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
 import { describeFlows, describeInteractions } from '../../../agents/tools/prototype.ts'
 import { createLookup } from './interactions.ts'
 

@@ -1,8 +1,8 @@
 import type { EditorController } from '../../../controller/controller.ts'
 import { applyModeToEngine } from '../../../controller/modes.ts'
-import { runCleanups } from '../../../ends.ts'
+import { runCleanups } from '../../../run-cleanups.ts'
 import { isAnimated, isBoardShown, postWithSelection } from '../../../social/board.ts'
-import { postShownAlone } from '../../../social/camera.ts'
+import { postShownAlone } from '../../../social/board-camera.ts'
 
 /**
  * Whether to show the timeline, because the selected design is animated. On a board, this is only the case while a

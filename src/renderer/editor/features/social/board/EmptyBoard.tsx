@@ -3,8 +3,8 @@ import { Button, IconButton, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { componentOfSlot } from '../../../registry.ts'
 import { isBoardShown, layoutOfBoard, socialOf, useSocialBoard } from '../../../social/board.ts'
-import { moveCameraTo, viewWithHeading } from '../../../social/camera.ts'
-import { hasAgentsPanel } from '../../../social/menu.ts'
+import { moveCameraTo, viewWithHeading } from '../../../social/board-camera.ts'
+import { hasAgentsPanel } from '../../../social/post-menu.ts'
 import { createPost } from '../toolbar/new-post.ts'
 
 declare module '../../../controller/ui-state.ts' {

@@ -4,20 +4,25 @@ import { boundsOf } from '../../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import type { PostProblem, ProblemBox } from '../../../../../shared/social/index.ts'
 import { Button, Icon, Popover, showToast, tooltipProps, useT } from '../../../../design/index.ts'
-import { fixPostProblem } from '../../../agents/studio/ways-in.ts'
+import { fixPostProblem } from '../../../agents/studio/board-actions.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
-import { canvasToPagePoint } from '../../../controller/placing.ts'
+import { canvasToPagePoint } from '../../../controller/place-layers.ts'
 import { selectOnTheirPage } from '../../../controller/select.ts'
 import { type BoardPost, isBoardShown, useSocialBoard } from '../../../social/board.ts'
-import { showPostAlone, usePostShownAlone } from '../../../social/camera.ts'
-import { fixProblem } from '../../../social/checks/fix.ts'
-import { canFixProblem, layerOfProblem, problemText, problemTitle } from '../../../social/checks/words.ts'
-import { hasAgentsPanel } from '../../../social/menu.ts'
+import { showPostAlone, usePostShownAlone } from '../../../social/board-camera.ts'
+import { fixProblem } from '../../../social/checks/fix-problem.ts'
+import {
+  canFixProblem,
+  layerOfProblem,
+  problemText,
+  problemTitle,
+} from '../../../social/checks/problem-texts.ts'
+import { newStepWriter } from '../../../social/post-data.ts'
+import { hasAgentsPanel } from '../../../social/post-menu.ts'
 import { ignoreProblems } from '../../../social/posts.ts'
-import { newStepWriter } from '../../../social/records.ts'
 import { boxAttribute, usePositionedElements } from './canvas-boxes.ts'
-import { usePassToCanvas } from './through.ts'
+import { usePassToCanvas } from './canvas-events.ts'
 
 /** Distance in px that the pointer may move during a click. */
 const CLICK_TOLERANCE_PX = 4

@@ -2,9 +2,9 @@ import { useEffect, useMemo } from 'react'
 import { appColor, useTheme } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { type BoardPost, useSocialBoard } from '../../../social/board.ts'
-import { usePostShownAlone } from '../../../social/camera.ts'
-import { SAFE_COLORS, safeAreaAppearance } from '../toolbar/safe-area-look.ts'
-import { safeAreaBandsOf, useBandTones } from './tones.ts'
+import { usePostShownAlone } from '../../../social/board-camera.ts'
+import { SAFE_COLORS, safeAreaAppearance } from '../toolbar/safe-area-appearance.ts'
+import { safeAreaBandsOf, useBandTones } from './band-colors.ts'
 
 const NONE: readonly BoardPost[] = []
 

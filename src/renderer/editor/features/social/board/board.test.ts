@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { BOARD_ORDER, type BoardItem, layOutBoard } from '../../../../../shared/social/index.ts'
+import { contrastingTone } from './band-colors.ts'
 import { createContainers } from './containers.ts'
-import { contrastingTone } from './tones.ts'
 
 const BANDS = { top: 10, right: 0, bottom: 0, left: 0 }
 

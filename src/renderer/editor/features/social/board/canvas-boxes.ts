@@ -22,8 +22,8 @@ export interface CanvasBox {
 }
 
 /**
- * Returns an attribute with the element's position, which `useCanvasBoxes` reads. Elements can then follow the view
- * without being rendered again.
+ * Returns an attribute with the element's position, which `usePositionedElements` reads. Elements can then follow the
+ * view without being rendered again.
  */
 export const boxAttribute = (place: CanvasBox) => ({ 'data-box': JSON.stringify(place) })
 
@@ -75,8 +75,8 @@ function positionElements({ store }: EditorController, layer: HTMLElement) {
 }
 
 /**
- * Positions the elements in a layer over the canvas that have the attribute of `box`. This is repeated when the camera
- * moves and when `deps` change.
+ * Positions the elements in a layer over the canvas that have the attribute of `boxAttribute`. This is repeated when
+ * the camera moves and when `deps` change.
  */
 export function usePositionedElements(
   ed: EditorController,

@@ -12,16 +12,20 @@ import { Button, Checkbox, Dialog, Select, showToast, TextInput, useT } from '..
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { isAnimated } from '../../../social/board.ts'
 import {
+  type ExportProgress,
+  exportAndSavePosts,
+  type PostExportResult,
+} from '../../../social/export/export-posts.ts'
+import { secLabel } from '../../../social/export/labels.ts'
+import {
   detectCodecs,
   type ExportOverrides,
   type PostExportPlan,
   planExports,
   slidesOfCarousel,
-} from '../../../social/export/plan.ts'
-import { type ExportProgress, exportAndSavePosts, type PostExportResult } from '../../../social/export/run.ts'
-import { secLabel } from '../../../social/export/words.ts'
-import { readPost } from '../../../social/records.ts'
-import { PostThumbnail } from '../alone/SocialFocus.tsx'
+} from '../../../social/export/plan-export.ts'
+import { readPost } from '../../../social/post-data.ts'
+import { PostThumbnail } from '../alone/PostList.tsx'
 import './export.css'
 
 /** Describes a planned file in one line: its size, format, quality and maximum file size. */

@@ -5,16 +5,16 @@ import {
   type SectionGrid,
   STATUS_LABEL,
 } from '../../../../../shared/social/index.ts'
-import { isBrandLibraryAvailable, useBrands } from '../../../../brands/repo.ts'
+import { isBrandLibraryAvailable, useBrands } from '../../../../brands/brands-repository.ts'
 import { Button, PanelSection, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { selectOnTheirPage } from '../../../controller/select.ts'
 import { BrandPicker } from '../../../social/BrandPicker.tsx'
 import { layoutOfBoard, postsInOrder, useSocialBoard } from '../../../social/board.ts'
-import { canvasSize, moveCameraTo } from '../../../social/camera.ts'
+import { canvasSize, moveCameraTo } from '../../../social/board-camera.ts'
 import { formatName } from '../../../social/format-name.ts'
-import { canExport, openExportDialog } from '../../../social/menu.ts'
+import { canExport, openExportDialog } from '../../../social/post-menu.ts'
 
 function zoomToGrid(ed: EditorController, { x, y, width, height }: SectionGrid) {
   const room = canvasSize()

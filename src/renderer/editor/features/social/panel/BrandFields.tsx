@@ -1,11 +1,11 @@
-import { errorText, useBrands } from '../../../../brands/repo.ts'
+import { errorText, useBrands } from '../../../../brands/brands-repository.ts'
 import { MIXED, Select, type SelectOption, showToast, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import type { BoardPost } from '../../../social/board.ts'
-import { newStepWriter } from '../../../social/records.ts'
-import { applyBrandInStep, setProductOfPosts } from '../../../social/templates/fill.ts'
-import { setPostsWhenPossible, writeWhenPossible } from './commit.ts'
+import { newStepWriter } from '../../../social/post-data.ts'
+import { applyBrandInStep, setProductOfPosts } from '../../../social/templates/fill-posts.ts'
 import { LabelledField } from './fields.tsx'
+import { setPostsWhenPossible, writeWhenPossible } from './post-writes.ts'
 
 const NO_CHOICE = ''
 

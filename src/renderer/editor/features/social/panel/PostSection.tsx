@@ -10,7 +10,7 @@ import {
   type SlotData,
   STATUS_LABEL,
 } from '../../../../../shared/social/index.ts'
-import { useBrands } from '../../../../brands/repo.ts'
+import { useBrands } from '../../../../brands/brands-repository.ts'
 import {
   Icon,
   MenuButton,
@@ -32,12 +32,11 @@ import {
   type SocialBoard,
   useSocialBoard,
 } from '../../../social/board.ts'
-import { formatLabel } from '../../../social/export/words.ts'
-import { formatMenuItems, moveToNewCampaign } from '../../../social/menu.ts'
+import { formatLabel } from '../../../social/export/labels.ts'
+import { newSocialId, newStepWriter } from '../../../social/post-data.ts'
+import { formatMenuItems, moveToNewCampaign } from '../../../social/post-menu.ts'
 import { changePostFormat, setCampaign, updatePostData } from '../../../social/posts.ts'
-import { newSocialId, newStepWriter } from '../../../social/records.ts'
 import { BrandFields } from './BrandFields.tsx'
-import { setPostsWhenPossible, useCommitOnUnmount, writeWhenPossible } from './commit.ts'
 import {
   CaptionField,
   CommittedTextArea,
@@ -46,6 +45,7 @@ import {
   LabelledField,
   ProblemList,
 } from './fields.tsx'
+import { setPostsWhenPossible, useCommitOnUnmount, writeWhenPossible } from './post-writes.ts'
 
 /**
  * Fields for the selected posts. If the selected layer is a template's slot, which is a layer meant to be filled with a

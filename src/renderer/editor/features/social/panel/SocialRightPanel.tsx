@@ -6,7 +6,12 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { DesignPanel } from '../../../panel/DesignPanel.tsx'
 import { useTabToFields } from '../../../panel/tab-order.ts'
 import { postWithSelection, selectedPosts, socialOf } from '../../../social/board.ts'
-import { canExport, hasAgentsPanel, openExportDialog, startMessageAboutPosts } from '../../../social/menu.ts'
+import {
+  canExport,
+  hasAgentsPanel,
+  openExportDialog,
+  startMessageAboutPosts,
+} from '../../../social/post-menu.ts'
 import { RightHeader } from '../../header/RightHeader.tsx'
 import { ZoomMenu } from '../../header/ZoomMenu.tsx'
 import { PhonePreview } from '../preview/SocialPreview.tsx'

@@ -4,12 +4,12 @@ import { type BrandFormat, checkCaption, type SocialFormat } from '../../../../.
 import { Button, cx, IconButton, ignoreDoubleClick, tooltipProps, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import type { BoardPost } from '../../../social/board.ts'
-import { canFixProblem, problemText } from '../../../social/checks/words.ts'
-import { hasAgentsPanel } from '../../../social/menu.ts'
+import { canFixProblem, problemText } from '../../../social/checks/problem-texts.ts'
+import { newStepWriter } from '../../../social/post-data.ts'
+import { hasAgentsPanel } from '../../../social/post-menu.ts'
 import { ignoreProblems } from '../../../social/posts.ts'
-import { newStepWriter } from '../../../social/records.ts'
 import { fixOrAsk } from '../board/ReviewPins.tsx'
-import { useCommitOnUnmount } from './commit.ts'
+import { useCommitOnUnmount } from './post-writes.ts'
 
 const formatNumber = (value: number) => value.toLocaleString(intlLocale())
 const stopKeyEvent = (event: KeyboardEvent) => event.stopPropagation()

@@ -13,7 +13,7 @@ import {
   saveBrandProfile,
   useBrandProfile,
 } from '../../../social/profile.ts'
-import { setPostsWhenPossible } from '../panel/commit.ts'
+import { setPostsWhenPossible } from '../panel/post-writes.ts'
 import { createPost } from '../toolbar/new-post.ts'
 import { AvatarPicture, DateBadge, EditableField, PostImage } from './parts.tsx'
 import './preview.css'

@@ -4,7 +4,7 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { componentOfSlot } from '../../../registry.ts'
 import { boardBrand } from '../../../social/board-brand.ts'
 import { newPostEntries, runNewPostEntry } from './new-post.ts'
-import { runSafeAreaEntry, safeAreaEntries, toggleSafeAreas } from './safe-area-look.ts'
+import { runSafeAreaEntry, safeAreaEntries, toggleSafeAreas } from './safe-area-appearance.ts'
 
 declare module '../../../controller/ui-state.ts' {
   interface EditorUiState {

@@ -6,9 +6,9 @@ import {
   resolveFormat,
   type SocialFormat,
 } from '../../../../../shared/social/index.ts'
-import { brandsRepository } from '../../../../brands/repo.ts'
-import { layersToWrite, rejectCall, type ToolEnv } from '../../../agents/calls/env.ts'
-import { readCampaigns, readPost } from '../../../social/records.ts'
+import { brandsRepository } from '../../../../brands/brands-repository.ts'
+import { layersToWrite, rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
+import { readCampaigns, readPost } from '../../../social/post-data.ts'
 import { slotsOf } from '../../../social/templates/slots.ts'
 
 /**

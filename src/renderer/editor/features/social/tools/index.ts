@@ -1,8 +1,8 @@
-import type { AgentToolFunctions } from '../../../agents/calls/env.ts'
-import { exportPostsTool } from './exporting.ts'
-import { applyTemplateTool, fillSlotsTool, newPostTool, saveTemplateTool } from './making.ts'
-import { getBoardTool, listFormatsTool, listTemplatesTool } from './reading.ts'
-import { checkPostsTool, resizePostTool, setCampaignTool, setPostTool } from './records.ts'
+import type { AgentToolFunctions } from '../../../agents/calls/tool-env.ts'
+import { applyTemplateTool, fillSlotsTool, newPostTool, saveTemplateTool } from './creation-tools.ts'
+import { exportPostsTool } from './export-tool.ts'
+import { checkPostsTool, resizePostTool, setCampaignTool, setPostTool } from './post-tools.ts'
+import { getBoardTool, listFormatsTool, listTemplatesTool } from './reading-tools.ts'
 
 /**
  * The agents' tools for social media posts. They work on the agent's own page, which isn't necessarily the page that

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createErrorResult, textOfResult } from '../../../../../shared/agents/tool-call.ts'
-import type { ToolEnv } from '../../../agents/calls/env.ts'
+import type { ToolEnv } from '../../../agents/calls/tool-env.ts'
 import { AgentTurns } from '../../../agents/turns/turns.ts'
 import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from '../../../social/fixture.ts'
-import { readPost } from '../../../social/records.ts'
+import { readPost } from '../../../social/post-data.ts'
 import { tools } from './index.ts'
 
 /** The page that the agent works on. The user is looking at another one. */

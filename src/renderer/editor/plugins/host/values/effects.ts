@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
-import { applyPartialWrite } from '../../../../../shared/document/written-back.ts'
-import { DEFAULT_GLASS_FROST, MULTICOLOR_NOISE_OPACITY } from '../../../../../shared/look/constants.ts'
+import { applyPartialWrite } from '../../../../../shared/document/partial-writes.ts'
 import { reasonAgainstShadowSpread, upgradeGlassEffect } from '../../../../../shared/look/effects.ts'
+import { DEFAULT_GLASS_FROST, MULTICOLOR_NOISE_OPACITY } from '../../../../../shared/look/option-ranges.ts'
 import type { Color } from '../../../../../shared/schema/index.ts'
 import { clamp, type Fields, isNumber, isObject, numberOr, refuse, resultUnlessRefused } from '../context.ts'
 import {

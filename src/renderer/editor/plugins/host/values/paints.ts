@@ -1,6 +1,6 @@
-import { applyPartialWrite } from '../../../../../shared/document/written-back.ts'
+import { applyPartialWrite } from '../../../../../shared/document/partial-writes.ts'
 import { IDENTITY_MATRIX, type Matrix } from '../../../../../shared/geometry/matrix.ts'
-import { MAX_STORED_CONTRAST } from '../../../../../shared/look/constants.ts'
+import { MAX_STORED_CONTRAST } from '../../../../../shared/look/option-ranges.ts'
 import { PAINT_BLEND_MODES } from '../../../../../shared/properties/index.ts'
 import type { Color, EngineNodeChange } from '../../../../../shared/schema/index.ts'
 import { aliasData, parseVariableData } from '../../../../../shared/variables/values.ts'

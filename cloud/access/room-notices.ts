@@ -1,0 +1,50 @@
+import type { FromRoom } from '../../src/shared/cloud/room.ts'
+import type { Service } from '../service.ts'
+
+/** A notification for users who have a file open. It isn't stored for others. */
+export interface RoomNotice {
+  key: string
+  /** The ID of one user, all users who may edit the file, or everybody who has it open */
+  to: string | 'editors' | 'all'
+  notice: Extract<
+    FromRoom,
+    { t: 'notice' | 'requests' | 'review' | 'image' | 'comments' | 'dev-resources' | 'code-connect' }
+  >
+}
+
+/** Sends a notification to users who have a file open. Call this after the transaction was committed. */
+export const notifyRoom = (
+  service: Service,
+  key: string,
+  to: RoomNotice['to'],
+  notice: Omit<Extract<FromRoom, { t: 'notice' }>, 't'>,
+) => sendRoomNotice(service, { key, to, notice: { t: 'notice', ...notice } })
+
+/**
+ * Notifies a file's editors that a request for permission to edit was answered, so that they count the open requests
+ * again.
+ */
+export const notifyRequestAnswered = (service: Service, key: string) =>
+  sendRoomNotice(service, { key, to: 'editors', notice: { t: 'requests' } })
+
+export const notifyReviewChanged = (service: Service, branchKey: string) =>
+  sendRoomNotice(service, { key: branchKey, to: 'all', notice: { t: 'review' } })
+
+export const notifyImageUploaded = (service: Service, key: string, sha1: string) =>
+  sendRoomNotice(service, { key, to: 'all', notice: { t: 'image', sha1 } })
+
+export const notifyCommentsChanged = (service: Service, key: string) =>
+  sendRoomNotice(service, { key, to: 'all', notice: { t: 'comments' } })
+
+export const notifyHandOffChanged = (service: Service, key: string, kind: 'dev-resources' | 'code-connect') =>
+  sendRoomNotice(service, { key, to: 'all', notice: { t: kind } })
+
+const sendRoomNotice = (service: Service, notice: RoomNotice) =>
+  service.bus.publish('notice', JSON.stringify(notice))
+
+/**
+ * Calls `listener` for each notification to users who have a file open. The process that serves the file passes it on
+ * to them.
+ */
+export const onRoomNotice = (service: Service, listener: (notice: RoomNotice) => void) =>
+  service.bus.on('notice', (text) => listener(JSON.parse(text)))

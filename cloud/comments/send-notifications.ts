@@ -1,0 +1,30 @@
+import type { Service } from '../service.ts'
+import { notificationPrefsOf, sendToInbox } from './inbox-messages.ts'
+import { notificationAccessOf } from './notification-access.ts'
+import { emailDueAt, isCommentKind, wantsDesktopNotification } from './notification-rules.ts'
+import { listNotifications, type NewNotification, storeNotification } from './notifications.ts'
+
+/**
+ * Stores notifications and sends them to connected users. Errors are only logged: the events themselves are stored
+ * already.
+ */
+export async function sendNotifications(service: Service, news: readonly NewNotification[]): Promise<void> {
+  const { db } = service
+  for (const each of news) {
+    const { userId, kind, fileKey } = each
+    try {
+      const hearing = fileKey ? await notificationAccessOf(service, { id: userId }, fileKey) : 'all'
+      // Users who may only play the prototype don't see comments.
+      if (hearing === 'lost' || (hearing === 'name' && isCommentKind(kind))) continue
+      const prefs = await notificationPrefsOf(db, userId)
+      const now = service.now()
+      await db.tx((t) => storeNotification(t, { ...each, letterAt: emailDueAt(prefs, kind, now) }, now))
+      const { items, ...counts } = await listNotifications(db, userId, { limit: 1 })
+      const desktop = wantsDesktopNotification(prefs, kind)
+      const { next: _, ...message } = { t: 'notifications', ...counts, item: items[0], desktop }
+      sendToInbox(service, { userId, message })
+    } catch (error) {
+      service.settings.printLine(`A notice was lost: ${(error as Error).stack}`)
+    }
+  }
+}

@@ -1,0 +1,23 @@
+import type { IncomingMessage } from 'node:http'
+import { ipInCidr } from '../../src/shared/cloud/ip-addresses.ts'
+import type { RequestForwarding } from './request-forwarding.ts'
+
+/**
+ * Returns the IP address of the client that sent a request. Addresses in the header `x-forwarded-for` count only if
+ * they were added by one of the service's own proxies.
+ */
+export function clientIpOf(
+  request: IncomingMessage,
+  proxies: readonly string[],
+  passing: Pick<RequestForwarding, 'originOf'>,
+): string {
+  const origin = passing.originOf(request)
+  if (origin) return origin.ip
+  const socketIp = request.socket.remoteAddress ?? ''
+  const reportedIps = [request.headers['x-forwarded-for'] ?? []].flat().join().split(',')
+  const ipChain = [...reportedIps.map((part) => part.trim()).filter(Boolean), socketIp]
+  const isProxy = (ip: string) => proxies.some((range) => ipInCidr(ip, range))
+  // Go back from the nearest address to the first one that isn't a known proxy.
+  while (ipChain.length > 1 && isProxy(ipChain.at(-1) ?? '')) ipChain.pop()
+  return ipChain.at(-1) ?? socketIp
+}

@@ -1,0 +1,90 @@
+import type { GuestRequest } from '../../src/shared/cloud/orgs/records.ts'
+import { recheckRights } from '../access/rights-changes.ts'
+import { sendNotificationCounts } from '../comments/inbox-messages.ts'
+import { sendNotifications } from '../comments/send-notifications.ts'
+import { addApprovedGuest } from '../orgs/guest-approval.ts'
+import { type LoggedInActor, notifyOrg, type Org, requireOrg } from '../orgs/orgs.ts'
+import { runOrgRules } from '../orgs/run-org-rules.ts'
+import type { InvitationResult } from '../orgs/team-members.ts'
+import type { Service } from '../service.ts'
+import { markRequestAnswered, notifyOrgAdmins, requestThreadId } from './admin-requests.ts'
+import { type InvitationTarget, sendOrgInvitationEmail } from './orgs.ts'
+
+type InvitationContext = LoggedInActor & { languages: string }
+
+/**
+ * Sends notifications and emails after an invitation to a team, folder or file: to the invited person, or to the admins
+ * who must approve a guest first. Returns false if a person who is new to the organisation gets no email, so that the
+ * inviter can tell them.
+ */
+export async function notifyAfterInvitation(
+  service: Service,
+  { caller: { user }, languages }: InvitationContext,
+  org: Org,
+  email: string,
+  entry: InvitationResult,
+  /** The team or folder to which the person was invited; omitted if they were a member of it before */
+  invitedTo?: InvitationTarget & { type: 'team' | 'project'; id: string; role: string },
+): Promise<boolean> {
+  if (invitedTo && typeof entry === 'string') {
+    const [person] = await service.db.all<{ user_id: string | null }>(
+      'SELECT user_id FROM org_people WHERE org_id = $1 AND email = $2',
+      [org.id, email],
+    )
+    if (person?.user_id && person.user_id !== user.id) {
+      const { type, id, name: text, role } = invitedTo
+      const threadId = requestThreadId(org.id, id)
+      const kind = `${type}_invite` as const
+      await sendNotifications(service, [
+        { userId: person.user_id, actorId: user.id, threadId, kind, role, text },
+      ])
+    }
+  }
+  if (entry === 'known') return true
+  if (entry === 'new') {
+    const isTold = await sendOrgInvitationEmail(service, org, user, email, languages, { place: invitedTo })
+    await notifyOrg(service, org.id, { what: 'orgs' })
+    return isTold
+  }
+  const threadId = requestThreadId(org.id, entry.id)
+  await notifyOrgAdmins(service, org.id, { kind: 'guest_request', actorId: user.id, threadId, text: email })
+  await notifyOrg(service, org.id, { what: 'org' })
+  return true
+}
+
+/**
+ * Approves or denies the invitation of a guest as an admin. It then disappears from the open requests of the other
+ * admins.
+ */
+export async function answerGuestRequest(
+  service: Service,
+  actor: InvitationContext,
+  orgId: string,
+  requestId: string,
+  isApproved: boolean,
+): Promise<GuestRequest> {
+  const { db } = service
+  const { request, org, asked } = await db.tx(async (t) => {
+    const org = await requireOrg(t, actor.caller, orgId, 'admin')
+    const request = await runOrgRules(service, t, org, actor, ({ admin }) =>
+      admin.answerGuestRequest(orgId, requestId, isApproved),
+    )
+    if (isApproved) await addApprovedGuest(t, orgId, request, service.now())
+    return {
+      request,
+      org,
+      asked: await markRequestAnswered(t, 'guest_request', requestThreadId(orgId, requestId), isApproved),
+    }
+  })
+  for (const userId of asked) await sendNotificationCounts(service, userId)
+  if (isApproved) {
+    const { type, id: fileKey } = request.resource as { type: string; id?: string }
+    if (type === 'file' && fileKey) recheckRights(service, `file:${fileKey}`)
+    await sendOrgInvitationEmail(service, org, actor.caller.user, request.email, actor.languages, {
+      place: request.resource,
+    })
+    await notifyOrg(service, orgId, { what: 'teams' })
+  }
+  await notifyOrg(service, orgId, { what: 'org' })
+  return request
+}

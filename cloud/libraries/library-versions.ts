@@ -1,0 +1,254 @@
+import { encodeFrameCount, encodeFrameHead } from '../../src/shared/cloud/frames.ts'
+import {
+  type AssetVersion,
+  compareWithLibraryHistory,
+  type LibraryAsset,
+  type LibraryDiff,
+  type LibraryHistory,
+  type LibraryVersion,
+  withDependencies,
+} from '../../src/shared/store/libraries.ts'
+import { firstRow, placeholders } from '../engines/db.ts'
+import { findStored, isStored } from '../files/stored-data.ts'
+import { notFound } from '../refusal.ts'
+import type { Service } from '../service.ts'
+import { assetsMovedFrom, isLibraryAvailable, type Library } from './library-access.ts'
+
+/**
+ * Returns the list of assets in a version of a library, or null if there is no such version. If the list was lost,
+ * returns that of the version before, or an empty one, so that the library can still be published.
+ */
+export async function readManifest(
+  service: Service,
+  key: string,
+  version: number,
+): Promise<LibraryVersion | null> {
+  const row = await firstRow(
+    service.db.all<{ object: string; size: number; at: number }>(
+      'SELECT object, size, at FROM library_versions WHERE library_key = $1 AND n = $2',
+      [key, version],
+    ),
+  )
+  if (!row) return null
+  const bytes = await findStored(service, row)
+  if (bytes) return JSON.parse((await concatChunks(bytes)).toString())
+  return (await readManifest(service, key, version - 1)) ?? emptyManifest(key, row.at)
+}
+
+const emptyManifest = (libraryFileKey: string, publishedAt: number): LibraryVersion => ({
+  libraryFileKey,
+  version: 0,
+  publishedAt,
+  description: '',
+  changes: { created: [], modified: [], removed: [], moved: [] },
+  assets: [],
+})
+
+const assetVersionKey = ({ key, versionHash }: AssetVersion) => `${key}@${versionHash}`
+
+/**
+ * Reads the versions of a library, beginning with the newest. Each version is read only once, and only if it is needed.
+ */
+function createVersionHistory(service: Service, { key: library, latest }: Pick<Library, 'key' | 'latest'>) {
+  const read = new Map<number, { manifest: LibraryVersion; assets: Map<string, LibraryAsset> } | null>()
+  async function at(version: number) {
+    const known = read.get(version)
+    if (known !== undefined) return known
+    const manifest = await readManifest(service, library, version)
+    const found = manifest && {
+      manifest,
+      assets: new Map(manifest.assets.map((asset) => [assetVersionKey(asset), asset])),
+    }
+    read.set(version, found)
+    return found
+  }
+  async function find(key: string, versionHash: string) {
+    let isSent = false
+    for (let version = latest; version >= 1; version--) {
+      // If the library never received this state of the asset, no version contains it. Checking this first avoids
+      // reading all versions.
+      if (!isSent && !read.has(version)) {
+        if (!(await findLibraryPart(service, library, key, versionHash))) return null
+        isSent = true
+      }
+      const found = await at(version)
+      const asset = found?.assets.get(assetVersionKey({ key, versionHash }))
+      if (found && asset) return { asset, manifest: found.manifest }
+    }
+    return null
+  }
+  const history: LibraryHistory = {
+    entry: async (key, versionHash) => (await find(key, versionHash))?.asset ?? null,
+    version: async (version) => (await at(version))?.manifest ?? null,
+  }
+  return { find, history }
+}
+
+export async function libraryDiffOf(
+  service: Service,
+  library: Library,
+  currentAssets: AssetVersion[],
+): Promise<LibraryDiff> {
+  const { latest } = library
+  const { history } = createVersionHistory(service, library)
+  const newest = isLibraryAvailable(library) ? await history.version(latest) : null
+  // The newest list of assets was lost. Comparing with an older one would undo changes in the files that use the
+  // library.
+  if (newest?.version !== latest) return { latestVersion: latest, updated: [], removed: [], moved: [] }
+  const movedOut = await assetsMovedFrom(service.db, library)
+  return compareWithLibraryHistory(newest, latest, currentAssets, movedOut, history)
+}
+
+interface LibraryPart {
+  asset: string
+  hash: string
+  object: string
+  start: number
+  size: number
+  /** Size of the stored object that contains this part and possibly others */
+  whole: number
+}
+
+/** SQL query for the stored parts of a library. Lost ones are left out, so that the publisher uploads them again. */
+const PART_QUERY = `SELECT p.*, o.size AS whole FROM library_parts p JOIN objects o ON o.id = p.object
+  WHERE o.lost_at IS NULL AND p.library_key = $1`
+
+export const findLibraryPart = (service: Service, library: string, asset: string, hash: string) =>
+  firstRow(
+    service.db.all<LibraryPart>(`${PART_QUERY} AND p.asset = $2 AND p.hash = $3`, [library, asset, hash]),
+  )
+
+export const readLibraryPart = ({ objects }: Service, { object, start, size }: LibraryPart) =>
+  size === 0 ? [] : objects.get(object, { start, end: start + size - 1 })
+
+/** Returns the parts whose data still exists. A lost one would abort the response with all the others. */
+export async function withoutLostParts(
+  service: Service,
+  parts: readonly LibraryPart[],
+): Promise<LibraryPart[]> {
+  const objects = new Map(parts.map(({ object, whole }) => [object, whole]))
+  const there = new Map(
+    await Promise.all(
+      [...objects].map(
+        async ([object, size]) => [object, await isStored(service, { object, size })] as const,
+      ),
+    ),
+  )
+  return parts.filter(({ object }) => there.get(object))
+}
+
+/**
+ * Parts that are close together are read at once. `most` is the maximum length of such a range, and `gap` the maximum
+ * distance between two parts, in bytes.
+ */
+const RANGE_LIMITS = { most: 4 * 1024 * 1024, gap: 64 * 1024 }
+
+/** Groups parts that are close together in the same stored object, so that each group can be read at once. */
+function groupNeighbouringParts(parts: readonly LibraryPart[]): LibraryPart[][] {
+  const spans: LibraryPart[][] = []
+  const sorted = [...parts].sort((a, b) =>
+    a.object < b.object ? -1 : a.object > b.object ? 1 : a.start - b.start,
+  )
+  for (const part of sorted) {
+    const [open] = spans.slice(-1)
+    const last = open?.at(-1)
+    const isNear =
+      last?.object === part.object &&
+      part.start - (last.start + last.size) <= RANGE_LIMITS.gap &&
+      part.start + part.size - open![0]!.start <= RANGE_LIMITS.most
+    if (isNear) open!.push(part)
+    else spans.push([part])
+  }
+  return spans
+}
+
+/** If more assets than this are requested, the query returns all parts of the library instead of listing the assets. */
+const MAX_ASSETS_IN_QUERY = 1000
+
+/** Returns the stored states of these assets, and possibly parts of others. Images have an empty asset key. */
+export async function partsOfAssets(
+  { db }: Service,
+  library: string,
+  assets: Iterable<string>,
+): Promise<LibraryPart[]> {
+  const names = [...new Set(assets)]
+  if (names.length === 0) return []
+  return names.length > MAX_ASSETS_IN_QUERY
+    ? db.all<LibraryPart>(PART_QUERY, [library])
+    : db.all<LibraryPart>(`${PART_QUERY} AND p.asset IN ${placeholders(names.length, 2)}`, [
+        library,
+        ...names,
+      ])
+}
+
+async function findAssetParts(
+  service: Service,
+  library: string,
+  list: readonly AssetVersion[],
+): Promise<LibraryPart[]> {
+  const pairs = new Set(list.map(assetVersionKey))
+  const all = await partsOfAssets(
+    service,
+    library,
+    list.map(({ key }) => key),
+  )
+  return all.filter(({ asset, hash }) => pairs.has(assetVersionKey({ key: asset, versionHash: hash })))
+}
+
+/**
+ * Returns the contents of assets as binary chunks, each with a header. They are read while they are being sent. Missing
+ * ones are left out. If `closed` is true, the assets' dependencies are included.
+ */
+export async function assetContentsOf(
+  service: Service,
+  library: Library,
+  requestedAssets: AssetVersion[],
+  closed: boolean,
+): Promise<{ bytes: AsyncIterable<Uint8Array>; size: number }> {
+  const list = closed
+    ? await withDependencies(createVersionHistory(service, library).find, requestedAssets)
+    : requestedAssets
+  const parts = await withoutLostParts(service, await findAssetParts(service, library.key, list))
+  const headOf = ({ asset: key, hash: versionHash, size }: LibraryPart) =>
+    encodeFrameHead({ key, versionHash }, size)
+  async function* bytes() {
+    yield encodeFrameCount(parts.length)
+    for (const span of groupNeighbouringParts(parts)) {
+      const [{ object, start }] = span as [LibraryPart]
+      const last = span.at(-1)!
+      if (span.length === 1) {
+        yield headOf(last)
+        yield* await readLibraryPart(service, last)
+        continue
+      }
+      const read = await concatChunks(
+        await readLibraryPart(service, { ...last, object, start, size: last.start + last.size - start }),
+      )
+      for (const part of span) {
+        yield headOf(part)
+        yield read.subarray(part.start - start, part.start - start + part.size)
+      }
+    }
+  }
+  return {
+    bytes: bytes(),
+    size: parts.reduce((size, part) => size + headOf(part).length + part.size, 4),
+  }
+}
+
+async function concatChunks(bytes: AsyncIterable<Uint8Array> | Iterable<Uint8Array>): Promise<Buffer> {
+  const pieces: Uint8Array[] = []
+  for await (const piece of bytes) pieces.push(piece)
+  return Buffer.concat(pieces)
+}
+
+export async function requireLibraryVersion(
+  service: Service,
+  { key, latest }: Library,
+  requestedVersion: string,
+) {
+  const version = requestedVersion === 'latest' ? latest : Number(requestedVersion)
+  const manifest = Number.isInteger(version) ? await readManifest(service, key, version) : null
+  if (!manifest) throw notFound()
+  return { ...manifest, version }
+}

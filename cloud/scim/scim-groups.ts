@@ -1,0 +1,156 @@
+import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
+import type { OrgContext } from '../../src/shared/cloud/orgs/org-context.ts'
+import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
+import {
+  deleteLink,
+  findLinks,
+  requireLink,
+  runRulesForProvider,
+  type ScimContext,
+  type ScimLink,
+  scimMetaOf,
+  storeLink,
+} from './scim-context.ts'
+import { attributeAsText, GROUP_SCHEMA, ScimError, type ScimFields } from './scim-protocol.ts'
+
+/**
+ * What a group of the identity provider corresponds to in the organisation: a workspace, a billing group or a user
+ * group
+ */
+type GroupTargetKind = 'workspace' | 'billing' | 'group'
+
+const hasSameName = (name: string) => (one: { name: string }) => one.name.toLowerCase() === name.toLowerCase()
+
+/**
+ * Returns what a new group of the identity provider corresponds to, such as "workspace:12": a workspace, billing group
+ * or user group with the same name that isn't in `usedTargets`. If there is none, a user group is created.
+ */
+function findOrCreateGroupTarget(
+  desk: OrgContext,
+  rules: OrganisationRules,
+  name: string,
+  usedTargets: ReadonlySet<string>,
+): string {
+  const { workspaces, billingGroups, groups } = desk.org
+  const lists: [GroupTargetKind, { id: string; name: string }[]][] = [
+    ['workspace', workspaces],
+    ['billing', billingGroups],
+    ['group', groups],
+  ]
+  for (const [kind, list] of lists)
+    for (const { id } of list.filter(hasSameName(name)))
+      if (!usedTargets.has(`${kind}:${id}`)) return `${kind}:${id}`
+  const group = rules.orgs.createGroup(desk.org.id, { name })
+  group.external = true
+  return `group:${group.id}`
+}
+
+const parseGroupTarget = (target: string) => target.split(':') as [GroupTargetKind, string]
+
+function createMemberCheck(desk: OrgContext, target: string): (person: OrgPerson) => boolean {
+  const [kind, id] = parseGroupTarget(target)
+  if (kind === 'workspace') return ({ workspaceId }) => workspaceId === id
+  if (kind === 'billing') return ({ billingGroupId }) => billingGroupId === id
+  const group = desk.org.groups.find((one) => one.id === id)
+  const members = new Set(group?.members.map((member) => member.id))
+  return (person) => members.has(person.id)
+}
+
+function changeGroupMembers(
+  rules: OrganisationRules,
+  org: string,
+  target: string,
+  add: string[],
+  remove: string[],
+) {
+  const [kind, id] = parseGroupTarget(target)
+  if (kind === 'group') return rules.orgs.setGroupMembers(id, { add, remove })
+  const place = kind === 'workspace' ? 'workspaceId' : 'billingGroupId'
+  if (add.length > 0) rules.admin.updatePeople(org, { userIds: add, [place]: id })
+  if (remove.length > 0) rules.admin.updatePeople(org, { userIds: remove, [place]: null })
+}
+
+const toScimGroup = ({ base }: ScimContext, link: ScimLink, members: readonly ScimLink[]): ScimFields => ({
+  schemas: [GROUP_SCHEMA],
+  ...link.record,
+  id: link.id,
+  members: members.map(({ id, target, record }) => ({
+    value: id,
+    display: attributeAsText(record.displayName) ?? target,
+    $ref: `${base}/Users/${id}`,
+  })),
+  meta: scimMetaOf(base, 'Group', link),
+})
+
+const linkedMembersOf = (desk: OrgContext, target: string, people: readonly ScimLink[]): ScimLink[] => {
+  const members = new Set(desk.org.people.filter(createMemberCheck(desk, target)).map(({ email }) => email))
+  return people.filter((link) => members.has(link.target))
+}
+
+export async function listScimGroups(work: ScimContext): Promise<ScimFields[]> {
+  const links = await findLinks(work, 'group')
+  const people = await findLinks(work, 'user')
+  return runRulesForProvider(work, (_, desk) =>
+    links.map((link) => toScimGroup(work, link, linkedMembersOf(desk, link.target, people))),
+  )
+}
+
+export async function readScimGroup(work: ScimContext, id: string): Promise<ScimFields> {
+  const link = await requireLink(work, 'group', id)
+  const people = await findLinks(work, 'user')
+  return runRulesForProvider(work, (_, desk) =>
+    toScimGroup(work, link, linkedMembersOf(desk, link.target, people)),
+  )
+}
+
+/**
+ * Creates or updates a group of the identity provider, and adds and removes its members in the organisation. Members
+ * whom the provider doesn't manage aren't changed.
+ */
+export async function saveScimGroup(work: ScimContext, fields: ScimFields, id?: string): Promise<ScimFields> {
+  const before = id === undefined ? null : await requireLink(work, 'group', id)
+  const name = attributeAsText(fields.displayName)
+  if (!name) throw new ScimError(400, 'displayName is missing', 'invalidValue')
+  const others = (await findLinks(work, 'group')).filter((link) => link.id !== id)
+  if (others.some(({ record }) => hasSameName(name)({ name: String(record.displayName) })))
+    throw new ScimError(409, `${name} is there already`, 'uniqueness')
+  const people = await findLinks(work, 'user')
+  const wanted = new Set(
+    (Array.isArray(fields.members) ? fields.members : []).map((member) =>
+      String((member as ScimFields).value),
+    ),
+  )
+  const { target, members } = await runRulesForProvider(work, (rules, desk) => {
+    const { org } = desk
+    const target =
+      before?.target ?? findOrCreateGroupTarget(desk, rules, name, new Set(others.map((link) => link.target)))
+    const [kind, groupId] = parseGroupTarget(target)
+    if (kind === 'group' && org.groups.some((one) => one.id === groupId && one.external))
+      rules.orgs.updateGroup(groupId, { name })
+    const known = new Map(people.map((link) => [link.target, link.id]))
+    const isIn = createMemberCheck(desk, target)
+    const theirs = org.people.filter(({ email, role }) => role !== 'guest' && known.has(email))
+    const isWanted = ({ email }: OrgPerson) => wanted.has(known.get(email) ?? '')
+    const idsOf = (list: OrgPerson[]) => list.map((person) => person.id)
+    const add = idsOf(theirs.filter((person) => isWanted(person) && !isIn(person)))
+    const remove = idsOf(theirs.filter((person) => !isWanted(person) && isIn(person)))
+    changeGroupMembers(rules, org.id, target, add, remove)
+    return { target, members: linkedMembersOf(desk, target, people) }
+  })
+  const { id: _, members: __, ...record } = fields
+  return toScimGroup(work, await storeLink(work, { ...before, kind: 'group', target, record }), members)
+}
+
+/**
+ * Deletes a group of the identity provider. The organisation's user group is deleted only if the provider has created
+ * it. Workspaces and billing groups are never deleted.
+ */
+export async function deleteScimGroup(work: ScimContext, id: string): Promise<void> {
+  const link = await requireLink(work, 'group', id)
+  const [kind, groupId] = parseGroupTarget(link.target)
+  await runRulesForProvider(work, (rules, { org }) => {
+    if (kind === 'group' && org.groups.some((one) => one.id === groupId && one.external))
+      rules.orgs.deleteGroup(groupId)
+  })
+  await deleteLink(work, link)
+}

@@ -1,0 +1,259 @@
+import { findOverride, isInheritedRootField } from '../../src/shared/components/overrides.ts'
+import { isAbsentValue } from '../../src/shared/document/index.ts'
+import { isAutoLayoutMode } from '../../src/shared/document/layer-kinds.ts'
+import { type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
+import { DERIVED, type GUID, guidKey, MODEL, type NodeChange } from '../../src/shared/schema/index.ts'
+import { FIELDS_BY_STYLE_SLOT, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
+import { FIELDS_BY_PROPERTY } from '../../src/shared/variables/fields.ts'
+import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
+import { assetRegistryOf } from '../variables/asset-registry.ts'
+import { assetKeyOf } from './keys.ts'
+import { sha1Hex } from './sha1.ts'
+
+/**
+ * Fields that aren't part of an asset's content: its position in the file, its history, and its state as a published
+ * asset.
+ */
+export const NON_CONTENT_FIELDS = new Set([
+  'guid',
+  'phase',
+  'clearedFields',
+  'key',
+  'version',
+  'publishedVersion',
+  'publishID',
+  'sharedSymbolVersion',
+  'sourceLibraryKey',
+  'libraryMoveInfo',
+  'editInfo',
+  'sectionStatusInfo',
+  'isSoftDeleted',
+  'derivedTextData',
+  ...DERIVED,
+])
+
+/**
+ * Returns an asset's layers, the asset first, then its children from back to front. For a collection, the variables
+ * aren't included.
+ */
+export function assetLayersOf(root: DocNode): DocNode[] {
+  const found: DocNode[] = []
+  const visit = (node: DocNode) => {
+    found.push(node)
+    for (const child of [...node.nodes, ...node.motion]) visit(child)
+  }
+  visit(root)
+  return found
+}
+
+/**
+ * Returns the brushes and pattern layers that fills and strokes of the layers use, and those that these use in turn.
+ * Without the layers inside them.
+ */
+export function listPaintSources(doc: Doc, layers: readonly DocNode[]): DocNode[] {
+  const found = new Set<DocNode>()
+  const known = new Set(layers)
+  const open = [...layers]
+  for (const layer of open)
+    for (const source of directPaintSources(doc, layer.rec)) {
+      if (known.has(source)) continue
+      found.add(source)
+      for (const each of assetLayersOf(source)) {
+        known.add(each)
+        open.push(each)
+      }
+    }
+  return [...found]
+}
+
+export function* directPaintSources(
+  doc: Doc,
+  { strokeBrush, fillPaints, strokePaints }: Readonly<NodeChange>,
+) {
+  const brush = strokeBrush && doc.node(strokeBrush)
+  if (brush) yield brush
+  for (const paints of [fillPaints, strokePaints])
+    for (const { type, sourceNodeId } of paints ?? []) {
+      const source = type === 'PATTERN' && sourceNodeId && doc.node(sourceNodeId)
+      if (source) yield source
+    }
+}
+
+/** A cached content hash, with the brushes and pattern layers it depends on and their revisions at the time. */
+interface CachedHash {
+  stamp: string
+  hash: string
+  painted: readonly { source: DocNode; rev: number }[]
+}
+
+const cachedHashes = new WeakMap<DocNode, CachedHash>()
+
+/**
+ * Returns a hash of an asset's content, to detect changes. It is equal on all devices, and doesn't depend on the
+ * asset's position or on the ids and order keys of its layers.
+ */
+export function contentHashOf(root: DocNode): string {
+  // other assets are hashed by their keys, so a new key there changes this hash
+  const stamp = `${root.rev} ${assetRegistryOf(root.doc).keyVersion} ${root.doc.file.key}`
+  const known = cachedHashes.get(root)
+  const isAsItWas = ({ source, rev }: CachedHash['painted'][number]) =>
+    source.rev === rev && root.doc.node(source.guid) === source
+  if (known?.stamp === stamp && known.painted.every(isAsItWas)) return known.hash
+  const sources = listPaintSources(root.doc, assetLayersOf(root))
+  const hash = sha1Hex(describeContent(root, sources))
+  cachedHashes.set(root, { stamp, hash, painted: sources.map((source) => ({ source, rev: source.rev })) })
+  return hash
+}
+
+export function describeContent(root: DocNode, painted: readonly DocNode[] = []): string {
+  const tops = new Set([root, ...painted])
+  const layers = [...tops].flatMap(assetLayersOf)
+  const places = new Map(layers.map((layer, i) => [layer.key, i]))
+  const writer = new ContentDescriber(root.doc, places)
+  return layers
+    .map((layer) => {
+      const isTop = tops.has(layer)
+      const parent = isTop ? '' : places.get(layer.parent!.key)
+      const place = isTop ? describeSize(layer) : describePosition(layer)
+      return `${parent}|${writer.node(layer.rec, isTop ? ROOT_POSITION_FIELDS : LAYER_POSITION_FIELDS)}${place}`
+    })
+    .join('\n')
+}
+
+/** Returns the size as text, without sides that layout computes: those depend on the device's fonts. */
+function describeSize({ rec, parent }: DocNode): string {
+  const { size } = rec
+  // an instance's own size is in its overrides
+  if (!size || rec.type === 'INSTANCE') return ''
+  const isSet = (axis: 'x' | 'y') =>
+    sizingOf(rec as SizingNode, (parent?.rec ?? null) as SizingNode | null, axis) === 'FIXED'
+  return `size:${isSet('x') ? Math.fround(size.x) : ''},${isSet('y') ? Math.fround(size.y) : ''};`
+}
+
+/** Returns the size and position as text, without positions that auto layout computes. */
+function describePosition(layer: DocNode): string {
+  const { rec, parent } = layer
+  const flows = isAutoLayoutMode(parent?.rec.stackMode) && rec.stackPositioning !== 'ABSOLUTE'
+  const { m00 = 1, m01 = 0, m02 = 0, m10 = 0, m11 = 1, m12 = 0 } = rec.transform ?? {}
+  const place = flows ? [m00, m01, m10, m11] : [m00, m01, m02, m10, m11, m12]
+  return `${describeSize(layer)}at:${place.map((number) => Math.fround(number) + 0).join()};`
+}
+
+/**
+ * Returns the fields whose recorded values are overruled by a style, variable or property. They may be outdated, so
+ * they aren't part of the content.
+ */
+function overruledFieldsOf(rec: Readonly<NodeChange>): Set<string> {
+  const stale = new Set<string>()
+  for (const slot of STYLE_SLOTS)
+    if (styleIdOf(rec, slot)) for (const field of FIELDS_BY_STYLE_SLOT[slot]) stale.add(field)
+  for (const { variableField } of rec.parameterConsumptionMap?.entries ?? [])
+    for (const field of FIELDS_BY_PROPERTY[variableField!] ?? []) stale.add(field)
+  if (rec.type === 'INSTANCE') {
+    const own = (findOverride(rec.symbolData, []) ?? {}) as object
+    for (const field in rec) if (isInheritedRootField(field) && !(field in own)) stale.add(field)
+  }
+  // a binding of these fields decides only a part of the value
+  for (const field of ['fontName', 'minSize', 'maxSize']) stale.delete(field)
+  return stale
+}
+
+/** Fields that `describeSize` and `describePosition` describe, so they are left out elsewhere. */
+const LAYER_POSITION_FIELDS: ReadonlySet<string> = new Set(['parentIndex', 'size', 'transform'])
+const ROOT_POSITION_FIELDS: ReadonlySet<string> = new Set([...LAYER_POSITION_FIELDS, 'sortPosition'])
+const NOTHING: ReadonlySet<string> = new Set()
+
+/** Returns the fields that are set in a value, in an order that doesn't depend on how the object was created. */
+function orderedFieldsOf(type: string, value: object) {
+  const { byName } = MODEL.definition(type)
+  const fields = []
+  for (const name in value) {
+    const field = byName.get(name)
+    if (field?.type && value[name as never] != null) fields.push(field)
+  }
+  return fields.sort((a, b) => a.value - b.value || (a.name < b.name ? -1 : 1))
+}
+
+class ContentDescriber {
+  constructor(
+    readonly doc: Doc,
+    readonly places: ReadonlyMap<string, number>,
+  ) {}
+
+  node(rec: Readonly<NodeChange>, without: ReadonlySet<string>): string {
+    const stale = overruledFieldsOf(rec)
+    let text = ''
+    for (const { name, type, isArray } of orderedFieldsOf('NodeChange', rec)) {
+      if (name === 'symbolData' && stale.has(name)) {
+        text += this.describeOverrides(rec)
+        continue
+      }
+      if (name === 'textData' && stale.has(name)) {
+        text += this.describeTextRuns(rec)
+        continue
+      }
+      const value = rec[name as keyof NodeChange]
+      if (NON_CONTENT_FIELDS.has(name) || stale.has(name) || without.has(name)) continue
+      // in an instance's override, even a default value matters
+      if (!rec.guidPath && isAbsentValue(name, value)) continue
+      text += `${name}:${this.value('NodeChange', name, type!, !!isArray, value)};`
+    }
+    return text
+  }
+
+  /** Describes an instance's overrides if a property selects its component. The component itself is left out. */
+  describeOverrides({ symbolData }: Readonly<NodeChange>): string {
+    const { symbolID: _, ...rest } = symbolData!
+    if (!rest.symbolOverrides?.length) return ''
+    return `symbolData:${this.value('NodeChange', 'symbolData', 'SymbolData', false, rest)};`
+  }
+
+  /**
+   * Describes the formatting of single characters if a property or variable decides the text. The text itself is left
+   * out.
+   */
+  describeTextRuns({ textData }: Readonly<NodeChange>): string {
+    const { characterStyleIDs, styleOverrideTable } = textData!
+    if (!styleOverrideTable?.length) return ''
+    const runs = { characterStyleIDs, styleOverrideTable }
+    return `textData:${this.value('NodeChange', 'textData', 'TextData', false, runs)};`
+  }
+
+  value(owner: string, name: string, type: string, isArray: boolean, value: unknown): string {
+    if (value instanceof Uint8Array) return hex(value)
+    if (isArray)
+      return `[${(value as unknown[]).map((item) => this.value(owner, name, type, false, item)).join()}]`
+    if (MODEL.isBlobField(owner, name)) return hex(this.doc.blob(value as number) ?? new Uint8Array())
+    if (type === 'GUID') return this.describeReference(value as GUID)
+    // round to the precision of files, and turn -0 into 0
+    if (type === 'float') return String(Math.fround(value as number) + 0)
+    if (typeof value !== 'object') return JSON.stringify(typeof value === 'bigint' ? String(value) : value)
+    if (type === 'NodeChange') return `{${this.node(value as NodeChange, NOTHING)}}`
+    const record = value as Record<string, unknown>
+    let text = '{'
+    for (const field of orderedFieldsOf(type, record)) {
+      const part = record[field.name]
+      // skip a colour or value that a variable overrules
+      if (record[`${field.name}Var`]) continue
+      text += `${field.name}:${this.value(type, field.name, field.type!, !!field.isArray, part)};`
+    }
+    return `${text}}`
+  }
+
+  /** Describes a reference: by index for the asset's own layers, by key for other assets, and by id otherwise. */
+  describeReference(guid: GUID): string {
+    const id = guidKey(guid)
+    const place = this.places.get(id)
+    if (place !== undefined) return `#${place}`
+    const node = this.doc.node(id)
+    const key = node && assetKeyOf(node)
+    return key ? `@${key}` : id
+  }
+}
+
+const hex = (bytes: Uint8Array) => {
+  let text = ''
+  for (const byte of bytes) text += byte.toString(16).padStart(2, '0')
+  return text
+}

@@ -1,0 +1,132 @@
+import { walkValue } from '../../src/shared/document/index.ts'
+import { isComponentSet } from '../../src/shared/document/layer-kinds.ts'
+import {
+  encodeMessage,
+  INTERNAL_CANVAS_GUID,
+  type Message,
+  MODEL,
+  messageToEngine,
+  type NodeChange,
+} from '../../src/shared/schema/index.ts'
+import type { CallTable } from '../calls/run-call.ts'
+import { encodeNodes } from '../doc/message.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import { assetRegistryOf } from '../variables/asset-registry.ts'
+import { assetLayersOf, contentHashOf, listPaintSources } from './content-hash.ts'
+import { assetBehindRef, listReferencedAssets } from './dependencies.ts'
+import { describeAsset, ensureAssetsHaveKeys, listOwnAssets } from './own-assets.ts'
+
+/** Fields about the asset's state in this file, which mean nothing in another document. */
+const LOCAL_STATE_FIELDS = [
+  'publishedVersion',
+  'version',
+  'libraryMoveInfo',
+  'editInfo',
+  'sectionStatusInfo',
+] as const
+
+/**
+ * Encodes an asset as a message: its root first, then its layers with their ids in this file, then the brushes and
+ * pattern layers they use. Other assets that it refers to are added as placeholders, which only say which asset is
+ * meant.
+ */
+function encodeAsset(root: DocNode): Message {
+  const own = assetLayersOf(root)
+  const sources = listPaintSources(root.doc, own)
+  const layers = [...own, ...sources.flatMap(assetLayersOf)]
+  const message = encodeNodes(root.doc, layers, { sessionID: 0 })
+  const inside = new Set(layers.map(({ key }) => key))
+  const [first, ...rest] = message.nodeChanges!
+  const nodeChanges: NodeChange[] = [
+    {
+      ...first!,
+      parentIndex: { guid: INTERNAL_CANVAS_GUID, position: '!' },
+      ...(first!.transform && { transform: { ...first!.transform, m02: 0, m12: 0 } }),
+    },
+    ...rest,
+  ]
+  for (const change of nodeChanges) for (const field of LOCAL_STATE_FIELDS) delete change[field]
+  for (const source of sources) {
+    const change = nodeChanges[layers.indexOf(source)]!
+    change.parentIndex = { guid: INTERNAL_CANVAS_GUID, position: '!' }
+    change.version = contentHashOf(source)
+  }
+  // a component that is only used as a pattern becomes a plain frame
+  for (const change of nodeChanges.slice(own.length)) if (change.type === 'SYMBOL') change.type = 'FRAME'
+  const stubs = new Map<string, NodeChange>()
+  for (const layer of layers)
+    for (const ref of assetRegistryOf(root.doc).refs(layer))
+      addPlaceholderFor(root.doc.node(ref), inside, stubs)
+  return { ...message, nodeChanges: [...nodeChanges, ...stubs.values()] }
+}
+
+function addPlaceholderFor(node: DocNode | null, own: ReadonlySet<string>, stubs: Map<string, NodeChange>) {
+  if (!node || own.has(node.key) || stubs.has(node.key)) return
+  const asset = assetBehindRef(node.doc, node.key)
+  if (!asset?.rec.key) return
+  const { guid, type, name, key, sourceLibraryKey, layerKey } = node.rec
+  stubs.set(node.key, {
+    guid,
+    phase: 'CREATED',
+    type,
+    name,
+    key,
+    ...(sourceLibraryKey && { sourceLibraryKey }),
+    ...(layerKey && { layerKey }),
+    // a variant is found through its component set
+    ...(asset !== node && { parentIndex: { guid: asset.guid, position: '!' } }),
+  })
+  if (asset !== node) addPlaceholderFor(asset, own, stubs)
+}
+
+/** Encodes the assets with these keys, and all assets that they refer to. The requested ones come first. */
+function encodeAssetsByKey(it: EngineInstance, keys: readonly string[]) {
+  it.settle()
+  const byKey = new Map(listOwnAssets(it.doc).map((node) => [node.rec.key ?? '', node]))
+  const asked = keys.flatMap((key) => byKey.get(key) ?? [])
+  const roots = [...new Set(asked.map((node) => assetBehindRef(it.doc, node.key) ?? node))]
+  const all = [...new Set([...roots, ...listReferencedAssets(it.doc, roots.flatMap(assetLayersOf))])]
+  // give every asset a key, as other files refer to assets by their keys
+  ensureAssetsHaveKeys(
+    it,
+    all.map(({ key }) => key),
+  )
+  const images = new Set<string>()
+  const assets = all.map((root) => {
+    const message = encodeAsset(root)
+    for (const change of message.nodeChanges!)
+      walkValue(MODEL, 'NodeChange', change, IMAGE_TYPES, (_def, { hash }) => {
+        if (hash instanceof Uint8Array)
+          images.add(Array.from(hash, (byte) => byte.toString(16).padStart(2, '0')).join(''))
+      })
+    const collection = root.rec.variableSetID?.guid && it.doc.node(root.rec.variableSetID.guid)
+    const info = {
+      ...describeAsset(root),
+      versionHash: contentHashOf(root),
+      dependencies: listReferencedAssets(it.doc, assetLayersOf(root)).flatMap(({ rec }) => rec.key ?? []),
+      ...(!roots.includes(root) && { dependencyOnly: true }),
+      ...(root.rec.sourceLibraryKey && { sourceLibraryKey: root.rec.sourceLibraryKey }),
+      ...(collection && { collectionKey: collection.rec.key ?? '' }),
+      ...(isComponentSet(root.parent) && { componentSetKey: root.parent!.rec.key ?? '' }),
+    }
+    return { info, message }
+  })
+  return { assets, images: [...images] }
+}
+
+const IMAGE_TYPES: ReadonlySet<string> = new Set(['Image'])
+
+export const payloadCalls = {
+  encodeAssets(it, keys) {
+    const { assets, images } = encodeAssetsByKey(it, keys)
+    return {
+      assets: assets.map(({ info, message }) => ({ ...info, message: messageToEngine(message) })),
+      images,
+    }
+  },
+  encodeAssetsKiwi(it, keys) {
+    const { assets, images } = encodeAssetsByKey(it, keys)
+    return { assets: assets.map(({ info, message }) => ({ ...info, bytes: encodeMessage(message) })), images }
+  },
+} satisfies CallTable

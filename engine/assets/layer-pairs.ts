@@ -1,0 +1,137 @@
+import { isComponentSet } from '../../src/shared/document/layer-kinds.ts'
+import { type GUID, guidKey, type NodeChange } from '../../src/shared/schema/index.ts'
+import { layerKeyOf } from '../components/main-components.ts'
+import type { DocNode } from '../doc/node.ts'
+import { assetLayersOf } from './content-hash.ts'
+
+/**
+ * Maps the layers of an asset from another file to the corresponding layers of an asset in this document. The root
+ * comes first.
+ */
+export type LayerPairs = Map<NodeChange, DocNode>
+
+/**
+ * Pairs the layers of two versions of one asset by their keys. Keys are unique in a component, but not in a component
+ * set, as its variants share them.
+ */
+export function pairLayersByKey(layers: readonly NodeChange[], own: DocNode): LayerPairs {
+  const childrenOf = groupByParent(layers)
+  const pairs: LayerPairs = new Map()
+  const pair = (root: NodeChange, home: DocNode) => {
+    pairs.set(root, home)
+    const free = (isComponentSet(home) ? home.nodes : assetLayersOf(home).slice(1)).map(
+      (layer) => [libraryKeyOf(layer, own), layer] as const,
+    )
+    const byKey = new Map(free.reverse())
+    const visit = (layer: NodeChange) => {
+      const found = byKey.get(layerKeyOf(layer))
+      byKey.delete(layerKeyOf(layer))
+      if (isComponentSet(home)) return void (found && pair(layer, found))
+      if (found) pairs.set(layer, found)
+      childrenOf(layer).forEach(visit)
+    }
+    childrenOf(root).forEach(visit)
+  }
+  pair(layers[0]!, own)
+  return pairs
+}
+
+/**
+ * Pairs the layers of two different assets by name and type. Their keys aren't related, and could be equal by chance.
+ */
+export function pairLayersByName(layers: readonly NodeChange[], own: DocNode): LayerPairs {
+  const childrenOf = groupByParent(layers)
+  const pairs: LayerPairs = new Map()
+  const visit = (theirs: NodeChange, node: DocNode) => {
+    pairs.set(theirs, node)
+    const free = [...node.nodes]
+    for (const child of childrenOf(theirs)) {
+      const at = free.findIndex(({ rec }) => rec.name === child.name && rec.type === child.type)
+      if (at >= 0) visit(child, free.splice(at, 1)[0]!)
+    }
+  }
+  visit(layers[0]!, own)
+  return pairs
+}
+
+/**
+ * Whether a copy has replaced another library's asset. Its layers then keep their old keys, and have the new library's
+ * keys in `publishID`. Such a copy is recognised by its root, which has no `layerKey`.
+ */
+export const isRedirected = (copy: DocNode) => !!copy.rec.sourceLibraryKey && !copy.rec.layerKey
+
+/**
+ * Whether a copy will replace another library's asset, but wasn't written as the new asset yet. Until then, layers are
+ * paired by name.
+ */
+export const isPairedByName = (copy: DocNode) => isRedirected(copy) && !copy.rec.publishID
+
+export const libraryKeyOf = ({ rec }: DocNode, copy: DocNode): string =>
+  (isRedirected(copy) && rec.publishID) || layerKeyOf(rec)
+
+export const pairLayers = (layers: readonly NodeChange[], own: DocNode): LayerPairs =>
+  (isPairedByName(own) ? pairLayersByName : pairLayersByKey)(layers, own)
+
+function groupByParent(layers: readonly NodeChange[]): (parent: NodeChange) => NodeChange[] {
+  const lists = new Map<string, NodeChange[]>()
+  for (const layer of layers.slice(1)) {
+    const parent = guidKey(layer.parentIndex!.guid)
+    if (!lists.get(parent)?.push(layer)) lists.set(parent, [layer])
+  }
+  return (parent) => lists.get(guidKey(parent.guid!)) ?? []
+}
+
+export const pairedIds = (pairs: LayerPairs): Map<string, GUID> =>
+  new Map([...pairs].map(([theirs, own]) => [guidKey(theirs.guid!), own.guid]))
+
+/** New ids for the layers, properties and modes of an asset from another file, by their ids there. */
+export interface RenamedIds {
+  keys: Map<string, GUID>
+  parts: Map<string, GUID>
+}
+
+/**
+ * Notes under which ids an asset's layers, properties and modes exist in the local copy. New ones keep their own id,
+ * unless that is taken.
+ */
+export function collectRenamedIds(
+  layers: readonly NodeChange[],
+  pairs: LayerPairs,
+  { keys, parts }: RenamedIds,
+) {
+  const root = layers[0]!
+  const own = pairs.get(root)!
+  for (const [theirs, { rec }] of pairs)
+    if (!keys.has(layerKeyOf(theirs))) keys.set(layerKeyOf(theirs), rec.layerKey ?? rec.guid!)
+  const taken = new Set(assetLayersOf(own).map(({ rec }) => layerKeyOf(rec)))
+  for (const key of layers.map(layerKeyOf))
+    if (!keys.has(key) && taken.has(key)) keys.set(key, own.doc.newGuid())
+  const ownParts = propertiesAndModesOf(own.rec)
+  const parted = propertiesAndModesOf(root)
+  const isNamed = (a: PropertyOrMode, b: PropertyOrMode) => a.name === b.name && a.type === b.type
+  // if the properties are already in the library's order, find a renamed one by its position
+  const renamed = own.rec.publishID ? ownParts.filter((a) => !parted.some((b) => isNamed(a, b))) : []
+  for (const part of parted) {
+    const { id, type, sortPosition } = part
+    if (!id) continue
+    const same = (
+      ownParts.find((each) => isNamed(each, part)) ??
+      renamed.find((each) => each.type === type && each.sortPosition === sortPosition)
+    )?.id
+    const used = ownParts.some((each) => each.id && guidKey(each.id) === guidKey(id))
+    if (same || used) parts.set(guidKey(id), same ?? own.doc.newGuid())
+  }
+}
+
+/** A component property or a mode of a variable collection. */
+interface PropertyOrMode {
+  id?: GUID
+  name?: string
+  type?: string
+  sortPosition?: string
+}
+
+const propertiesAndModesOf = (rec: Readonly<NodeChange>): PropertyOrMode[] => [
+  ...(rec.variableSetModes ?? []),
+  ...(rec.componentPropDefs ?? []),
+]

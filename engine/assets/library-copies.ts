@@ -1,0 +1,366 @@
+import { boundPropertyId } from '../../src/shared/components/properties.ts'
+import {
+  decodeMessage,
+  type EngineMessage,
+  guidKey,
+  INTERNAL_CANVAS_GUID,
+  keysBetween,
+  type Message,
+  messageToKiwi,
+  type NodeChange,
+} from '../../src/shared/schema/index.ts'
+import { idText } from '../../src/shared/variables/values.ts'
+import { createLinkAdapter } from '../calls/pasted-links.ts'
+import {
+  type BoundField,
+  keepPassedOnValues,
+  keepValuesAsOverrides,
+  prepareOverrideTransfer,
+} from '../components/commands/keep-overrides.ts'
+import { redirectOverrides } from '../components/commands/move-out-component.ts'
+import { componentDataOf, layerKeyOf } from '../components/main-components.ts'
+import type { Doc } from '../doc/doc.ts'
+import { isKeyOfFile } from '../doc/file-keys.ts'
+import { recordImporter } from '../doc/message.ts'
+import { compareSiblings, type DocNode } from '../doc/node.ts'
+import { replaceIds } from '../doc/record-values.ts'
+import type { EngineInstance } from '../instance.ts'
+import { ensureInternalPage } from '../variables/asset-lists.ts'
+import { assetRegistryOf } from '../variables/asset-registry.ts'
+import { assetLayersOf, contentHashOf } from './content-hash.ts'
+import { libraryLayerId } from './keys.ts'
+import {
+  collectRenamedIds,
+  isPairedByName,
+  isRedirected,
+  libraryKeyOf,
+  pairedIds,
+  pairLayers,
+  type RenamedIds,
+} from './layer-pairs.ts'
+import { listOwnAssets } from './own-assets.ts'
+import { pasteAssets } from './paste-assets.ts'
+import { convertToLibraryCopy, isHiddenOwnComponent, isStandIn, isStandInFor } from './stand-ins.ts'
+
+/** One library asset as it is received for import or update. */
+export interface ReceivedAsset {
+  key: string
+  root: NodeChange
+  layers: NodeChange[]
+  /** Brushes and pattern layers that its fills and strokes use. */
+  painted: NodeChange[]
+  /** Placeholders for other assets that it refers to, by id. They say only which asset is meant. */
+  stubs: Map<string, NodeChange>
+  message: Message
+  versionHash?: string
+  /** The key of the library that it comes from, if that isn't the library that sent it. */
+  libraryKey?: string
+}
+
+/**
+ * Reads assets from messages, their encoded bytes, or objects that have one of these as `message` or `bytes`. Returns
+ * them by key.
+ */
+export function readPayloads(payloads: readonly unknown[]): Map<string, ReceivedAsset> {
+  const found = new Map<string, ReceivedAsset>()
+  for (const each of payloads) {
+    const record = each as Record<string, unknown>
+    const inner = record.bytes ?? record.message ?? each
+    const message =
+      inner instanceof Uint8Array ? decodeMessage(inner) : toSchemaMessage(inner as Message | EngineMessage)
+    const [root, ...others] = message.nodeChanges ?? []
+    if (!root?.guid || !root.key) continue
+    const inside = new Set([guidKey(root.guid)])
+    const layers = [root]
+    const painted: NodeChange[] = []
+    const around = new Set([guidKey(INTERNAL_CANVAS_GUID)])
+    const stubs = new Map<string, NodeChange>()
+    for (const change of others) {
+      const parent = change.parentIndex && guidKey(change.parentIndex.guid)
+      if (parent && inside.has(parent)) {
+        inside.add(guidKey(change.guid!))
+        layers.push(change)
+      } else if (parent && around.has(parent)) {
+        around.add(guidKey(change.guid!))
+        painted.push(change)
+      } else stubs.set(guidKey(change.guid!), change)
+    }
+    found.set(root.key, {
+      key: root.key,
+      root,
+      layers,
+      painted,
+      stubs,
+      message,
+      ...(typeof record.versionHash === 'string' && { versionHash: record.versionHash }),
+      ...(root.sourceLibraryKey && { libraryKey: root.sourceLibraryKey }),
+    })
+  }
+  return found
+}
+
+const toSchemaMessage = (message: Message | EngineMessage): Message =>
+  typeof message.nodeChanges?.[0]?.guid === 'string'
+    ? messageToKiwi(message as EngineMessage)
+    : (message as Message)
+
+export interface Imported {
+  node: DocNode
+  created: boolean
+}
+
+/**
+ * Adds a library's assets to the document as local copies, together with the assets that they refer to, and updates
+ * existing copies.
+ */
+export class LibraryCopies {
+  readonly done = new Map<string, Imported>()
+  readonly #open = new Set<string>()
+  readonly #doc: Doc
+  /** Local copies that are about to become another asset, by that asset's key. */
+  readonly #redirected = new Map<string, DocNode>()
+  #own: Map<string | undefined, DocNode> | null = null
+  #standIns: readonly DocNode[] | null = null
+  #renamed: RenamedIds | null = null
+
+  constructor(
+    readonly it: EngineInstance,
+    readonly libraryKey: string,
+    readonly payloads: ReadonlyMap<string, ReceivedAsset>,
+    /** Keys of assets that get a new copy even if the document has one. */
+    readonly fresh: ReadonlySet<string> = new Set(),
+  ) {
+    this.#doc = it.doc
+  }
+
+  /** Finds the latest copy of a library's asset, or the document's own asset with that key. */
+  findCopy(key: string, libraryKey = this.libraryKey): DocNode | null {
+    const copies = [...assetRegistryOf(this.#doc).copies].filter(
+      ({ rec }) => rec.key === key && rec.sourceLibraryKey === libraryKey,
+    )
+    if (copies.length) return copies.sort(compareSiblings).at(-1)!
+    this.#own ??= new Map(listOwnAssets(this.#doc).map((node) => [node.rec.key, node]))
+    const own = this.#redirected.get(key) ?? this.#own.get(key)
+    const isOurs = isKeyOfFile(this.#doc.file, libraryKey)
+    return own && (isOurs || !(isStandIn(own) || isHiddenOwnComponent(own))) ? own : null
+  }
+
+  /**
+   * Turns hidden copies that came with pasted layers, before the library was available, into regular copies of the
+   * library's asset. Returns one that is up to date, if any.
+   */
+  #adoptStandIns({ key, root, versionHash: version }: ReceivedAsset, library: string): DocNode | null {
+    if (isKeyOfFile(this.#doc.file, library)) return null
+    this.#standIns ??= listOwnAssets(this.#doc).filter(isStandIn)
+    const earlier = this.#standIns.filter((node) => isStandInFor(node, library, root))
+    for (const node of earlier) convertToLibraryCopy(this.it.steps.write!, node, library, key)
+    // never add a second copy of a collection: modes chosen for the first would have no effect on it
+    const isEnough = (node: DocNode) => root.type?.startsWith('VARIABLE') || node.rec.version === version
+    return earlier.find(isEnough) ?? null
+  }
+
+  /** Notes that a copy will become another asset. Call this before writing anything that may refer to that asset. */
+  announceRedirect(copy: DocNode, key: string) {
+    this.#redirected.set(key, copy)
+    this.it.steps.write!.set(copy, { layerKey: undefined, publishID: undefined })
+  }
+
+  take(key: string, libraryKey?: string): DocNode | null {
+    const known = this.done.get(key)
+    if (known) return known.node
+    const payload = this.payloads.get(key)
+    const held = this.fresh.has(key) ? null : this.findCopy(key, payload?.libraryKey ?? libraryKey)
+    if (held) {
+      this.done.set(key, { node: held, created: false })
+      return held
+    }
+    if (!payload) return this.#own?.get(key) ?? null
+    if (this.#open.has(key)) return null
+    this.#open.add(key)
+    const adopted = this.fresh.has(key)
+      ? null
+      : this.#adoptStandIns(payload, payload.libraryKey ?? this.libraryKey)
+    const node = adopted ?? this.write(payload, null)
+    this.done.set(key, { node, created: !adopted })
+    return node
+  }
+
+  /**
+   * Writes an asset's content into new layers, or into those of an existing copy. Layers keep their keys, so that
+   * instances' overrides still find them.
+   */
+  write(payload: ReceivedAsset, copy: DocNode | null): DocNode {
+    const { it } = this
+    const doc = this.#doc
+    const renamed = this.#collectRenamedIds()
+    const old = copy ? assetLayersOf(copy) : []
+    const mains = old.filter(({ type }) => type === 'SYMBOL')
+    const keys = mains.map((main) => [...componentDataOf(main, doc).keys.keys()])
+    const pairs = copy ? pairLayers(payload.layers, copy) : new Map<NodeChange, DocNode>()
+    const guids = pairedIds(pairs)
+    const library = payload.libraryKey ?? this.libraryKey
+    const home = copy?.key ?? `${payload.key} ${payload.versionHash}`
+    for (const { guid } of payload.layers) {
+      const id = guidKey(guid!)
+      if (!guids.has(id)) guids.set(id, libraryLayerId(doc, home, library, id))
+    }
+    // an asset that wasn't received gets an unused id, as its own id may belong to another layer here
+    for (const [id, stub] of payload.stubs) guids.set(id, this.#target(payload, stub)?.guid ?? doc.newGuid())
+    const internal = ensureInternalPage(it)
+    const source = { ...payload.message, pasteFileKey: library }
+    pasteAssets(it.steps.write!, payload.painted, source, isKeyOfFile(doc.file, library), guids)
+    const place = copy?.rec.parentIndex ?? {
+      guid: internal.guid,
+      position: keysBetween(internal.nodes.at(-1)?.rec.parentIndex?.position ?? '', null, 1)[0]!,
+    }
+    const taken = recordImporter(doc, payload.message)
+    const linked = createLinkAdapter(doc, library, (id) => guids.has(id))
+    const redirected = !!copy && isRedirected(copy)
+    const records = payload.layers.map((layer) => {
+      const rec = {
+        ...replaceIds({ ...linked(taken(layer)), layerKey: layer.layerKey ?? layer.guid }, guids, renamed),
+      }
+      const kept = pairs.get(layer)
+      if (kept) rec.layerKey = kept.rec.layerKey
+      rec.publishID = redirected ? layerKeyOf(layer) : undefined
+      if (layer === payload.root) {
+        rec.parentIndex = place
+        rec.sourceLibraryKey = library
+        if (copy?.rec.isSoftDeleted) rec.isSoftDeleted = true
+      }
+      return { rec, kept }
+    })
+    keepUnboundValues(it, old, records)
+    const detached = records.flatMap(({ rec, kept }) => {
+      const isDetached = kept?.type === 'INSTANCE' && rec.type !== 'INSTANCE'
+      return isDetached ? [{ node: kept, tell: prepareOverrideTransfer(it, kept) }] : []
+    })
+    const written = new Set<DocNode>()
+    doc.batch(() => {
+      for (const { rec } of records) written.add(doc.putRecord(rec))
+    })
+    const root = doc.node(guids.get(guidKey(payload.root.guid!))!)!
+    const lost = old.filter(({ type, parent }) => type === 'SYMBOL' && parent === copy)
+    const kept = new Set(
+      lost.flatMap((variant) => (written.has(variant) ? [] : this.#deleteOrHideVariant(variant))),
+    )
+    for (const layer of old.reverse()) if (!written.has(layer) && !kept.has(layer)) doc.removeNode(layer)
+    it.settle()
+    for (const [i, main] of mains.entries()) {
+      const left = written.has(main) && componentDataOf(main, doc).keys
+      if (left) redirectOverrides(it, main, new Set(keys[i]!.filter((key) => !left.has(key))))
+    }
+    for (const { node, tell } of detached) tell(node)
+    it.steps.write!.set(root, { version: payload.versionHash ?? contentHashOf(root) })
+    return root
+  }
+
+  /**
+   * Deletes a variant that the library no longer has. If instances still show it, it is hidden instead. Returns its
+   * layers.
+   */
+  #deleteOrHideVariant(variant: DocNode): DocNode[] {
+    const layers = assetLayersOf(variant)
+    this.it.settle()
+    this.it.steps.write!.remove(variant)
+    if (this.#doc.node(variant.guid)) this.it.steps.write!.set(variant, { key: undefined })
+    return layers
+  }
+
+  /**
+   * Returns the ids that layers and properties have in copies switched from another library, which keep their old ids.
+   * Other assets refer to them by the new ones.
+   */
+  #collectRenamedIds(): RenamedIds {
+    if (this.#renamed) return this.#renamed
+    this.#renamed = { keys: new Map(), parts: new Map() }
+    for (const { key, libraryKey, layers } of this.payloads.values()) {
+      const copy = this.fresh.has(key) ? null : this.findCopy(key, libraryKey)
+      if (copy && isRedirected(copy)) collectRenamedIds(layers, pairLayers(layers, copy), this.#renamed)
+    }
+    return this.#renamed
+  }
+
+  /** Finds the local copy of the asset or variant that a placeholder stands for. */
+  #target(payload: ReceivedAsset, stub: NodeChange): DocNode | null {
+    const parent = stub.parentIndex && payload.stubs.get(guidKey(stub.parentIndex.guid))
+    if (!parent)
+      return stub.key ? (this.take(stub.key, stub.sourceLibraryKey) ?? this.#variant(stub.key)) : null
+    const set = parent.key ? this.take(parent.key, parent.sourceLibraryKey) : null
+    if (!set) return null
+    const named = set.nodes.find(({ rec }) => rec.name === stub.name)
+    const keyed = set.nodes.find((variant) => libraryKeyOf(variant, set) === layerKeyOf(stub))
+    // if the set lacks the variant, its first one is shown
+    return (isPairedByName(set) ? named : (keyed ?? named)) ?? set
+  }
+
+  /**
+   * Finds the variant that a component became when it was turned into a component set after this asset was published.
+   */
+  #variant(key: string): DocNode | null {
+    const holds = ({ root, layers }: ReceivedAsset) =>
+      layers.some((layer) => layer !== root && layer.key === key)
+    const payload = [...this.payloads.values()].find(holds)
+    const sets = payload ? [this.take(payload.key)] : [...assetRegistryOf(this.#doc).copies]
+    for (const set of sets) {
+      const variant = set?.nodes.find(({ rec, type }) => type === 'SYMBOL' && rec.key === key)
+      if (variant) return variant
+    }
+    return null
+  }
+}
+
+/**
+ * Returns the layers that a new version of a component no longer contains, with their bindings to properties that it
+ * now passes on to a nested instance. Those layers may have moved into that instance.
+ */
+function listRemovedLayers(old: readonly DocNode[], renewed: readonly UpdatedLayer[]): UpdatedLayer[] {
+  const kept = new Set(renewed.map((each) => each.kept))
+  const handedOn = new Set(
+    renewed.flatMap(({ rec }) =>
+      (rec.componentPropAssignments ?? []).map(({ varValue }) => boundPropertyId({ variableData: varValue })),
+    ),
+  )
+  return old.flatMap((layer) => {
+    const entries = layer.rec.parameterConsumptionMap?.entries
+    if (!entries || kept.has(layer)) return []
+    const left = entries.filter((each) => handedOn.has(boundPropertyId(each as never)))
+    return [{ rec: { parameterConsumptionMap: { entries: left } }, kept: layer }]
+  })
+}
+
+interface UpdatedLayer {
+  rec: Readonly<NodeChange>
+  /** The layer before the update. */
+  kept: DocNode | undefined
+}
+
+/**
+ * Keeps the values that instances gave to properties which no longer control a layer of the component. `oldLayers` are
+ * the component's layers before the update.
+ */
+export function keepUnboundValues(
+  it: EngineInstance,
+  oldLayers: readonly DocNode[],
+  updatedLayers: readonly UpdatedLayer[],
+) {
+  const left = new Map<string, BoundField[]>()
+  const nested = new Map<string, DocNode[]>()
+  for (const { rec, kept } of [...updatedLayers, ...listRemovedLayers(oldLayers, updatedLayers)]) {
+    for (const { defID, varValue } of (rec.type === 'INSTANCE' && kept?.rec.componentPropAssignments) || []) {
+      const id = boundPropertyId({ variableData: varValue })
+      const now = rec.componentPropAssignments?.find((each) => idText(each.defID) === idText(defID))
+      if (id && boundPropertyId({ variableData: now?.varValue }) !== id)
+        nested.set(id, [...(nested.get(id) ?? []), kept!])
+    }
+    for (const entry of kept?.rec.parameterConsumptionMap?.entries ?? []) {
+      const [id, field] = [boundPropertyId(entry as never), entry.variableField!]
+      const isSame = (each: typeof entry) =>
+        each.variableField === field && boundPropertyId(each as never) === id
+      if (id && !rec.parameterConsumptionMap?.entries?.some(isSame))
+        left.set(id, [...(left.get(id) ?? []), [kept!, field]])
+    }
+  }
+  for (const [id, bound] of left) keepValuesAsOverrides(it, bound, id)
+  for (const [id, instances] of nested) keepPassedOnValues(it, instances, id)
+}

@@ -1,0 +1,97 @@
+import {
+  type GUID,
+  guidKey,
+  keysBetween,
+  type Message,
+  type NodeChange,
+} from '../../src/shared/schema/index.ts'
+import { createLinkAdapter } from '../calls/pasted-links.ts'
+import { recordImporter } from '../doc/message.ts'
+import { replaceIds } from '../doc/record-values.ts'
+import type { Write } from '../steps/write.ts'
+import { internalPageOf } from '../variables/asset-lists.ts'
+import { type ArrivingAsset, ArrivingAssets } from './arriving-assets.ts'
+import { computeAssetKey, libraryLayerId } from './keys.ts'
+import { pairedIds } from './layer-pairs.ts'
+import { convertToLibraryCopy, isStandIn } from './stand-ins.ts'
+
+/**
+ * Adds the assets that pasted layers need. Uses the document's own asset or copy where there is one, and adds the
+ * others as hidden copies with new ids. `newIds` maps the pasted layers' ids to their new ones, and receives those of
+ * the assets.
+ */
+export function pasteAssets(
+  write: Write,
+  assets: readonly NodeChange[],
+  message: Message,
+  isSameFile: boolean,
+  newIds: Map<string, GUID>,
+): void {
+  const { doc } = write
+  const arrivals = new ArrivingAssets(doc, assets, message, isSameFile)
+  const fresh: ArrivingAsset[] = []
+  const newId = ({ root }: ArrivingAsset) => guidKey(newIds.get(guidKey(root.guid!))!)
+  for (const asset of arrivals.all) {
+    const known = arrivals.findExisting(asset)
+    if (!known) {
+      const { root, key, library } = asset
+      for (const { guid } of asset.layers) {
+        const id = guidKey(guid!)
+        const isOfLibrary = library && root.version
+        newIds.set(
+          id,
+          isOfLibrary ? libraryLayerId(doc, `${key} ${root.version}`, library, id) : doc.newGuid(),
+        )
+      }
+      fresh.push(asset)
+    } else if (known.pairs) for (const [id, guid] of pairedIds(known.pairs)) newIds.set(id, guid)
+  }
+  const marks = new Map(
+    fresh.map((asset) => [
+      asset,
+      pastedAssetFields(asset, isSameFile, arrivals.findByKey(asset).length > 0 && newId(asset)),
+    ]),
+  )
+  for (const asset of arrivals.all)
+    if (asset.library)
+      for (const node of arrivals.findByKey(asset))
+        if (isStandIn(node)) convertToLibraryCopy(write, node, asset.library, asset.key)
+  const internal = internalPageOf(doc)
+  if (!fresh.length || !internal) return
+  const positions = keysBetween(internal.nodes.at(-1)?.rec.parentIndex?.position ?? '', null, fresh.length)
+  const taken = recordImporter(doc, message)
+  const linked = createLinkAdapter(doc, message.pasteFileKey, (id) => newIds.has(id))
+  doc.batch(() => {
+    for (const [i, asset] of fresh.entries())
+      for (const layer of asset.layers) {
+        // keep the original key, so that instances' overrides still find the layer
+        const rec = replaceIds(linked(taken(layer)), newIds, { own: true })
+        rec.layerKey = layer.layerKey ?? layer.guid
+        const mark = marks.get(asset)!
+        if (layer === asset.root)
+          Object.assign(rec, mark, { parentIndex: { guid: internal.guid, position: positions[i]! } })
+        // a second version of a set must not reuse the variants' keys
+        else if (mark.componentKey) rec.key = undefined
+        doc.putRecord(rec)
+      }
+  })
+}
+
+/**
+ * Returns the key and library fields of a pasted asset. If another file has published it, it becomes a copy of that
+ * library's asset and receives updates. `secondVersionId`: the asset's new id, if the document already has another
+ * version with the same key.
+ */
+function pastedAssetFields(
+  { root, key, library }: ArrivingAsset,
+  isSameFile: boolean,
+  secondVersionId: string | false,
+): Partial<NodeChange> {
+  const { sourceLibraryKey, publishedVersion, layerKey } = root
+  if (library && sourceLibraryKey) return { layerKey }
+  if (library)
+    return { key, sourceLibraryKey: library, version: publishedVersion, publishedVersion: undefined }
+  const own = { sourceLibraryKey: undefined, publishedVersion: undefined }
+  if (secondVersionId) return { ...own, key: computeAssetKey(key, secondVersionId), componentKey: key }
+  return { ...own, key, ...(isSameFile && { publishedVersion }) }
+}

@@ -1,0 +1,88 @@
+import { type GUID, guidKey } from '../../src/shared/schema/index.ts'
+import { containingComponent } from '../components/main-components.ts'
+import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
+import { Trait } from '../doc/traits.ts'
+import type { Layer } from '../layer.ts'
+
+/** Finds the layers with annotations quickly: usually only a few among thousands. */
+
+const NONE: readonly DocNode[] = []
+
+/**
+ * Returns a function that finds certain layers below a node, in paint order. It only searches layers that changed since
+ * the last call, and skips those that certainly lack the trait.
+ */
+function createLayerFinder(is: (node: DocNode) => boolean, trait = 0) {
+  const known = new WeakMap<DocNode, { rev: number; found: readonly DocNode[] }>()
+  return function find(node: DocNode): readonly DocNode[] {
+    const own = (!trait || node.mayHaveTraits(trait)) && is(node) ? [node] : NONE
+    if ((trait && node.isUnopened && !node.mayHideTraits(trait)) || node.nodes.length === 0) return own
+    const before = known.get(node)
+    if (before?.rev === node.rev) return before.found
+    const found = [...own]
+    for (const child of node.nodes) for (const each of find(child)) found.push(each)
+    known.set(node, { rev: node.rev, found })
+    return found
+  }
+}
+
+const findAnnotatedLayers = createLayerFinder(({ rec }) => !!rec.annotations?.length, Trait.NOTED)
+const findInstances = createLayerFinder(({ type }) => type === 'INSTANCE')
+/** Finds instances with their own annotations on layers inside them. */
+const findInstancesWithOwnAnnotations = createLayerFinder(
+  ({ rec }) => !!rec.symbolData?.symbolOverrides?.some(({ annotations }) => annotations?.length),
+  Trait.NOTED,
+)
+
+/**
+ * Returns a function that tells whether instances of a component show annotations, either the component's own or those
+ * of nested instances. Null if there are no annotations at all.
+ */
+function componentAnnotationCheck(doc: Doc): ((main: GUID | undefined) => boolean) | null {
+  const known = new Map<string, boolean>()
+  const add = (node: DocNode) => {
+    const main = containingComponent(node)
+    if (main) known.set(main.key, true)
+  }
+  for (const page of [...doc.pages, ...(doc.internalPage ? [doc.internalPage] : [])]) {
+    findAnnotatedLayers(page).forEach(add)
+    findInstancesWithOwnAnnotations(page).forEach(add)
+  }
+  if (!known.size) return null
+  return function shows(id: GUID | undefined): boolean {
+    if (!id) return false
+    const key = guidKey(id)
+    const before = known.get(key)
+    if (before !== undefined) return before
+    // prevents endless recursion, as components contain each other in damaged files
+    known.set(key, false)
+    const main = doc.node(key)
+    const found = !!main && findInstances(main).some(({ rec }) => shows(rec.symbolData?.symbolID))
+    known.set(key, found)
+    return found
+  }
+}
+
+const pages = new WeakMap<DocNode, { rev: number; found: readonly Layer[] }>()
+
+/** Returns all layers of a page that have annotations, including layers inside instances. */
+export function annotatedLayersOf(page: DocNode): readonly Layer[] {
+  const { doc } = page
+  const rev = doc.root?.rev ?? 0
+  const before = pages.get(page)
+  if (before?.rev === rev) return before.found
+  const found: Layer[] = [...findAnnotatedLayers(page)]
+  const shows = componentAnnotationCheck(doc)
+  const noting = new Set(findInstancesWithOwnAnnotations(page))
+  const inside = (layer: Layer) => {
+    if (layer.get('annotations')?.length) found.push(layer)
+    for (const child of layer.children) if (child.holder) inside(child)
+  }
+  if (shows || noting.size)
+    for (const instance of shows ? findInstances(page) : noting)
+      if (noting.has(instance) || shows?.(instance.rec.symbolData?.symbolID))
+        for (const child of instance.children) if (child.holder) inside(child)
+  pages.set(page, { rev, found })
+  return found
+}

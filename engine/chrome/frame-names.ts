@@ -1,0 +1,272 @@
+import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
+import { pageColorToShow } from '../../src/shared/design/page-color.ts'
+import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
+import { canHaveStatus, isInstance, isInstantiable } from '../../src/shared/document/layer-kinds.ts'
+import { truncateText } from '../../src/shared/text/truncate.ts'
+import type { PointerInput, Press } from '../core-interfaces.ts'
+import { boundingBoxOnPage } from '../doc/layer-tree.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box, Layer } from '../layer.ts'
+import { pageSceneOf } from '../scene/page-scenes.ts'
+import type { CanvasPen, PositionedText } from './pen.ts'
+import { drawStatus, type PositionedStatus, positionStatus, statusLabelOf } from './status-marks.ts'
+
+/** Layers that are narrower on the canvas show no name. In CSS pixels. */
+const MIN_WIDTH = 16
+/** How far below the visible area a layer may start while its name is still visible. In CSS pixels. */
+const NAME_MARGIN = 40
+/** Time per frame for drawing names for the first time, in milliseconds. A thousand of them take 200 ms. */
+const NEW_NAMES_MS = 8
+/** Number of new names that a frame draws in any case, even if the time is over. */
+const MIN_NEW_NAMES = 32
+
+/**
+ * Longer names are cut. No screen shows more, and laying out a name of a million characters, which an agent might
+ * create by mistake, takes minutes.
+ */
+const MAX_NAME_LENGTH = 2000
+const clippedNameOf = (layer: DocNode): string => truncateText(layer.get('name'), MAX_NAME_LENGTH)
+
+interface FrameName {
+  layer: DocNode
+  /** Position on the canvas, as wide as the layer. */
+  box: Box
+  section: boolean
+}
+
+/** Whether a layer and the sections that contain it are visible. */
+const isVisibleInSections = (layer: DocNode): boolean =>
+  layer.get('visible') && (layer.parent?.type !== 'SECTION' || isVisibleInSections(layer.parent))
+
+/**
+ * Returns the names above top-level frames and on sections that may be visible in a part of the canvas, from back to
+ * front.
+ */
+function visibleFrameNames(it: EngineInstance, canvasPart: Box = it.seen): FrameName[] {
+  const page = it.shownPage
+  if (!page || it.focused) return []
+  const found: FrameName[] = []
+  const { zoom } = it.camera
+  const { width, height } = it.viewport
+  const seen = {
+    ...it.toPage(canvasPart.x, canvasPart.y),
+    width: canvasPart.width / zoom,
+    height: (canvasPart.height + NAME_MARGIN) / zoom,
+  }
+  const scene = pageSceneOf(it, page)
+  // posts on a board have no names, as the names of the board's grids are in the same place
+  const { posts } = it
+  for (const layer of scene.titledLayers) {
+    if (posts.has(layer.key)) continue
+    // skip what is out of view, which is most of a large page
+    if (layer.parent !== page) scene.ensureMeasured(layer.at)
+    if (!scene.overlapsArea(layer.at, seen) || !isVisibleInSections(layer)) continue
+    const section = layer.type === 'SECTION'
+    const box = boundingBoxOnPage(layer)
+    const at = it.toScreen(box.x, box.y)
+    const wide = box.width * zoom
+    const high = section ? canvasChromeMetrics.sectionPill.height : 18
+    if (wide < MIN_WIDTH || at.x > width || at.x + wide < 0 || at.y > height + high + 8 || at.y < 0) continue
+    found.push({
+      layer,
+      section,
+      box: { x: at.x, y: at.y - high - (section ? 8 : 2), width: wide, height: high },
+    })
+  }
+  return found
+}
+
+export function layerWithNameAt(it: EngineInstance, x: number, y: number): Layer | null {
+  if (!it.canvas) return null
+  const pen = it.canvas.pen
+  const list = visibleFrameNames(it, { x, y, width: 0, height: 0 })
+  for (let i = list.length - 1; i >= 0; i--) {
+    const { layer, box } = list[i]!
+    if (y < box.y || y > box.y + box.height || x < box.x || x > box.x + box.width) continue
+    if (x <= box.x + pen.measure(clippedNameOf(layer)) + 8) return layer
+  }
+  return null
+}
+
+/**
+ * Sets of selected ids by the array they were created from. Selections are replaced as a whole, so each needs only one
+ * set.
+ */
+const selectionSets = new WeakMap<readonly string[], ReadonlySet<string>>()
+
+function selectionSetOf(refs: readonly string[]): ReadonlySet<string> {
+  const known = selectionSets.get(refs) ?? new Set(refs)
+  selectionSets.set(refs, known)
+  return known
+}
+
+const ON_LIGHT = {
+  other: 'frameTitleOnLight',
+  selected: 'frameTitleSelectedOnLight',
+  component: 'frameTitleComponentOnLight',
+}
+const ON_DARK = {
+  other: 'frameTitleOnDark',
+  selected: 'frameTitleSelectedOnDark',
+  component: 'frameTitleComponentOnDark',
+}
+
+/**
+ * Size of the button above the upper right corner of the selected design, which gives it a first status. In CSS pixels.
+ */
+const STATUS_BUTTON_SIZE = 20
+/** Narrower designs have no room for the button next to their names. */
+const MIN_WIDTH_FOR_BUTTON = 80
+
+function statusButtonBox(it: EngineInstance, { layer, box, section }: FrameName): Box | null {
+  const refs = it.shownSelection
+  if (section || refs.length !== 1 || refs[0] !== layer.key || it.tool !== 'MOVE' || it.input?.gesture)
+    return null
+  if (
+    !it.canWriteAnnotations ||
+    box.width < MIN_WIDTH_FOR_BUTTON ||
+    !canHaveStatus(layer.type) ||
+    statusLabelOf(layer.rec)
+  )
+    return null
+  return {
+    x: box.x + box.width - STATUS_BUTTON_SIZE,
+    y: box.y + box.height - STATUS_BUTTON_SIZE,
+    width: STATUS_BUTTON_SIZE,
+    height: STATUS_BUTTON_SIZE,
+  }
+}
+
+function drawStatusButton(pen: CanvasPen, box: Box, color: string) {
+  const middle = box.y + STATUS_BUTTON_SIZE / 2
+  for (const side of [-1, 1]) {
+    const x = box.x + STATUS_BUTTON_SIZE / 2 + side * 3
+    pen.line(x, middle - 4, x + side * 4, middle, color, 1.25)
+    pen.line(x, middle + 4, x + side * 4, middle, color, 1.25)
+  }
+}
+
+/** Returns the position of a design's status mark, and the width that remains for its name. */
+function positionedStatusOf(
+  pen: CanvasPen,
+  { layer, box, section }: FrameName,
+): { placed: PositionedStatus; room: number } | null {
+  const mark = statusLabelOf(layer.rec)
+  if (!mark) return null
+  const { sectionPill, titleSize } = canvasChromeMetrics
+  const [size, pad] = section ? [sectionPill.fontSize, sectionPill.padX] : [titleSize, 0]
+  const within = { ...box, x: box.x + pad, width: box.width - 2 * pad }
+  const placed = positionStatus(pen, mark, pen.measure(clippedNameOf(layer), size), within)
+  return { placed, room: placed.status.x - within.x - 6 }
+}
+
+/** Handles a click on a design's status, on its mark for changes, or on the button for a first status. */
+export function pressStatus({ x, y }: PointerInput, it: EngineInstance): Press | null {
+  const pen = it.canvas?.pen as CanvasPen | undefined
+  if (!pen || it.tool !== 'MOVE') return null
+  const isIn = (box: Box | null | undefined) =>
+    !!box && x >= box.x && y >= box.y && x <= box.x + box.width && y <= box.y + box.height
+  for (const title of visibleFrameNames(it, { x, y, width: 0, height: 0 }).reverse()) {
+    const ref = title.layer.key
+    const press = (action: 'status' | 'changed' | 'mark', box: Box): Press => ({
+      drag: () => null,
+      click: () => it.emit({ type: 'DEV_STATUS', ref, action, ...box }),
+    })
+    const placed = positionedStatusOf(pen, title)?.placed
+    if (placed && isIn(placed.status)) return press('status', placed.status)
+    if (placed?.changed && isIn(placed.changed)) return press('changed', placed.changed)
+    const button = statusButtonBox(it, title)
+    if (button && isIn(button)) return press('mark', button)
+  }
+  return null
+}
+
+export function drawFrameNames(pen: CanvasPen) {
+  const it = pen.instance
+  const selected = selectionSetOf(it.shownSelection)
+  const page = isPageLight(it)
+  const { seen } = it
+  const { sectionPill, titleSize, titleBaseline } = canvasChromeMetrics
+  const fresh: UndrawnName[] = []
+  for (const title of visibleFrameNames(it)) {
+    const { layer, box, section } = title
+    const mark = positionedStatusOf(pen, title)
+    if (section) {
+      const room = mark?.room ?? box.width - 2 * sectionPill.padX
+      const text = pen.shortenToWidth(clippedNameOf(layer), room, sectionPill.fontSize)
+      if (!text) continue
+      const last = mark?.placed.changed ?? mark?.placed.status
+      const end = last
+        ? last.x + last.width - box.x
+        : pen.measure(text, sectionPill.fontSize) + sectionPill.padX
+      const width = end + sectionPill.padX
+      const isSelected = selected.has(layer.key)
+      pen.rect({ ...box, width }, isSelected ? 'selection' : 'sizeBadgeText', null, 5)
+      pen.text(
+        text,
+        box.x + sectionPill.padX,
+        box.y + 16,
+        isSelected ? 'sizeBadgeText' : '#1e1e1e',
+        sectionPill.fontSize,
+      )
+      if (mark) drawStatus(pen, mark.placed, box.y + 16, isSelected ? 'sizeBadgeText' : undefined)
+      continue
+    }
+    const text = clippedNameOf(layer)
+    // if the frame starts under a panel, its whole name may be covered
+    if (box.x < seen.x && box.x + pen.measure(text, titleSize) + titleSize < seen.x) continue
+    const colors = (isSectionLight(layer) ?? page) ? ON_LIGHT : ON_DARK
+    const component = isInstantiable(layer) || isInstance(layer)
+    const marked = selected.has(layer.key) || it.hover === layer.key
+    const color = component ? colors.component : marked ? colors.selected : colors.other
+    const place = { text, x: box.x, y: box.y + box.height + 2 - titleBaseline }
+    const button = statusButtonBox(it, title)
+    const width = mark?.room ?? box.width - (button ? STATUS_BUTTON_SIZE + 4 : 0)
+    if (mark) drawStatus(pen, mark.placed, place.y)
+    if (button) drawStatusButton(pen, button, color)
+    if (!pen.drawLabelIfFast(place, width, color, titleSize)) fresh.push({ place, width, color })
+  }
+  if (fresh.length) drawNewNames(pen, fresh)
+}
+
+interface UndrawnName {
+  place: PositionedText
+  width: number
+  color: string
+}
+
+/**
+ * Draws names for the first time, starting in the middle of the view. If the time runs out, the rest follows in the
+ * next frames.
+ */
+function drawNewNames(pen: CanvasPen, names: UndrawnName[]) {
+  const { seen, canvas } = pen.instance
+  const until = performance.now() + NEW_NAMES_MS
+  const [x, y] = [seen.x + seen.width / 2, seen.y + seen.height / 2]
+  const far = ({ place }: UndrawnName) => Math.hypot(place.x - x, place.y - y)
+  names.sort((a, b) => far(a) - far(b))
+  for (const [i, { place, width, color }] of names.entries()) {
+    if (i >= MIN_NEW_NAMES && performance.now() > until) {
+      if (canvas) canvas.unfinished = true
+      return
+    }
+    pen.label(place, width, color, canvasChromeMetrics.titleSize)
+  }
+}
+
+/** Whether the page's background is light, so that dark text is readable on it. */
+export function isPageLight(it: EngineInstance): boolean {
+  const stored = it.shownPage?.get('backgroundColor') ?? DEFAULT_PAGE_COLOR
+  return isBright(pageColorToShow(stored, it.theme === 'DARK' ? 'dark' : 'light'))
+}
+
+/** Whether the section that contains a frame has a light background; null if the page shows through. */
+function isSectionLight({ parent }: DocNode): boolean | null {
+  if (parent?.type !== 'SECTION') return null
+  const paint = parent.get('fillPaints').findLast(({ visible }) => visible !== false)
+  return paint?.color && (paint.opacity ?? 1) > 0.5 ? isBright(paint.color) : null
+}
+
+export const isBright = ({ r, g, b }: { r: number; g: number; b: number }) =>
+  0.2126 * r + 0.7152 * g + 0.0722 * b > 0.5

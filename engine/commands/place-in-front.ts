@@ -1,0 +1,76 @@
+import {
+  canContainLayers,
+  isAutoLayoutMode,
+  isComponentSet,
+  isGroup,
+  isSizedByContent,
+} from '../../src/shared/document/layer-kinds.ts'
+import { boundsOf, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { clipsChildren, withAncestors } from '../doc/layer-tree.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { NodeChange } from '../layer.ts'
+import { positionFieldsInFrontOf, positionFieldsOf } from '../layout/position-fields.ts'
+
+/**
+ * Where a new layer that replaces or wraps others is inserted. `standing` holds the fields for its position in auto
+ * layout.
+ */
+interface InsertPosition {
+  parent: DocNode
+  index: number
+  standing: Partial<NodeChange>
+}
+
+/**
+ * Tolerance in page units for content outside a frame, as strokes and characters can extend slightly beyond their
+ * boxes.
+ */
+const OVERHANG_TOLERANCE = 0.5
+
+/**
+ * Returns where to insert a layer created from others (given in paint order): in front of the topmost one. If the
+ * parent of that layer would clip or hide the others, the new layer goes in front of that parent instead.
+ */
+export function insertPositionInFront(it: EngineInstance, nodes: readonly DocNode[]): InsertPosition {
+  if (nodes.some(({ parent }) => isComponentSet(parent))) it.refuse({ code: 'only-variants' })
+  const front = nodes.at(-1)!
+  const before = nodes.every(({ parent }) => parent === front.parent)
+    ? front
+    : outermostWithoutClipping(front, nodes)
+  const parent = before.parent!
+  const standing = before === front ? positionFieldsOf(nodes) : positionFieldsInFrontOf(before)
+  return { parent, index: parent.nodes.indexOf(before) + 1, standing }
+}
+
+function outermostWithoutClipping(front: DocNode, nodes: readonly DocNode[]): DocNode {
+  let before = front
+  for (const up of withAncestors(front.parent)) {
+    const others = nodes.filter((node) => !withAncestors(node).includes(up))
+    if (!others.length) break
+    if (others.some((node) => wouldAlterLayer(up, node))) before = up
+  }
+  // an instance can only contain the content of its slots, and a component set only variants
+  while (!canContainLayers(before.parent!.type) || isComponentSet(before.parent)) before = before.parent!
+  return before
+}
+
+/**
+ * Whether a layer would be clipped, moved or merged into a shape if it were put into another layer at its current
+ * position.
+ */
+function wouldAlterLayer(holder: DocNode, node: DocNode): boolean {
+  const joins = isSizedByContent(holder) && !isGroup(holder)
+  if (joins || holder.nodes.some((each) => each.get('mask'))) return true
+  if (!clipsChildren(holder) && !isAutoLayoutMode(holder.get('stackMode'))) return false
+  const { doc } = holder
+  const within = multiply(invert(doc.pageMatrix(holder)), doc.pageMatrix(node))
+  const { x, y, width, height } = boundsOf(within, 0, 0, node.laid.size.x, node.laid.size.y)
+  const { size } = holder.laid
+  return (
+    x < -OVERHANG_TOLERANCE ||
+    y < -OVERHANG_TOLERANCE ||
+    x + width > size.x + OVERHANG_TOLERANCE ||
+    y + height > size.y + OVERHANG_TOLERANCE
+  )
+}

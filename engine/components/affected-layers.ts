@@ -1,0 +1,413 @@
+import { sameValue } from '../../src/shared/document/index.ts'
+import { isAnimationNode, isComponentSet } from '../../src/shared/document/layer-kinds.ts'
+import { guidKey, type VariableField } from '../../src/shared/schema/index.ts'
+import { isStyleNode } from '../../src/shared/styles/styles.ts'
+import { FIELDS_BY_PROPERTY } from '../../src/shared/variables/fields.ts'
+import { chosenModes, readCollection, variableIdOfBinding } from '../../src/shared/variables/records.ts'
+import type { Doc } from '../doc/doc.ts'
+import { changedFieldGroups, FieldEffect, fieldEffectOf } from '../doc/field-groups.ts'
+import { isInComponent } from '../doc/layer-tree.ts'
+import { type DocNode, MAX_ANCESTORS } from '../doc/node.ts'
+import { FieldGroup } from '../engine.ts'
+import type { ChangeLog, NodeChangeLog, VisibleArea } from '../hooks.ts'
+import type { NodeChange } from '../layer.ts'
+import { rememberVariableSize } from '../layout/store-layout.ts'
+import { internalPageOf } from '../variables/asset-lists.ts'
+import { assetReferencesOf, propertyReference } from '../variables/asset-references.ts'
+import { type AssetRegistry, assetRegistryOf } from '../variables/asset-registry.ts'
+import {
+  componentsWithStaleMatches,
+  containingComponent,
+  discardComponentData,
+  propertyOwnerOf,
+  variantsIn,
+} from './main-components.ts'
+import { reportInstanceChange, reportSlotContentChanges } from './postponed-updates.ts'
+import { discardInstanceContent, isIndependent } from './visible-values.ts'
+
+const ALL_GROUPS = 255
+/**
+ * The field groups that a number, text or boolean variable can change: all except a layer's stored position and its
+ * place in the layer tree.
+ */
+const VARIABLE_GROUPS = ALL_GROUPS & ~FieldGroup.GEOMETRY & ~FieldGroup.COMPONENT
+
+const groupsChangedByVariable = ({ rec }: DocNode) =>
+  rec.variableResolvedType === 'COLOR' ? FieldGroup.COLORS : VARIABLE_GROUPS
+
+/**
+ * Returns the field groups that a variable can change on a layer. For an instance, these include the component, as the
+ * variable may select its variant.
+ */
+const groupsChangedOnLayer = ({ rec }: DocNode, groups: number) =>
+  groups === VARIABLE_GROUPS && rec.type === 'INSTANCE' ? groups | FieldGroup.COMPONENT : groups
+
+/** The field groups that layout doesn't read. After a change in these alone, layers are only painted again. */
+const PAINTED_GROUPS = FieldGroup.SHAPE | FieldGroup.COLORS
+
+/** Whether a field that is bound to a variable changes no layout. */
+const isOnlyPainted = (field: VariableField | undefined) =>
+  !!field &&
+  !!FIELDS_BY_PROPERTY[field]?.every((each) => !(fieldEffectOf(each) & FieldEffect.GROUPS & ~PAINTED_GROUPS))
+
+/** Returns a layer's record without its bindings that change no layout, also in the overrides of an instance. */
+function withoutPaintBindings(rec: Readonly<NodeChange>): Readonly<NodeChange> {
+  const { parameterConsumptionMap, symbolData } = rec
+  const overrides = symbolData?.symbolOverrides
+  if (!parameterConsumptionMap && !overrides) return rec
+  const entries = parameterConsumptionMap?.entries?.filter(
+    ({ variableField }) => !isOnlyPainted(variableField),
+  )
+  return {
+    ...rec,
+    parameterConsumptionMap: { entries },
+    ...(overrides && { symbolData: { ...symbolData, symbolOverrides: overrides.map(withoutPaintBindings) } }),
+  }
+}
+
+/** Returns the field groups of a layer that may change with the value of a variable. */
+function groupsInUser(variable: DocNode, user: DocNode): number {
+  const groups = groupsChangedByVariable(variable)
+  if (groups !== VARIABLE_GROUPS) return groups
+  const needsLayout = assetReferencesOf(withoutPaintBindings(user.rec)).includes(variable.key)
+  return needsLayout ? groupsChangedOnLayer(user, groups) : PAINTED_GROUPS
+}
+
+/** Fields of a component that its instances don't take over. Changing them doesn't affect any instance. */
+const OWN_COMPONENT_FIELDS = new Set([
+  'transform',
+  'parentIndex',
+  'visible',
+  'locked',
+  'editInfo',
+  'pluginData',
+  'pluginRelaunchData',
+  'exportSettings',
+  'sectionStatusInfo',
+  'annotations',
+  'annotationMeasurements',
+  'description',
+  'key',
+  'version',
+  'publishedVersion',
+  'horizontalConstraint',
+  'verticalConstraint',
+  'isSoftDeleted',
+  'libraryMoveInfo',
+])
+
+/**
+ * Finds all layers that look different after some records were changed. These are the users of changed variables and
+ * styles, the instances of changed components, and in turn all layers that depend on them.
+ */
+class AffectedLayers {
+  readonly #told = new Map<DocNode, number>()
+  readonly #mains = new Map<DocNode, number>()
+
+  constructor(
+    readonly doc: Doc,
+    readonly shelf: AssetRegistry,
+    readonly view: VisibleArea | null,
+    readonly onlyColors: boolean,
+  ) {}
+
+  /** Reports that a layer looks different, and does the same for all layers that depend on it. */
+  reportLayer(node: DocNode, groups: number) {
+    const told = this.#told.get(node)
+    if (told !== undefined && (told & groups) === groups) return
+    this.#told.set(node, (told ?? 0) | groups)
+    rememberVariableSize(this.doc, node)
+    discardInstanceContent(node)
+    if (node.rec.type === 'INSTANCE') reportInstanceChange(node, groups, this.view)
+    else if (this.onlyColors) this.doc.markRecolored(node)
+    else this.doc.markChanged(node, groups)
+    this.follow(node, groups)
+  }
+
+  /** Reports all layers that look different because a node was changed, but not the node itself. */
+  follow(node: DocNode, groups: number) {
+    const { rec, key } = node
+    const { shelf } = this
+    if (rec.type === 'VARIABLE') {
+      for (const user of shelf.usersOf(key)) this.reportLayer(user, groupsInUser(node, user))
+      return
+    }
+    if (rec.type === 'VARIABLE_SET') {
+      for (const user of shelf.usersOf(key))
+        if (user.rec.type === 'VARIABLE' || user.rec.type === 'VARIABLE_SET')
+          this.reportLayer(user, VARIABLE_GROUPS)
+      // an extended collection has its own values for the variables of the collection that it extends
+      const extended = this.doc.node(readCollection(rec).parent)
+      if (extended) this.reportLayer(extended, VARIABLE_GROUPS)
+      return
+    }
+    if (rec.type === 'VARIABLE_OVERRIDE') {
+      const variable = this.doc.node(rec.overriddenVariableId?.guid)
+      if (variable) this.reportLayer(variable, VARIABLE_GROUPS)
+      return
+    }
+    if (isStyleNode(rec)) for (const user of shelf.usersOf(key)) this.reportLayer(user, groups)
+    // the default value of a property may be bound to a variable
+    if (rec.componentPropDefs?.some(({ varValue }) => variableIdOfBinding(varValue)))
+      this.reportBoundLayers(node, groups)
+    if (isComponentSet(node)) {
+      for (const variant of variantsIn(node)) this.main(variant, groups)
+      for (const user of shelf.usersOf(key)) this.reportLayer(user, groups)
+    }
+    // update all components that contain the node, as a component can be stored inside another one
+    let instance: DocNode | null = null
+    let up: DocNode | null = node
+    for (let depth = 0; up && depth < MAX_ANCESTORS; depth++, up = up.parent) {
+      if (up.type === 'SYMBOL') this.main(up, groups)
+      if (up.type === 'INSTANCE' && up !== node) instance ??= up
+    }
+    // if the node fills a slot, it is also part of what the instance shows
+    if (!instance || !node.page) return
+    discardInstanceContent(instance)
+    this.reportLayer(instance, groups)
+  }
+
+  main(main: DocNode, groups: number) {
+    const seen = this.#mains.get(main) ?? 0
+    if ((seen & groups) === groups && this.#mains.has(main)) return
+    this.#mains.set(main, seen | groups)
+    discardComponentData(main, this.doc)
+    const { components } = this.doc.changes
+    components.add(main)
+    // a new size in the component can change the size of its instances, so they need a new layout
+    const shown = groups & FieldGroup.GEOMETRY ? groups | FieldGroup.LAYOUT : groups
+    for (const user of this.shelf.usersOf(main.key)) {
+      if (user.rec.type === 'INSTANCE') components.add(user)
+      this.reportLayer(user, shown)
+      // if the component is the default value of a property, the layers that use the property show it
+      if (user.rec.componentPropDefs?.some(({ initialValue }) => initialValue?.guidValue))
+        this.reportBoundLayers(user, shown)
+    }
+    const definer = propertyOwnerOf(main)
+    if (definer === main) return
+    // an instance that refers to the component set shows its default variant
+    for (const user of this.shelf.usersOf(definer.key)) if (user !== main) this.reportLayer(user, groups)
+    // a variable may select this variant for an instance that refers to another one
+    for (const { id, type } of definer.rec.componentPropDefs ?? [])
+      if (id && type === 'VARIANT')
+        for (const user of this.shelf.usersOf(propertyReference(guidKey(id)))) this.reportLayer(user, shown)
+  }
+
+  /**
+   * Reports the layers inside `top` that depend on the given variable collections, because other modes of them apply
+   * there now.
+   */
+  modes(top: DocNode, collections: ReadonlySet<string>) {
+    const seen = new Map<DocNode, number>()
+    const isNew = (node: DocNode, groups: number) => {
+      const known = seen.get(node) ?? 0
+      seen.set(node, known | groups)
+      return (known & groups) !== groups
+    }
+    const visit = (asset: DocNode | null, groups: number) => {
+      if (!asset || !isNew(asset, groups)) return
+      for (const user of this.shelf.usersOf(asset.key)) {
+        const { rec } = user
+        if (rec.type === 'VARIABLE' || isStyleNode(rec)) visit(user, groups)
+        else if (rec.type === 'VARIABLE_OVERRIDE')
+          visit(this.doc.node(rec.overriddenVariableId?.guid), groups)
+        else if (isInside(user, top)) this.reportLayer(user, groupsChangedOnLayer(user, groups))
+        const main = containingComponent(user)
+        visit(main, groups)
+        visit(main && propertyOwnerOf(main), groups)
+        if (isComponentSet(user)) for (const variant of variantsIn(user)) visit(variant, groups)
+      }
+    }
+    for (const id of collections)
+      for (const base of this.shelf.withExtendedCollections(id))
+        for (const user of this.shelf.usersOf(base.id))
+          if (user.rec.type === 'VARIABLE') visit(user, groupsChangedByVariable(user))
+  }
+
+  /** Reports all layers that show default values of a component's properties, after the properties were changed. */
+  properties(definer: DocNode) {
+    this.reportBoundLayers(definer)
+    if (!isComponentSet(definer)) return
+    // deleted variants that instances still show use the properties of their former set
+    for (const main of internalPageOf(this.doc)?.nodes ?? []) {
+      if (!main.rec.isSoftDeleted || !main.rec.variantPropSpecs?.length) continue
+      this.main(main, VARIABLE_GROUPS)
+      this.reportBoundLayers(main)
+    }
+  }
+
+  /** Reports the layers from `node` down that are controlled by properties of their component. */
+  reportBoundLayers(node: DocNode, groups = VARIABLE_GROUPS) {
+    // a node that isn't on any page can be its own ancestor, which would make this recursion endless
+    if (!node.page) return
+    const { parameterConsumptionMap, componentPropAssignments } = node.rec
+    if (
+      parameterConsumptionMap?.entries?.some(({ variableData }) => variableData?.value?.propRefValue) ||
+      componentPropAssignments?.some(({ varValue }) => varValue?.value?.propRefValue)
+    )
+      this.reportLayer(node, groups)
+    for (const child of node.nodes) this.reportBoundLayers(child, groups)
+  }
+
+  /**
+   * Reports the layers of a moved subtree that use variables, because other modes may apply to them at their new
+   * position.
+   */
+  reportMovedLayers(top: DocNode) {
+    if (!this.shelf.nodesWithModes.size || !top.page) return
+    const visit = (node: DocNode) => {
+      if (this.shelf.refs(node).length) this.reportLayer(node, VARIABLE_GROUPS)
+      for (const child of node.nodes) visit(child)
+    }
+    visit(top)
+  }
+}
+
+function isInside(node: DocNode, top: DocNode): boolean {
+  let up: DocNode | null = node
+  for (let depth = 0; up && depth < MAX_ANCESTORS; depth++) {
+    if (up === top) return true
+    up = up.parent
+  }
+  return false
+}
+
+/** Updates the instances of components whose texts must be measured again, because their font was loaded. */
+export function updateInstancesOfTexts(doc: Doc, texts: Iterable<DocNode>) {
+  const spread = new AffectedLayers(doc, assetRegistryOf(doc), null, false)
+  for (const text of texts) spread.follow(text, FieldGroup.TEXT | FieldGroup.LAYOUT)
+}
+
+/**
+ * Updates the document's registry after some records were changed, and reports all layers that look different because
+ * of that.
+ */
+export function onRecordsChanged(doc: Doc, changes: ChangeLog, view: VisibleArea | null) {
+  const shelf = assetRegistryOf(doc)
+  const told = doc.changes
+  changes.forEach((notes, node) => {
+    if ('stackMode' in notes.before || 'type' in notes.before) recomputeInstanceSizes(node)
+    if (affectsNoOtherLayer(node, notes)) return
+    const { created, removed, before } = notes
+    shelf.follow(node, created || removed ? null : before, !!removed)
+    if (created || removed || !changesOnlyPosition(before)) discardInstanceContent(node)
+    const { type } = node.rec
+    if (type === 'VARIABLE' || type === 'VARIABLE_SET' || type === 'VARIABLE_OVERRIDE') {
+      shelf.version++
+      told.variables = true
+    }
+    if (isStyleNode(node.rec)) told.styles = true
+  })
+  const spread = new AffectedLayers(
+    doc,
+    shelf,
+    view,
+    changes.size === 1 && [...changes].every(changesOnlyStyleColors),
+  )
+  doc.latest.spread = spread
+  let rearranged = false
+  changes.forEach((notes, node) => {
+    // animations in a component don't change which layers its instances show
+    if (affectsNoOtherLayer(node, notes) || isAnimationNode(node.type)) return
+    const { created, removed, before } = notes
+    const moved = created || removed || 'parentIndex' in before
+    // keys from other components are matched by the names and positions of layers inside components, so changes
+    // elsewhere don't matter
+    rearranged ||= 'type' in before || 'layerKey' in before
+    rearranged ||= (moved || 'name' in before) && (!!node.rec.layerKey || !!containingComponent(node))
+    const groups =
+      created || removed
+        ? ALL_GROUPS
+        : changedFieldGroups(before, node.rec) | (moved ? FieldGroup.COMPONENT : 0)
+    if (node.rec.type === 'INSTANCE' && !removed) {
+      reportSlotContentChanges(node, groups)
+      if (moved || groups & FieldGroup.COMPONENT) {
+        told.components.add(node)
+        if (node.page) told.parents.add(node)
+      }
+    }
+    if (created || removed || node.type !== 'SYMBOL' || !isHiddenFromInstances(before))
+      spread.follow(node, groups)
+    else if (node.parent) spread.follow(node.parent, groups)
+    if (moved) {
+      // use the parent that a moved or removed layer had before
+      const old = (before.parentIndex ?? (removed ? node.rec.parentIndex : undefined))?.guid
+      const parent = doc.node(old)
+      if (parent) spread.follow(parent, ALL_GROUPS)
+      rearranged ||= !!containingComponent(parent)
+      if (parent?.type === 'INSTANCE') spread.reportLayer(parent, ALL_GROUPS)
+      if (!created && !removed) spread.reportMovedLayers(node)
+      if (
+        !removed &&
+        parent !== node.parent &&
+        containingComponent(parent) !== containingComponent(node.parent)
+      )
+        spread.reportBoundLayers(node)
+    }
+    if (
+      'componentPropDefs' in before ||
+      ('name' in before && isComponentSet(node)) ||
+      (moved && !removed && node.rec.type === 'SYMBOL')
+    ) {
+      spread.follow(node, VARIABLE_GROUPS)
+      spread.properties(node)
+    }
+    if ('variableModeBySetMap' in before)
+      spread.modes(node, new Set([...collectionsWithMode(before), ...collectionsWithMode(node.rec)]))
+  })
+  if (rearranged) for (const main of componentsWithStaleMatches(doc)) spread.main(main, ALL_GROUPS)
+}
+
+/**
+ * Lets layout compute the sizes of instances in a frame again, because its type or layout mode has changed. Constraints
+ * can only resize them in a frame without auto layout.
+ */
+function recomputeInstanceSizes({ doc, nodes }: DocNode) {
+  for (const child of nodes) if (child.type === 'INSTANCE') doc.markChanged(child, FieldGroup.GEOMETRY)
+}
+
+/**
+ * Whether a change affects no other layer. This is true, for example, of moving a layer that isn't part of a component.
+ */
+function affectsNoOtherLayer(node: DocNode, { created, removed, before }: NodeChangeLog): boolean {
+  if (created || removed || !isIndependent(node)) return false
+  let some = false
+  for (const field in before) {
+    if (fieldEffectOf(field) & FieldEffect.SHARED) return false
+    some = true
+  }
+  // a change without any field requests that everything about the layer is computed again
+  return some && !isInComponent(node)
+}
+
+/**
+ * Whether a change only affects the colours in a style's paints. This happens often while the user drags in the colour
+ * picker.
+ */
+function changesOnlyStyleColors([node, { created, removed, before }]: [DocNode, NodeChangeLog]): boolean {
+  const { rec } = node
+  const { fillPaints, editInfo, ...others } = before
+  if (created || removed || !fillPaints || Object.keys(others).length || !isStyleNode(rec)) return false
+  const colorless = (paints: typeof fillPaints = []) => paints.map(({ color, ...rest }) => rest)
+  return sameValue(colorless(fillPaints), colorless(rec.fillPaints))
+}
+
+const POSITION_FIELDS = new Set(['transform', 'size', 'editInfo'])
+const changesOnlyPosition = (before: object) => changesOnly(POSITION_FIELDS, before)
+/** Whether only fields have changed that a component's instances don't take over. */
+const isHiddenFromInstances = (before: object) => changesOnly(OWN_COMPONENT_FIELDS, before)
+
+/**
+ * Whether all changed fields are in `fields`. Returns false if there are none, because an empty change requests that
+ * everything about the layer is computed again.
+ */
+function changesOnly(fields: ReadonlySet<string>, before: object): boolean {
+  let some = false
+  for (const field in before) {
+    if (!fields.has(field)) return false
+    some = true
+  }
+  return some
+}
+
+const collectionsWithMode = (rec: Partial<NodeChange>) => chosenModes(rec).keys()

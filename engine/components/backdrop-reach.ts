@@ -1,0 +1,25 @@
+import { idText } from '../../src/shared/variables/values.ts'
+import type { DocNode } from '../doc/node.ts'
+import { backdropReach } from '../look/painted-bounds.ts'
+import { backdropReachOfOverrides, componentDataOf, findComponent } from './main-components.ts'
+import { resolvedInstanceOf } from './visible-values.ts'
+
+/**
+ * Returns how far around an instance its content depends on what is painted behind it, as background blurs do. 0 for
+ * nearly all instances.
+ */
+export function backdropReachOfInstance(instance: DocNode): number {
+  const { content } = resolvedInstanceOf(instance)
+  // if the component is missing, only the instance's own effects count
+  if (!content) return backdropReach(instance)
+  const { doc, main, levels, assigned, scale } = content
+  let reach = Math.max(main.backdropReach, backdropReachOfOverrides(levels.flat(), doc))
+  const swapIn = (id: string | null) => {
+    const other = findComponent(doc, id)
+    if (other) reach = Math.max(reach, componentDataOf(other, doc).backdropReach)
+  }
+  for (const { overriddenSymbolID } of levels.flat())
+    if (overriddenSymbolID) swapIn(idText(overriddenSymbolID))
+  for (const [id, value] of assigned) if (main.defs.get(id)?.type === 'INSTANCE_SWAP') swapIn(String(value))
+  return reach * scale
+}

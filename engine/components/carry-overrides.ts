@@ -1,0 +1,114 @@
+import { pathKey } from '../../src/shared/components/overrides.ts'
+import { sameValue } from '../../src/shared/document/index.ts'
+import { type ComponentPropAssignment, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer } from '../layer.ts'
+import { findLayerByPath, InnerLayer } from './inner-layer.ts'
+import { type ComponentData, componentSetOf } from './main-components.ts'
+import { propertyValuesFor } from './properties.ts'
+import { contentOf } from './property-values.ts'
+import { findRecoloredIcons, recolorSwappedIcon } from './recolored-icons.ts'
+
+/**
+ * Runs a change that lets instances show other components, and keeps their overrides. Overrides that match a layer of
+ * the new component are stored under that layer's key. Others have no effect until the instance shows their layers
+ * again.
+ */
+export function changeComponentsKeepingOverrides(
+  it: EngineInstance,
+  instances: Iterable<DocNode>,
+  change: () => void,
+) {
+  it.settle()
+  const carried = [...instances].map((top) => ({
+    top,
+    main: contentOf(top)?.main,
+    meant: overrideTargets(top),
+    recolored: findRecoloredIcons(top),
+  }))
+  change()
+  it.settle()
+  for (const { top, main, meant, recolored } of carried) {
+    const { symbolData, componentPropAssignments } = top.rec
+    const entries = new Map<string, NodeChange>()
+    for (const entry of symbolData?.symbolOverrides ?? []) {
+      const moved = moveOverrideTo(top, entry, meant.get(pathKey(entry.guidPath?.guids)))
+      const key = pathKey(moved.guidPath?.guids)
+      const other = entries.get(key)
+      // an override made for exactly this layer has priority over one that was matched by name
+      entries.set(key, moved === entry ? { ...other, ...entry } : { ...moved, ...other })
+    }
+    const symbolOverrides = [...entries.values()]
+    if (!sameValue(symbolOverrides, symbolData?.symbolOverrides ?? []))
+      it.steps.write!.set(top, { symbolData: { ...symbolData, symbolOverrides } })
+    const values = movePropertyValues(componentPropAssignments, main, contentOf(top)?.main)
+    if (values) it.steps.write!.set(top, { componentPropAssignments: values })
+    if (!recolored.length) continue
+    it.settle()
+    for (const each of recolored) recolorSwappedIcon(it.steps.write!, top, each)
+  }
+}
+
+interface OverrideTarget {
+  /**
+   * The nested instances that contain the layer, outermost first, and then the layer itself. All are stored layers of
+   * components.
+   */
+  sources: DocNode[]
+  /** The component that the layer shows, if it is an instance. */
+  main: ComponentData | undefined
+}
+
+/** Finds the layers to which an instance's overrides apply, by path. */
+function overrideTargets(top: DocNode): Map<string, OverrideTarget> {
+  const found = new Map<string, OverrideTarget>()
+  for (const { guidPath } of top.rec.symbolData?.symbolOverrides ?? []) {
+    const layer = findLayerByPath(top, guidPath?.guids)
+    if (!layer) continue
+    const sources: DocNode[] = []
+    for (let up: Layer = layer; up instanceof InnerLayer; up = up.holder) sources.unshift(up.node)
+    found.set(pathKey(guidPath?.guids), { sources, main: contentOf(layer)?.main })
+  }
+  return found
+}
+
+function moveOverrideTo(top: DocNode, entry: NodeChange, meant: OverrideTarget | undefined): NodeChange {
+  if (!meant) return entry
+  const guids = []
+  let layer: Layer | null = top
+  for (const source of meant.sources) {
+    const main: ComponentData | undefined = contentOf(layer)?.main
+    const own = main?.correspondingLayer(source)
+    if (!main || !own) return entry
+    guids.push(parseGuid(main.keyOf(own)))
+    layer = findLayerByPath(top, guids)
+    if (!layer) return entry
+  }
+  const values = movePropertyValues(entry.componentPropAssignments, meant.main, contentOf(layer)?.main)
+  if (!values && pathKey(guids) === pathKey(entry.guidPath?.guids)) return entry
+  return { ...entry, guidPath: { guids }, ...(values && { componentPropAssignments: values }) }
+}
+
+/**
+ * Assigns property values to the properties with the same name and type in another component. Returns null if there are
+ * none.
+ */
+function movePropertyValues(
+  assignments: readonly ComponentPropAssignment[] | undefined,
+  from: ComponentData | undefined,
+  to: ComponentData | undefined,
+): ComponentPropAssignment[] | null {
+  if (!assignments || !from || !to || componentSetOf(from.node) === componentSetOf(to.node)) return null
+  const moved = new Map<ComponentPropAssignment, ComponentPropAssignment>()
+  for (const [id, assignment] of propertyValuesFor(from, assignments)) {
+    const { name, type } = from.defs.get(id)!
+    const def = [...to.defs.values()].find((each) => each.name === name && each.type === type)
+    if (def) moved.set(assignment, { ...assignment, defID: def.id })
+  }
+  if (!moved.size) return null
+  const taken = [...moved.values()].map(({ defID }) => defID)
+  return assignments.flatMap(
+    (each) => moved.get(each) ?? (taken.some((id) => sameValue(id, each.defID)) ? [] : each),
+  )
+}

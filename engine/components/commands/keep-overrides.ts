@@ -1,0 +1,446 @@
+import { withOverride } from '../../../src/shared/components/overrides.ts'
+import { boundPropertyId, slotPropertyId } from '../../../src/shared/components/properties.ts'
+import { sameValue, valueOrDefault } from '../../../src/shared/document/index.ts'
+import { isComponentSet } from '../../../src/shared/document/layer-kinds.ts'
+import { scaleLayerFields } from '../../../src/shared/look/scale-fields.ts'
+import {
+  AUTO_LAYOUT_FIELDS,
+  type ComponentPropAssignment,
+  type ComponentPropDef,
+  type NodeChange,
+  parseGuid,
+  SHAPE_PROPERTIES,
+  TEXT_PROPERTIES,
+} from '../../../src/shared/schema/index.ts'
+import { FIELDS_BY_PROPERTY } from '../../../src/shared/variables/fields.ts'
+import { idText } from '../../../src/shared/variables/values.ts'
+import { storedNodeOf } from '../../doc/layer-tree.ts'
+import { DocNode } from '../../doc/node.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { Layer } from '../../layer.ts'
+import { layerKeyReference } from '../../variables/asset-references.ts'
+import { assetRegistryOf } from '../../variables/asset-registry.ts'
+import { findLayerByPath, InnerLayer } from '../inner-layer.ts'
+import { componentSetOf, containingComponent, layerKeyOf } from '../main-components.ts'
+import { propertyValuesFor } from '../properties.ts'
+import { contentOf, toStoredPropertyValue } from '../property-values.ts'
+import type { SharedLayer } from '../shared-layers.ts'
+import { visibleRecordOf } from '../visible-values.ts'
+import { setPropertyValue, storedFieldsOf, writeOverrides } from '../write-overrides.ts'
+
+type Fields = Partial<NodeChange>
+type PropertyValues = readonly ComponentPropAssignment[] | undefined
+
+/** Returns the visible value of a field that a component property controls. */
+export function visibleValueOf(layer: Layer, field: string): Fields {
+  const shown = visibleRecordOf(layer)
+  if (field === 'VISIBLE') return { visible: shown.visible }
+  if (field === 'TEXT_DATA') return { textData: shown.textData }
+  if (field === 'SLOT_CONTENT_ID') return layer instanceof InnerLayer ? slotOverrides(layer) : {}
+  if (field !== 'OVERRIDDEN_SYMBOL_ID') return {}
+  const main = layer instanceof InnerLayer ? contentOf(layer)?.main.node.guid : shown.overriddenSymbolID
+  return main ? { overriddenSymbolID: main } : {}
+}
+
+/**
+ * Returns the overrides with which an instance keeps a slot and its content, after the component has lost this slot.
+ */
+function slotOverrides(layer: InnerLayer): Fields {
+  const guid = layer.sub.instanceSlotContent?.guid
+  const field = 'SLOT_CONTENT_ID'
+  const own = storedFieldsOf(layer).parameterConsumptionMap?.entries ?? []
+  const others = own.filter(({ variableField }) => variableField !== field)
+  const variableData = {
+    dataType: field,
+    resolvedDataType: field,
+    value: { slotContentIdValue: { guid } },
+  } as const
+  return guid
+    ? {
+        isSlot: true,
+        parameterConsumptionMap: { entries: [...others, { variableField: field, variableData }] },
+      }
+    : {}
+}
+
+/** Finds the layers of an instance whose fields are controlled by the given property values. */
+function* layersControlledBy(
+  holder: Layer,
+  given: PropertyValues,
+): Generator<{ layer: InnerLayer; field: string; id: string }> {
+  const main = given?.length ? contentOf(holder)?.main : null
+  if (!main) return
+  const values = propertyValuesFor(main, given)
+  const before = holder instanceof InnerLayer ? holder.path : []
+  for (const [key, { rec }] of main.keys)
+    for (const entry of rec.parameterConsumptionMap?.entries ?? []) {
+      const id = boundPropertyId(entry as never)
+      const layer =
+        id && values.has(id) && findLayerByPath(storedNodeOf(holder), [...before, key].map(parseGuid))
+      if (layer) yield { layer, field: entry.variableField!, id }
+    }
+}
+
+interface PassedOnValue {
+  /** The nested instance that receives a value. */
+  layer: InnerLayer
+  /** The id of the outer instance's property from which the value comes. */
+  id: string
+  /** The value, as it is set for a property of the nested instance. */
+  assignment: ComponentPropAssignment
+}
+
+/** Finds the nested instances to which an instance passes on its property values. */
+function* passedOnValues(holder: Layer, given: PropertyValues): Generator<PassedOnValue> {
+  const content = given?.length ? contentOf(holder) : null
+  if (!content) return
+  const { main, assigned } = content
+  const values = propertyValuesFor(main, given)
+  const before = holder instanceof InnerLayer ? holder.path : []
+  for (const [key, { rec }] of main.keys) {
+    if (!rec.componentPropAssignments?.some(refersToProperty)) continue
+    const layer = findLayerByPath(storedNodeOf(holder), [...before, key].map(parseGuid))
+    if (!(layer instanceof InnerLayer)) continue
+    // include overrides, because an outer instance can set this property directly instead of passing on a value
+    for (const { defID, varValue } of layer.sub.merged.rec.componentPropAssignments ?? []) {
+      const id = boundPropertyId({ variableData: varValue })
+      const value = id && values.get(id)
+      if (!value) continue
+      // a reference to a property of the outer component isn't valid inside the nested one, so use the present value
+      const plain = refersToProperty(value)
+        ? toStoredPropertyValue(main.defs.get(id)!, assigned.get(id))
+        : value
+      yield { layer, id, assignment: { ...plain, defID } }
+    }
+  }
+}
+
+const refersToProperty = ({ varValue }: ComponentPropAssignment) =>
+  boundPropertyId({ variableData: varValue }) !== null
+
+/** Yields an instance, and all instances inside it for which it sets property values, each with these values. */
+function* propertyValuesSetBy(top: DocNode): Generator<[holder: Layer, given: PropertyValues]> {
+  yield* withPassedOnValues(top, top.rec.componentPropAssignments)
+  for (const { guidPath, componentPropAssignments } of top.rec.symbolData?.symbolOverrides ?? []) {
+    const holder =
+      componentPropAssignments && guidPath?.guids?.length ? findLayerByPath(top, guidPath.guids) : null
+    if (holder) yield* withPassedOnValues(holder, componentPropAssignments)
+  }
+}
+
+function* withPassedOnValues(
+  holder: Layer,
+  given: PropertyValues,
+): Generator<[holder: Layer, given: PropertyValues]> {
+  yield [holder, given]
+  for (const { layer, assignment } of passedOnValues(holder, given))
+    yield* withPassedOnValues(layer, [assignment])
+}
+
+export type BoundField = readonly [layer: DocNode, field: string]
+
+/**
+ * Keeps instances unchanged when layers of their component are disconnected from a property. Stores the values that
+ * instances have set for the property as overrides of these layers.
+ */
+export function keepValuesAsOverrides(it: EngineInstance, bound: readonly BoundField[], property: string) {
+  it.settle()
+  const kept: [InnerLayer, Fields][] = []
+  for (const [holder, given] of propertyValuesForLayers(
+    it,
+    bound.map(([layer]) => layer),
+  ))
+    for (const { layer, field, id } of layersControlledBy(holder, given))
+      if (id === property && bound.some(([node, own]) => node === layer.node && own === field))
+        kept.push([layer, visibleValueOf(layer, field)])
+  for (const [layer, fields] of kept) writeOverrides(it.steps.write!, layer, fields)
+}
+
+/** Yields all instances of the components that contain these layers, each with the property values that it sets. */
+function* propertyValuesForLayers(it: EngineInstance, layers: readonly DocNode[]) {
+  const shelf = assetRegistryOf(it.doc)
+  const tops = new Set<DocNode>()
+  const add = (user: DocNode) => user.type === 'INSTANCE' && tops.add(user)
+  const mains = new Set(layers.map((layer) => containingComponent(layer)))
+  for (const main of mains)
+    for (const instance of main ? shelf.usersOf(main.key) : []) {
+      if (!add(instance)) continue
+      for (const user of shelf.usersOf(layerKeyReference(layerKeyOf(instance.rec)))) add(user)
+      if (instance.rec.componentPropAssignments?.some(refersToProperty))
+        mains.add(containingComponent(instance.parent))
+    }
+  for (const top of tops) yield* propertyValuesSetBy(top)
+}
+
+/**
+ * Keeps instances unchanged when nested instances in their component are disconnected from a property. Stores the
+ * values that came from the property on the nested instances.
+ */
+export function keepPassedOnValues(it: EngineInstance, nested: readonly DocNode[], property: string) {
+  it.settle()
+  const kept: PassedOnValue[] = []
+  for (const [holder, given] of propertyValuesForLayers(it, nested))
+    for (const each of passedOnValues(holder, given))
+      if (each.id === property && nested.includes(each.layer.node)) kept.push(each)
+  for (const { layer, assignment } of kept) {
+    const { defID, value, varValue } = assignment
+    setPropertyValue(it.steps.write!, layer, idText(defID)!, { value, varValue })
+  }
+}
+
+/**
+ * Prepares the deletion of a component property that passes its value on to nested instances. They keep the value as
+ * their own, both in the component and in its instances.
+ */
+export function keepValuesInNested(it: EngineInstance, layers: readonly DocNode[], def: ComponentPropDef) {
+  const id = idText(def.id)
+  const goesBy = ({ varValue }: ComponentPropAssignment) =>
+    idText(varValue?.value?.propRefValue?.defId) === id
+  const nested = layers.filter(({ rec }) => rec.componentPropAssignments?.some(goesBy))
+  if (!nested.length) return
+  keepPassedOnValues(it, nested, id!)
+  for (const node of nested)
+    for (const own of node.rec.componentPropAssignments!.filter(goesBy))
+      setPropertyValue(
+        it.steps.write!,
+        node,
+        idText(own.defID)!,
+        def.type === 'SLOT' ? null : { value: def.initialValue, varValue: def.varValue },
+      )
+}
+
+/**
+ * The fields that determine how a layer looks, except for its size. The size follows from these fields, or can't be
+ * overridden.
+ */
+const APPEARANCE_FIELDS: readonly (keyof NodeChange)[] = [
+  'visible',
+  'textData',
+  ...SHAPE_PROPERTIES,
+  ...TEXT_PROPERTIES,
+  ...AUTO_LAYOUT_FIELDS,
+]
+
+interface LayerAppearance {
+  /** The layer inside the instance. Null for the instance itself. */
+  layer: InnerLayer | null
+  shown: Fields
+}
+
+/**
+ * Returns the visible values of an instance and the layers inside it, as they would be without scaling. The keys are
+ * the layers of the component.
+ */
+function appearancesIn(holder: Layer): Map<DocNode, LayerAppearance> {
+  const { main, ownRecord, scale } = contentOf(holder)!
+  const looks = new Map<DocNode, LayerAppearance>()
+  const note = (node: DocNode, layer: LayerAppearance['layer'], fields: Fields) =>
+    looks.set(node, {
+      layer,
+      shown: scale === 1 ? fields : { ...fields, ...scaleLayerFields(fields, 1 / scale, true) },
+    })
+  const visit = ({ children }: Layer) => {
+    for (const child of children) {
+      if (!(child instanceof InnerLayer)) continue
+      note(child.node, child, child.sub.fieldsWithoutAnimation)
+      if (!child.sub.isInstance) visit(child)
+    }
+  }
+  note(main.node, null, { ...ownRecord, visible: undefined })
+  visit(holder)
+  return looks
+}
+
+const fieldsControlledByProperties = ({ rec }: DocNode): readonly string[] =>
+  (rec.parameterConsumptionMap?.entries ?? []).flatMap((entry) =>
+    boundPropertyId(entry as never) ? (FIELDS_BY_PROPERTY[entry.variableField!] ?? []) : [],
+  )
+
+/** Finds the overrides that make the layers of a nested instance look like the variant that `holder` shows. */
+function* overridesForVariant(
+  nested: DocNode,
+  holder: Layer,
+): Generator<[layer: LayerAppearance['layer'], fields: Fields]> {
+  const [main, other] = [nested, holder].map((each) => contentOf(each)?.main)
+  // an unrelated component has different layers, so its look can't be transferred
+  if (!main || !other || main === other || componentSetOf(main.node) !== componentSetOf(other.node)) return
+  const theirs = appearancesIn(holder)
+  for (const [node, { layer, shown: own }] of appearancesIn(nested)) {
+    const stands = layer ? other.correspondingLayer(node) : other.node
+    const look = stands && theirs.get(stands)?.shown
+    if (!look) {
+      yield [layer, { visible: false }]
+      continue
+    }
+    // skip fields that are controlled by properties, as their values are transferred separately
+    const given = new Set([node, stands].flatMap(fieldsControlledByProperties))
+    const differing = APPEARANCE_FIELDS.filter(
+      (field) => !given.has(field) && !sameValue(valueOrDefault(own, field), valueOrDefault(look, field)),
+    )
+    const fields = Object.fromEntries(
+      // an empty reference removes a style that the other variant doesn't have
+      differing.map((field) => [
+        field,
+        valueOrDefault(look, field) ?? (field.startsWith('styleId') ? {} : undefined),
+      ]),
+    )
+    if (differing.length) yield [layer, fields]
+  }
+}
+
+interface OuterOverride {
+  /** The outermost instance, which stores the override. */
+  top: DocNode
+  /** The override as it is stored before the replacement. */
+  entry: NodeChange
+  /** The keys of the instances that contain the replaced instance. */
+  before: readonly string[]
+  /**
+   * The component's layer to which the override applies. Null for the replaced instance itself. If the override applies
+   * to a layer nested more deeply, `after` contains the keys that lead to it from here.
+   */
+  layer: DocNode | null
+  after: readonly string[]
+  /**
+   * The names of the layer's parents inside the replaced instance, and its own. Each has an index that distinguishes
+   * siblings with the same name.
+   */
+  names: readonly (readonly [name: string, nth: number])[]
+  fields: Fields
+  /** The id of the frame with the content that the instance has put into a slot. */
+  content?: string
+}
+
+function namePathTo(sub: SharedLayer): OuterOverride['names'] {
+  const { parent } = sub
+  if (!parent) return []
+  const name = sub.node.rec.name ?? ''
+  return [...namePathTo(parent), [name, layersWithName(name, parent.children).indexOf(sub)]]
+}
+
+/**
+ * The new layer to which an override applies after the replacement. If it is a nested instance, `after` contains the
+ * keys of the layers inside it.
+ */
+interface NewTarget {
+  layer: DocNode
+  after: readonly string[]
+}
+
+/**
+ * Finds the layer for an override by name, in a frame that has replaced the instance. The layer may have been moved
+ * into another frame or a component in the meantime.
+ */
+function findTargetByName(frame: DocNode, { names }: OuterOverride): NewTarget | null {
+  let found: Layer | undefined = frame
+  for (const [name, nth] of names) found = found && layersWithName(name, found.children)[nth]
+  if (!found) {
+    const alike = layersWithName(names.at(-1)![0], descendantsOf(frame))
+    if (alike.length === 1) found = alike[0]
+  }
+  return found ? { layer: storedNodeOf(found), after: found instanceof InnerLayer ? found.path : [] } : null
+}
+
+const layersWithName = (name: string, layers: readonly Layer[]) =>
+  layers.filter(({ node }) => node.rec.name === name)
+const descendantsOf = (layer: Layer): Layer[] =>
+  layer.children.flatMap((each) => [each, ...descendantsOf(each)])
+
+function findTarget(
+  made: ReadonlyMap<DocNode, DocNode>,
+  nested: DocNode,
+  { layer, after }: OuterOverride,
+): NewTarget | null {
+  const own = layer ? made.get(layer) : nested
+  return own ? { layer: own, after } : null
+}
+
+/**
+ * Prepares the replacement of a nested instance in a component, for example when it is detached. Outer instances may
+ * have overrides for its layers, and these have to apply to the new layers. Call the returned function after the
+ * replacement, with the new layers by the old ones, or with the frame that has replaced the instance. `makeSlot`
+ * converts a frame to a slot again, if the component allows this.
+ */
+export function prepareOverrideTransfer(
+  it: EngineInstance,
+  nested: DocNode,
+): (made: ReadonlyMap<DocNode, DocNode> | DocNode, makeSlot?: (frame: DocNode) => string | null) => void {
+  const around = containingComponent(nested.parent)
+  const shelf = assetRegistryOf(it.doc)
+  const key = layerKeyReference(layerKeyOf(nested.rec))
+  // return early without layout, because thousands of other instances may have been detached just before
+  if (!around || !shelf.usersOf(key).length) return () => {}
+  it.settle()
+  const { main, scale = 1 } = contentOf(nested) ?? {}
+  const changes: OuterOverride[] = []
+  for (const top of shelf.usersOf(key))
+    for (const entry of top.rec.symbolData?.symbolOverrides ?? []) {
+      const way = instancesTo(findLayerByPath(top, entry.guidPath?.guids))
+      const at = way.findIndex(({ node }) => node === nested)
+      if (at < 0) continue
+      const holder = way[at]!
+      const add = (inside: readonly InnerLayer[], fields: Fields, content?: string) => {
+        const [layer, ...deeper] = inside
+        changes.push({
+          top,
+          entry,
+          before: holder.path.slice(0, -1),
+          // the outer instance may show another variant here
+          layer: layer ? (main?.correspondingLayer(layer.node) ?? layer.node) : null,
+          after: deeper.map(({ path }) => path.at(-1)!),
+          names: inside.flatMap(({ sub }) => namePathTo(sub)),
+          fields,
+          content,
+        })
+      }
+      if (at < way.length - 1) {
+        add(way.slice(at + 1), entry)
+        continue
+      }
+      const { componentPropAssignments, overriddenSymbolID, ...fields } = entry
+      for (const [layer, look] of overridesForVariant(nested, holder)) add(layer ? [layer] : [], look)
+      add([], fields)
+      for (const { layer, field } of layersControlledBy(holder, componentPropAssignments))
+        add([layer], visibleValueOf(layer, field), layer.sub.instanceSlotContent?.key)
+      const handed = new Map<InnerLayer, ComponentPropAssignment[]>()
+      for (const { layer, assignment } of passedOnValues(holder, componentPropAssignments))
+        handed.set(layer, [...(handed.get(layer) ?? []), assignment])
+      for (const [layer, assignments] of handed) add([layer], { componentPropAssignments: assignments })
+    }
+  return (made, makeSlot) => {
+    // other variants may still contain the nested instance, so keep the overrides for it
+    const keeps = isComponentSet(containingComponent(made instanceof DocNode ? made : nested)?.parent)
+    for (const change of changes) {
+      const { top, entry, before, fields, content } = change
+      const own = made instanceof DocNode ? findTargetByName(made, change) : findTarget(made, nested, change)
+      if (!own) continue
+      const { layer, after } = own
+      // if the component can't have the slot again, the instance keeps a slot of its own
+      const property = content && !after.length && (slotPropertyId(layer.rec) ?? makeSlot?.(layer))
+      if (property) {
+        it.settle()
+        const holder = before.length ? findLayerByPath(top, before.map(parseGuid)) : top
+        if (holder)
+          setPropertyValue(it.steps.write!, holder, property, { value: { guidValue: parseGuid(content) } })
+        continue
+      }
+      const path = [...before, layerKeyOf(layer.rec), ...after].map(parseGuid)
+      const { symbolData } = top.rec
+      const isScaled = scale !== 1 && after.length === 0
+      const others = keeps
+        ? symbolData?.symbolOverrides
+        : symbolData?.symbolOverrides?.filter(({ guidPath }) => guidPath !== entry.guidPath)
+      it.steps.write!.set(top, {
+        symbolData: withOverride(
+          { ...symbolData, symbolOverrides: others },
+          path,
+          isScaled ? { ...fields, ...scaleLayerFields(fields, scale, true) } : fields,
+        ),
+      })
+    }
+  }
+}
+
+/** Returns the nested instances that contain a layer, outermost first, and then the layer itself. */
+const instancesTo = (layer: Layer | null): InnerLayer[] =>
+  layer instanceof InnerLayer ? [...instancesTo(layer.holder), layer] : []

@@ -1,0 +1,276 @@
+import { type GUID, guidKey, type NodeChange } from '../../src/shared/schema/index.ts'
+import type { LayoutFields } from '../doc/box-fields.ts'
+import type { Doc } from '../doc/doc.ts'
+import { setReplacedSlotLayer } from '../doc/layer-tree.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { AnimationState, Fields, Layer, LayoutResult } from '../layer.ts'
+import { SharedLayer, type SharedLayerTree } from './shared-layers.ts'
+import { sharedLayersOf } from './visible-values.ts'
+
+const NO_LAYERS: readonly Layer[] = []
+
+/**
+ * A layer inside one particular instance, with its own id and parent. It is only created when code asks for it. Its
+ * values come from a `SharedLayer`, which all equal instances share. If the instance switches to another variant, `sub`
+ * returns the corresponding layer there.
+ */
+export class InnerLayer implements Layer {
+  readonly id: string
+  boxed: LayoutFields | null = null
+  #sub: SharedLayer
+  #seen: number
+  /** The layers of `holder` among which `#sub` was found. */
+  #body: SharedLayerTree | null = null
+  #children: readonly Layer[] | null = null
+
+  constructor(
+    /** The outermost instance, which is stored in the document. Its record contains all overrides. */
+    readonly top: DocNode,
+    readonly holder: DocNode | InnerLayer,
+    /** The keys of the nested instances that contain this layer, outermost first, and of the layer itself. */
+    readonly path: readonly string[],
+    sub: SharedLayer,
+  ) {
+    this.id = `I${top.key};${path.join(';')}`
+    this.#sub = sub
+    this.#seen = top.seen
+  }
+
+  get sub(): SharedLayer {
+    if (this.#seen !== this.top.seen || this.#sub.ended) {
+      this.#seen = this.top.seen
+      const body = layerTreeOf(this.holder)
+      if (body && (body !== this.#body || this.#sub.ended)) {
+        this.#body = body
+        this.#sub = findSharedLayer(body, this.path.at(-1)!) ?? this.#sub
+        this.#children = null
+      }
+    }
+    return this.#sub
+  }
+
+  get node(): DocNode {
+    return this.sub.source
+  }
+  get parent(): Layer {
+    const { parent, content } = this.sub
+    if (!parent?.parent) return this.holder
+    if (parent.content !== content) return findSlotContaining(this.holder, this) ?? this.holder
+    return getInnerLayer(this.top, this.holder, [...this.path.slice(0, -1), parent.key], parent)
+  }
+  get rev(): number {
+    return this.sub.rev
+  }
+  get laid(): LayoutResult {
+    return this.sub.laid
+  }
+  get whole(): Partial<NodeChange> {
+    return this.sub.visibleFields
+  }
+  get posed(): AnimationState | null {
+    return this.sub.posed
+  }
+  get<K extends keyof Fields>(field: K): Fields[K] {
+    return this.sub.get(field)
+  }
+
+  redraw() {
+    this.sub.redraw()
+    if (this.holder instanceof InnerLayer) this.holder.redraw()
+  }
+
+  get children(): readonly Layer[] {
+    const { sub } = this
+    this.#children ??= toInstanceLayers(sub.children, this.top, sub.isInstance ? this : this.holder)
+    return this.#children
+  }
+
+  /**
+   * The layer's visible values in the form of a stored record. A nested instance can be read like an instance on a
+   * page.
+   */
+  get record(): NodeChange {
+    trackRead(this)
+    const { sub } = this
+    const { parentIndex } = sub.source.rec
+    const record: Record<string, unknown> = { ...sub.visibleFields, ...sub.laid, parentIndex }
+    if (sub.isInstance) {
+      const { content } = sub.expansion
+      record.symbolData = {
+        ...sub.merged.rec.symbolData,
+        ...(content && {
+          symbolID: content.main.node.guid,
+          symbolOverrides: content.levels.flat(),
+        }),
+      }
+      record.overriddenSymbolID = undefined
+    }
+    return record as NodeChange
+  }
+}
+
+/** Maximum number of layers inside instances whose changes are reported to pages. The layers read first are dropped. */
+const MAX_TRACKED_LAYERS = 20_000
+
+/**
+ * The layers inside instances that pages have read. Instances are identified by id, as a deleted one returns as a new
+ * node after an undo.
+ */
+interface TrackedLayers {
+  /** The id of the instance that contains a layer, by the layer's id. */
+  all: Map<string, string>
+  /** The ids of the layers that were read, by the id of their instance. */
+  of: Map<string, Set<string>>
+}
+const trackedByDocument = new WeakMap<Doc, TrackedLayers>()
+
+function trackRead({ id, top: { doc, key } }: InnerLayer) {
+  let reads = trackedByDocument.get(doc)
+  if (!reads) trackedByDocument.set(doc, (reads = { all: new Map(), of: new Map() }))
+  const own = reads.of.get(key)
+  if (own?.has(id)) return
+  if (own) own.add(id)
+  else reads.of.set(key, new Set([id]))
+  reads.all.set(id, key)
+  if (reads.all.size <= MAX_TRACKED_LAYERS) return
+  const [oldest, from] = reads.all.entries().next().value!
+  reads.all.delete(oldest)
+  const others = reads.of.get(from)
+  others?.delete(oldest)
+  if (others?.size === 0) reads.of.delete(from)
+}
+
+/** Returns the ids of the layers inside an instance that pages have read. */
+export const trackedInnerLayers = ({ doc, key }: DocNode): Iterable<string> =>
+  trackedByDocument.get(doc)?.of.get(key) ?? []
+
+const layerTreeOf = (holder: DocNode | InnerLayer): SharedLayerTree | null =>
+  holder instanceof InnerLayer ? holder.sub.nestedTree : sharedLayersOf(holder)
+
+export function findSharedLayer(body: SharedLayerTree, key: string): SharedLayer | undefined {
+  const own = body.layersByKey.get(key)
+  if (own) return own
+  const match = body.content.main.findLayer(key)
+  if (!match) return undefined
+  for (const sub of body.allLayers) if (sub.source === match) return sub
+  // the component may have put the layer into a slot of a nested instance
+  for (const sub of body.allLayersDeep()) if (sub.source === match && sub.content === body.content) return sub
+  return undefined
+}
+
+/** Finds the parent of a layer that a component has put into a slot of a nested instance. */
+function findSlotContaining(within: Layer, layer: InnerLayer): Layer | null {
+  for (const child of within.children) {
+    const found = child === layer ? within : child instanceof InnerLayer && findSlotContaining(child, layer)
+    if (found) return found
+  }
+  return null
+}
+
+/**
+ * Every `InnerLayer` by its instance and path. There is only one object per layer, because other code uses it as a key
+ * of its caches.
+ */
+const innerLayersByInstance = new WeakMap<DocNode, Map<string, InnerLayer>>()
+
+function getInnerLayer(
+  top: DocNode,
+  holder: DocNode | InnerLayer,
+  path: readonly string[],
+  sub: SharedLayer,
+): InnerLayer {
+  let own = innerLayersByInstance.get(top)
+  if (!own) innerLayersByInstance.set(top, (own = new Map()))
+  const key = path.join(';')
+  let layer = own.get(key)
+  if (!layer || layer.holder !== holder) own.set(key, (layer = new InnerLayer(top, holder, path, sub)))
+  return layer
+}
+
+/**
+ * Returns the layers of one particular instance for shared layers. If the instance has its own content for a slot, the
+ * frame with that content replaces the slot.
+ */
+const toInstanceLayers = (
+  layers: readonly Layer[],
+  top: DocNode,
+  holder: DocNode | InnerLayer,
+): readonly Layer[] =>
+  layers.map((layer) => {
+    if (!(layer instanceof SharedLayer)) return layer
+    const { instanceSlotContent } = layer
+    if (instanceSlotContent) setReplacedSlotLayer(instanceSlotContent, layer)
+    return instanceSlotContent ?? toInnerLayer(layer, top, holder)
+  })
+
+/**
+ * Returns the `InnerLayer` for a shared layer. A layer that a component has put into a slot of a nested instance
+ * belongs to the instance of that component, not to the nested one.
+ */
+function toInnerLayer(sub: SharedLayer, top: DocNode, nearest: DocNode | InnerLayer): InnerLayer {
+  let holder = nearest
+  while (holder instanceof InnerLayer && holder.sub.expansion.content?.main.node !== sub.content.main.node)
+    holder = holder.holder
+  return getInnerLayer(top, holder, [...(holder instanceof InnerLayer ? holder.path : []), sub.key], sub)
+}
+
+const childrenByInstance = new WeakMap<DocNode, { body: SharedLayerTree | null; layers: readonly Layer[] }>()
+
+/** Returns the layers that an instance shows, from back to front. */
+export function instanceChildren(top: DocNode): readonly Layer[] {
+  const body = sharedLayersOf(top)
+  const kept = childrenByInstance.get(top)
+  if (kept && kept.body === body) return kept.layers
+  const layers = body ? toInstanceLayers(body.root.children, top, top) : NO_LAYERS
+  childrenByInstance.set(top, { body, layers })
+  return layers
+}
+
+/**
+ * Finds a layer inside an instance by an id such as "I1:7;1:5;1:2". Skips keys of plain frames, which some documents
+ * list in addition to the nested instances.
+ */
+export function findInnerLayer(doc: Doc, id: string): Layer | null {
+  const [first, ...path] = id.slice(1).split(';')
+  const top = doc.node(first)
+  if (top?.type !== 'INSTANCE' || !path.length) return null
+  let holder: DocNode | InnerLayer = top
+  let steps: string[] = []
+  for (const [i, key] of path.entries()) {
+    const body = layerTreeOf(holder)
+    const sub = body && findSharedLayer(body, key)
+    if (!sub) return null
+    const last = i === path.length - 1
+    if (!last && !sub.isInstance) continue
+    const layer: InnerLayer = getInnerLayer(top, holder, [...steps, sub.key], sub)
+    if (last) return layer
+    holder = layer
+    steps = [...steps, sub.key]
+  }
+  return null
+}
+
+/** Finds the layer inside an instance to which the path of an override leads. */
+export const findLayerByPath = (top: DocNode, path: readonly GUID[] | undefined): InnerLayer | null =>
+  path?.length
+    ? (findInnerLayer(top.doc, `I${top.key};${path.map(guidKey).join(';')}`) as InnerLayer | null)
+    : null
+
+/** Finds the slot that a frame with an instance's own slot content replaces. Returns null for other layers. */
+export function slotReplacedBy(filling: DocNode): InnerLayer | null {
+  const top = filling.parent
+  if (!filling.rec.isSlotContent || top?.rec.type !== 'INSTANCE') return null
+  const find = (layer: Layer): InnerLayer | null => {
+    const subs = (layer instanceof InnerLayer ? layer.sub : sharedLayersOf(top)?.root)?.children ?? []
+    for (const [i, child] of layer.children.entries()) {
+      if (child === filling) {
+        const holder = layer instanceof InnerLayer && !layer.sub.isInstance ? layer.holder : layer
+        return toInnerLayer(subs[i] as SharedLayer, top, holder as DocNode | InnerLayer)
+      }
+      const found = child instanceof InnerLayer && find(child)
+      if (found) return found
+    }
+    return null
+  }
+  return find(top)
+}

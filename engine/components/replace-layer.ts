@@ -1,0 +1,67 @@
+import { boundPropertyId, canBind } from '../../src/shared/components/properties.ts'
+import type { DefLike } from '../../src/shared/components/variants.ts'
+import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
+import type { ComponentPropDef, NodeChange } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
+import { replaceIds } from '../doc/record-values.ts'
+import type { EngineInstance } from '../instance.ts'
+import { guidText } from './commands/common.ts'
+import { layersFrom } from './commands/merge-properties.ts'
+import { connectProperty } from './commands/properties.ts'
+import { containingComponent, propertyOwnerOf } from './main-components.ts'
+import { propertyValueFromFields } from './property-values.ts'
+import { visibleRecordOf } from './visible-values.ts'
+
+/**
+ * Lets a new layer take over the role of the layer that it replaces: its prototype connections in both directions, and
+ * the component properties that control it.
+ */
+export function takeOverRoleOf(it: EngineInstance, old: DocNode, replacement: DocNode) {
+  const write = it.steps.write!
+  const { prototypeInteractions, prototypeStartingPoint } = old.rec
+  if (liveInteractions(prototypeInteractions).length)
+    write.setVisibleFields(replacement, { prototypeInteractions })
+  if (prototypeStartingPoint) write.set(replacement, { prototypeStartingPoint })
+  redirectConnections(it, old, replacement)
+  const main = containingComponent(old.parent)
+  if (main && containingComponent(replacement.parent) === main)
+    takeOverProperties(it, propertyOwnerOf(main), old, replacement)
+}
+
+/**
+ * Redirects prototype connections from the replaced layer to the new one. Connections only exist between layers of one
+ * page.
+ */
+function redirectConnections(it: EngineInstance, old: DocNode, replacement: DocNode) {
+  const guids = new Map([[old.key, replacement.guid]])
+  const led = <R extends Partial<NodeChange>>(rec: R): R => {
+    const { prototypeInteractions } = rec
+    if (!prototypeInteractions?.length) return rec
+    const mapped = replaceIds({ prototypeInteractions } as NodeChange, guids).prototypeInteractions
+    return mapped === prototypeInteractions ? rec : { ...rec, prototypeInteractions: mapped }
+  }
+  for (const node of old.page ? layersFrom(old.page) : []) {
+    const { rec } = node
+    const { prototypeInteractions } = led(rec)
+    if (prototypeInteractions !== rec.prototypeInteractions)
+      it.steps.write!.set(node, { prototypeInteractions })
+    const entries = rec.symbolData?.symbolOverrides
+    const symbolOverrides = entries?.map(led)
+    if (symbolOverrides?.some((entry, i) => entry !== entries![i]))
+      it.steps.write!.set(node, { symbolData: { ...node.rec.symbolData, symbolOverrides } })
+  }
+}
+
+function takeOverProperties(it: EngineInstance, definer: DocNode, old: DocNode, fresh: DocNode) {
+  for (const binding of old.rec.parameterConsumptionMap?.entries ?? []) {
+    const id = boundPropertyId(binding as never)
+    const def = id && definer.rec.componentPropDefs?.find((each) => guidText(each.id) === id)
+    if (!def || !canBind(def as DefLike, fresh.type) || fresh.get('stackMode') === 'GRID') continue
+    const value = def.type === 'BOOL' ? undefined : propertyValueFromFields(visibleRecordOf(fresh), def.type!)
+    connectProperty(it, fresh, binding.variableField!, def)
+    // make the new layer's value the default of the property, so that the component shows it
+    const shown = (each: ComponentPropDef) =>
+      guidText(each.id) === id ? { ...each, initialValue: value, varValue: undefined } : each
+    if (value) it.steps.write!.set(definer, { componentPropDefs: definer.rec.componentPropDefs!.map(shown) })
+  }
+}

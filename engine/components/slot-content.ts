@@ -1,0 +1,103 @@
+import { slotPropertyId } from '../../src/shared/components/properties.ts'
+import { multiply } from '../../src/shared/geometry/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer, Matrix } from '../layer.ts'
+import { rememberSlotContent } from './concurrent-slots.ts'
+import { createDetachedLayers } from './detached-layers.ts'
+import { InnerLayer } from './inner-layer.ts'
+import type { SharedLayer, SharedLayerTree } from './shared-layers.ts'
+import { sharedLayersOf } from './visible-values.ts'
+import { setPropertyValue } from './write-overrides.ts'
+
+/**
+ * Returns the frame to which layers have to be added to appear in a slot of an instance. If the slot still shows the
+ * component's layers, this first creates the frame, with copies of them. Returns null if the layer isn't a slot in an
+ * instance.
+ */
+export function getOrCreateSlotContent(it: EngineInstance, layer: Layer): DocNode | null {
+  if (!(layer instanceof InnerLayer)) return null
+  const { sub } = layer
+  if (!sub.merged.rec.isSlot) return null
+  return sub.instanceSlotContent ?? createSlotContent(it, layer, true)
+}
+
+/**
+ * Finds the slot that contains a layer of the component, and the child indexes that lead from the slot to the layer.
+ */
+function findPositionInSlot(layer: Layer): { slot: Layer; way: number[] } | null {
+  const way: number[] = []
+  for (let up = layer; up.parent instanceof InnerLayer; up = up.parent) {
+    way.unshift(up.parent.children.indexOf(up))
+    if (up.parent.get('isSlot')) return { slot: up.parent, way }
+    if (up.parent.sub.isInstance) return null
+  }
+  return null
+}
+
+/**
+ * Replaces each layer that a component has put into a slot by its copy in the instance's own slot content, which can be
+ * moved and deleted. Other layers stay as they are.
+ */
+export function copySlotLayersForEditing(it: EngineInstance, layers: readonly Layer[]): Layer[] {
+  // find all positions first, because filling a slot replaces the layers in it
+  const places = layers.map(findPositionInSlot)
+  return layers.map((layer, i) => {
+    const { slot, way = [] } = places[i] ?? {}
+    let own = slot ? getOrCreateSlotContent(it, slot) : null
+    for (const at of way) own = own?.nodes[at] ?? null
+    return own ?? layer
+  })
+}
+
+/**
+ * Creates the frame for an instance's own content of a slot, either empty or with copies of the layers that the slot
+ * shows.
+ */
+export function createSlotContent(it: EngineInstance, slot: InnerLayer, withCopies: boolean): DocNode | null {
+  const property = slotPropertyId(slot.sub.merged.rec)
+  if (!property) return null
+  const write = it.steps.write!
+  const { top, sub } = slot
+  const content = write.create(top, {
+    type: 'FRAME',
+    name: slot.get('name'),
+    isSlotContent: true,
+    size: slot.laid.size,
+    frameMaskDisabled: slot.get('frameMaskDisabled'),
+  })
+  const made = createDetachedLayers(write, withCopies ? (sub.children as SharedLayer[]) : [], content)
+  rememberSlotContent(content, slot, made.values())
+  setPropertyValue(write, slot.holder, property, { value: { guidValue: content.guid } })
+  it.settle()
+  return content
+}
+
+/**
+ * Gives the frames with an instance's own slot content the positions and sizes of their slots. The frames are children
+ * of the instance, so positions are relative to it.
+ */
+export function positionSlotContents(top: DocNode) {
+  const body = sharedLayersOf(top)
+  if (body) positionSlotContentsIn(body, null, top)
+}
+
+function positionSlotContentsIn(body: SharedLayerTree, at: Matrix | null, top: DocNode) {
+  for (const sub of body.allLayers) {
+    const filling = sub.instanceSlotContent
+    if (filling?.parent === top)
+      top.doc.place(filling, { size: sub.laid.size, transform: transformInInstance(sub, at) })
+    if (sub.isInstance && sub.nestedTree)
+      positionSlotContentsIn(sub.nestedTree, transformInInstance(sub, at), top)
+  }
+}
+
+/**
+ * Returns the transform of a layer relative to the outermost instance. `at` is that of the nested instance that
+ * contains it.
+ */
+function transformInInstance(sub: SharedLayer, at: Matrix | null): Matrix {
+  let matrix = sub.laid.transform
+  for (let up = sub.parent; up?.parent; up = up.parent) matrix = multiply(up.laid.transform, matrix)
+  return at ? multiply(at, matrix) : matrix
+}

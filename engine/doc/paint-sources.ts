@@ -1,0 +1,52 @@
+import type { GUID } from '../../src/shared/schema/index.ts'
+import type { Layer } from '../layer.ts'
+import type { Doc } from './doc.ts'
+import type { DocNode } from './node.ts'
+
+/**
+ * A layer that other layers (`users`) repeat as a pattern or draw with as a brush. `look` is its state when they were
+ * last drawn.
+ */
+interface PaintSource {
+  readonly guid: GUID
+  readonly node: DocNode | null
+  readonly look: number
+  readonly users: Set<Layer>
+}
+
+const sourcesByDoc = new WeakMap<Doc, Map<string, PaintSource>>()
+
+/** Returns the appearance counter of a node, or −1 if the node was removed. */
+const appearanceVersionOf = (node: DocNode | null): number => (node?.page ? node.look : -1)
+
+/**
+ * Returns the layer that a pattern repeats or a brush draws with. `redrawSourceUsers` redraws `user` when that layer is
+ * changed, removed or created.
+ */
+export function getPaintSource(user: Layer, guid: GUID | undefined): DocNode | null {
+  if (!guid) return null
+  const { doc } = user.node
+  const node = doc.node(guid)
+  let own = sourcesByDoc.get(doc)
+  if (!own) sourcesByDoc.set(doc, (own = new Map()))
+  const key = `${guid.sessionID}:${guid.localID}`
+  let source = own.get(key)
+  if (!source) own.set(key, (source = { guid, node, look: appearanceVersionOf(node), users: new Set() }))
+  source.users.add(user)
+  return node
+}
+
+/**
+ * Marks layers for redrawing if the layer that their pattern or brush uses has changed. Returns true if there are any.
+ */
+export function redrawSourceUsers(doc: Doc): boolean {
+  const own = sourcesByDoc.get(doc)
+  let any = false
+  for (const [key, { guid, node, look, users }] of own ?? []) {
+    if (doc.node(guid) === node && appearanceVersionOf(node) === look) continue
+    own!.delete(key)
+    for (const user of users) if (user.node.page) doc.markForRedraw(user)
+    any = true
+  }
+  return any
+}

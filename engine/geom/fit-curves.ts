@@ -1,0 +1,201 @@
+import { type Curve, curveAt, straightCurve } from './contour.ts'
+import type { Point } from './smooth-curve.ts'
+
+const subtract = (a: Point, b: Point): Point => [a[0] - b[0], a[1] - b[1]]
+const dotProduct = (a: Point, b: Point): number => a[0] * b[0] + a[1] * b[1]
+// several times as fast as `Math.hypot`, whose precautions for huge numbers aren't needed here
+const length = (a: Point): number => Math.sqrt(a[0] * a[0] + a[1] * a[1])
+const distanceBetween = (a: Point, b: Point): number => {
+  const [x, y] = [a[0] - b[0], a[1] - b[1]]
+  return Math.sqrt(x * x + y * y)
+}
+const unitVector = (a: Point): Point => {
+  const l = length(a)
+  return l < 1e-12 ? [0, 0] : [a[0] / l, a[1] / l]
+}
+
+/**
+ * Fits smooth curves to points. No point is further from them than `maxDeviation`. Where the points turn by at least
+ * `cornerAngle`, in radians, there is a corner.
+ */
+export function fitCurves(
+  points: readonly Point[],
+  maxDeviation: number,
+  cornerAngle = Math.PI / 3,
+): Curve[] {
+  const clean = points.filter((p, i) => i === 0 || distanceBetween(p, points[i - 1]) > 1e-6)
+  if (clean.length < 2) return []
+  const out: Curve[] = []
+  let start = 0
+  for (let i = 1; i < clean.length; i++) {
+    const last = i === clean.length - 1
+    if (!last && turnAngleAt(clean, i) < cornerAngle) continue
+    fitSection(clean.slice(start, i + 1), null, null, maxDeviation, out)
+    start = i
+  }
+  return out
+}
+
+/**
+ * Returns the angle by which a path turns at a point. It is measured over a distance of 3 units on both sides, so that
+ * an unsteady hand doesn't produce corners.
+ */
+function turnAngleAt(points: readonly Point[], i: number): number {
+  const reach = (step: number): Point => {
+    let k = i
+    while (points[k + step] && distanceBetween(points[k], points[i]) < 3) k += step
+    return points[k]
+  }
+  const a = unitVector(subtract(points[i], reach(-1)))
+  const b = unitVector(subtract(reach(1), points[i]))
+  return Math.acos(Math.min(1, Math.max(-1, dotProduct(a, b))))
+}
+
+/**
+ * Fits a single curve to points, as close as possible. `startDirection` and `endDirection` are the directions of its
+ * handles at the start and at the end.
+ */
+export function fitSingleCurve(points: readonly Point[], startDirection: Point, endDirection: Point): Curve {
+  let u = initialParameters(points)
+  let curve = fitWithParameters(points, u, startDirection, endDirection)
+  for (let i = 0; i < 8; i++) {
+    u = improveParameters(points, u, curve)
+    curve = fitWithParameters(points, u, startDirection, endDirection)
+  }
+  return curve
+}
+
+function fitSection(
+  points: Point[],
+  out: Point | null,
+  into: Point | null,
+  error: number,
+  curves: Curve[],
+): void {
+  const first = points[0]
+  const last = points[points.length - 1]
+  const from = out ?? unitVector(subtract(points[1], first))
+  const to = into ?? unitVector(subtract(points[points.length - 2], last))
+  if (points.length === 2) {
+    const third = length(subtract(last, first)) / 3
+    if (!out && !into) curves.push(straightCurve(first[0], first[1], last[0], last[1]))
+    else curves.push(curveOf(first, from, third, last, to, third))
+    return
+  }
+  if (!out && !into && isStraight(points, error)) {
+    curves.push(straightCurve(first[0], first[1], last[0], last[1]))
+    return
+  }
+  let u = initialParameters(points)
+  let curve = fitWithParameters(points, u, from, to)
+  let worst = furthestPoint(points, u, curve)
+  for (let i = 0; i < 4 && worst.distance > error && worst.distance < error * 4; i++) {
+    u = improveParameters(points, u, curve)
+    curve = fitWithParameters(points, u, from, to)
+    worst = furthestPoint(points, u, curve)
+  }
+  if (worst.distance <= error) {
+    curves.push(curve)
+    return
+  }
+  const split = Math.min(points.length - 2, Math.max(1, worst.index))
+  const along = unitVector(subtract(points[split - 1], points[split + 1]))
+  fitSection(points.slice(0, split + 1), from, along, error, curves)
+  fitSection(points.slice(split), [-along[0], -along[1]], to, error, curves)
+}
+
+function isStraight(points: readonly Point[], error: number): boolean {
+  const first = points[0]
+  const chord = subtract(points[points.length - 1], first)
+  // If the points form a loop, the first and the last one are the same, and no straight line connects them.
+  if (length(chord) < error) return false
+  const way = unitVector(chord)
+  return points.every((p) => Math.abs((p[0] - first[0]) * way[1] - (p[1] - first[1]) * way[0]) <= error / 4)
+}
+
+const curveOf = (a: Point, ta: Point, la: number, b: Point, tb: Point, lb: number): Curve => ({
+  x0: a[0],
+  y0: a[1],
+  x1: a[0] + ta[0] * la,
+  y1: a[1] + ta[1] * la,
+  x2: b[0] + tb[0] * lb,
+  y2: b[1] + tb[1] * lb,
+  x3: b[0],
+  y3: b[1],
+  straight: false,
+})
+
+function initialParameters(points: readonly Point[]): number[] {
+  const u = [0]
+  for (let i = 1; i < points.length; i++) u.push(u[i - 1] + distanceBetween(points[i], points[i - 1]))
+  const whole = u[u.length - 1] || 1
+  return u.map((v) => v / whole)
+}
+
+const lengthThrough = (points: readonly Point[]): number =>
+  points.reduce((way, point, i) => (i > 0 ? way + distanceBetween(point, points[i - 1]) : way), 0)
+
+/**
+ * Fits a curve to points whose parameters `u` are known. The method of least squares finds the lengths of both handles.
+ */
+function fitWithParameters(points: readonly Point[], u: readonly number[], out: Point, into: Point): Curve {
+  const a = points[0]
+  const b = points[points.length - 1]
+  let [c00, c01, c11, x0, x1] = [0, 0, 0, 0, 0]
+  const [outX, outY] = out
+  const [intoX, intoY] = into
+  for (let i = 0; i < points.length; i++) {
+    const t = u[i]
+    const s = 1 - t
+    const [b0, b1, b2, b3] = [s * s * s, 3 * s * s * t, 3 * s * t * t, t * t * t]
+    const rx = points[i][0] - a[0] * (b0 + b1) - b[0] * (b2 + b3)
+    const ry = points[i][1] - a[1] * (b0 + b1) - b[1] * (b2 + b3)
+    c00 += b1 * b1 * (outX * outX + outY * outY)
+    c01 += b1 * b2 * (outX * intoX + outY * intoY)
+    c11 += b2 * b2 * (intoX * intoX + intoY * intoY)
+    x0 += b1 * (outX * rx + outY * ry)
+    x1 += b2 * (intoX * rx + intoY * ry)
+  }
+  const det = c00 * c11 - c01 * c01
+  const chord = length(subtract(b, a))
+  let la = Math.abs(det) > 1e-12 ? (x0 * c11 - x1 * c01) / det : 0
+  let lb = Math.abs(det) > 1e-12 ? (c00 * x1 - c01 * x0) / det : 0
+  // Handles that point backwards or are very long would produce loops. A third of the distance between the ends is
+  // always safe.
+  const [short, long] = la < lb ? [la, lb] : [lb, la]
+  if (short < chord * 1e-3 || long > chord * 4 || (long > chord && long > lengthThrough(points)))
+    la = lb = chord / 3
+  return curveOf(a, out, la, b, into, lb)
+}
+
+function furthestPoint(points: readonly Point[], u: readonly number[], curve: Curve) {
+  let [distance, index] = [0, Math.floor(points.length / 2)]
+  for (let i = 0; i < points.length; i++) {
+    const d = distanceBetween(curveAt(curve, u[i]), points[i])
+    if (d > distance) {
+      distance = d
+      index = i
+    }
+  }
+  return { distance, index }
+}
+
+/** Returns better parameters for the points: each is moved towards the point on the curve that is nearest. */
+function improveParameters(points: readonly Point[], u: readonly number[], c: Curve): number[] {
+  return points.map((p, i) => {
+    const t = u[i]
+    const s = 1 - t
+    const [x, y] = curveAt(c, t)
+    const d1: Point = [
+      3 * (s * s * (c.x1 - c.x0) + 2 * s * t * (c.x2 - c.x1) + t * t * (c.x3 - c.x2)),
+      3 * (s * s * (c.y1 - c.y0) + 2 * s * t * (c.y2 - c.y1) + t * t * (c.y3 - c.y2)),
+    ]
+    const d2: Point = [
+      6 * (s * (c.x2 - 2 * c.x1 + c.x0) + t * (c.x3 - 2 * c.x2 + c.x1)),
+      6 * (s * (c.y2 - 2 * c.y1 + c.y0) + t * (c.y3 - 2 * c.y2 + c.y1)),
+    ]
+    const away: Point = [x - p[0], y - p[1]]
+    const slope = dotProduct(d1, d1) + dotProduct(away, d2)
+    return slope === 0 ? t : Math.min(1, Math.max(0, t - dotProduct(away, d1) / slope))
+  })
+}

@@ -1,0 +1,20 @@
+import type { PathBuilder } from '../../src/shared/look/path-data.ts'
+
+export type Point = readonly [x: number, y: number]
+
+/**
+ * Draws smooth curves through points. The pen must already be at the first one. With an `ease` of 1, this is a
+ * Catmull-Rom spline, with 0 straight lines.
+ */
+export function drawSmoothCurve(pen: PathBuilder, points: readonly Point[], closed: boolean, ease = 1): void {
+  const n = points.length
+  const at = (i: number): Point => (closed ? points[(i + n) % n] : points[Math.min(n - 1, Math.max(0, i))])
+  for (let i = 0; i < (closed ? n : n - 1); i++) {
+    const [px, py] = at(i - 1)
+    const [ax, ay] = at(i)
+    const [bx, by] = at(i + 1)
+    const [qx, qy] = at(i + 2)
+    const k = ease / 6
+    pen.cubic(ax + (bx - px) * k, ay + (by - py) * k, bx - (qx - ax) * k, by - (qy - ay) * k, bx, by)
+  }
+}

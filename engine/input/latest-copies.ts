@@ -1,0 +1,49 @@
+import { groupByParent } from '../doc/layer-tree.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box } from '../layer.ts'
+import type { Write } from '../steps/write.ts'
+
+/** Ids of the copies that the user made last, and of the layers that were copied. */
+interface LatestCopies {
+  copies: string[]
+  sources: string[]
+  /**
+   * The box of the first copy, if it was put next to its original automatically. While it is still there, the user
+   * hasn't moved the copies.
+   */
+  put?: Box
+}
+
+/**
+ * The copies that the user made last, with a command or by dragging. The next copies are moved by the same distance.
+ */
+export const latestCopies = new WeakMap<EngineInstance, LatestCopies>()
+
+/**
+ * Copies layers and puts all copies of the same parent together in front of its copied layers. They aren't mixed with
+ * the originals, which matters most in auto layout.
+ */
+export function copyInFrontOfOriginals(write: Write, nodes: readonly DocNode[]): DocNode[] {
+  const copies = new Map<DocNode, DocNode>()
+  for (const [parent, set] of groupByParent(nodes)) {
+    const chosen = new Set(set)
+    const own = parent.nodes.filter((node) => chosen.has(node))
+    const made = write.copy(own, parent, parent.nodes.indexOf(own.at(-1)!) + 1)
+    for (const [i, node] of own.entries()) copies.set(node, made[i]!)
+  }
+  return nodes.map((node) => copies.get(node)!)
+}
+
+/**
+ * Whether a layer has a name of its own. Instances are named after their component, variants after their property
+ * values, and texts after their characters until a user renames them.
+ */
+export const hasOwnName = ({ type, parent, rec }: DocNode) =>
+  type !== 'INSTANCE' && !(type === 'SYMBOL' && parent?.rec.isStateGroup) && !rec.autoRename
+
+/** Returns the name for a copy: "Card" becomes "Card copy", and "Card copy" becomes "Card copy 2". */
+export function nameOfCopy(name = ''): string {
+  const [, original, number] = /^(.*) copy(?: (\d+))?$/.exec(name) ?? []
+  return original === undefined ? `${name} copy` : `${original} copy ${Number(number ?? 1) + 1}`
+}

@@ -1,0 +1,169 @@
+import {
+  canContainLayers,
+  isAutoLayoutMode,
+  isGroup,
+  isLayer,
+  isSizedByContent,
+} from '../../src/shared/document/layer-kinds.ts'
+import { invert, transformPoint } from '../../src/shared/geometry/matrix.ts'
+import { isTopDesign, visibleKindOf, withAncestors } from '../doc/layer-tree.ts'
+import type { DocNode } from '../doc/node.ts'
+import { hooks } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer, Vector } from '../layer.ts'
+import { pageSceneOf } from '../scene/page-scenes.ts'
+import type { Write } from '../steps/write.ts'
+
+/**
+ * Distance from a layer within which a press still selects it, in CSS pixels. This makes thin lines easier to select.
+ */
+const PICK_REACH = 2
+
+/**
+ * The layers that a press on the page can refer to. A click selects the outermost one that isn't an open container (see
+ * `isOpenContainer`), a double click goes one level deeper, and a click with Mod selects the deepest layer.
+ */
+export interface PickedLayers {
+  /** The layers under the pointer, from the outermost to the deepest. The list ends before a locked layer. */
+  chain: readonly Layer[]
+}
+
+/**
+ * Whether a layer is visible. While a single design is shown alone (`focused`), only the design and the layers in it
+ * are.
+ */
+export const isVisibleInFocus = ({ focused }: EngineInstance, layer: Layer): boolean =>
+  !focused || withAncestors(layer).includes(focused)
+
+/** Returns the visible layers at a point on the page, with the topmost first. */
+export function visibleLayersAt(it: EngineInstance, at: Vector, reach: number): Layer[] {
+  const { shownPage } = it
+  const found = shownPage ? pageSceneOf(it, shownPage).layersAtPoint(at.x, at.y, reach) : []
+  return it.focused ? found.filter((layer) => isVisibleInFocus(it, layer)) : found
+}
+
+/**
+ * Returns the topmost layer at a point on the page, with its ancestors. `reach`: distance from a layer within which the
+ * press still selects it, in screen pixels. `isIgnored`: which layers to ignore.
+ */
+export function pickLayers(
+  it: EngineInstance,
+  at: Vector,
+  reach = PICK_REACH,
+  isIgnored?: (layer: Layer) => boolean,
+): PickedLayers | null {
+  for (const layer of visibleLayersAt(it, at, reach / it.camera.zoom)) {
+    if (isIgnored?.(layer)) continue
+    const way = withAncestors(layer)
+      .reverse()
+      .filter((up) => isLayer(up.node.type))
+    const locked = way.findIndex((up) => up.get('locked'))
+    if (locked === 0 || (layer.node.type === 'SLICE' && !it.view.showSlices)) continue
+    return { chain: locked > 0 ? way.slice(0, locked) : way }
+  }
+  return null
+}
+
+/**
+ * Returns the layer that a click with Mod selects, with its ancestors. In an empty part of a group, this is the shape
+ * that is visible through it.
+ */
+export function pickThroughGroups(it: EngineInstance, at: Vector): PickedLayers | null {
+  const top = pickLayers(it, at)
+  const isGap = (layer: Layer) => isGroup(visibleKindOf(layer))
+  if (!top || !isGap(top.chain.at(-1)!)) return top
+  const seen = pickLayers(it, at, PICK_REACH, isGap)
+  return seen && !isOpenContainer(it, seen.chain.at(-1)!) ? seen : top
+}
+
+/**
+ * Whether a layer is an open container: a click inside selects its children, and not the container. This applies to
+ * sections, component sets, and frames directly on the page.
+ */
+export function isOpenContainer(it: EngineInstance, layer: Layer): boolean {
+  const type = layer.node.type
+  if (layer.holder || it.posts.has(layer.id)) return false
+  if (type === 'SECTION' || layer.get('isStateGroup')) return true
+  return type !== 'INSTANCE' && isTopDesign(layer.node) && layer.children.length > 0
+}
+
+/** Returns the layer that a plain click selects, or null on the empty background of an open container. */
+export function layerForClick(it: EngineInstance, { chain: way }: PickedLayers): Layer | null {
+  if (it.viewer?.inspect) return way.at(-1) ?? null
+  // after the user has entered a group, a click selects a layer at the same level or at that of a surrounding container
+  const levels = new Set(
+    [...new Set(it.selected.map(({ parent }) => parent))].flatMap(withAncestors).map(({ id }) => id),
+  )
+  for (let i = way.length - 1; i >= 0; i--)
+    if (i > 0 && levels.has(way[i]!.parent!.id) && !isOpenContainer(it, way[i]!)) return way[i]!
+  return way.find((layer) => !isOpenContainer(it, layer)) ?? null
+}
+
+/** Returns the layer one level below the selected one, which a double click selects. */
+export function layerForDoubleClick(it: EngineInstance, { chain: way }: PickedLayers): Layer | null {
+  const selected = new Set(it.selection)
+  const at = way.findIndex((layer) => selected.has(layer.id))
+  return at < 0 ? null : (way[at + 1] ?? null)
+}
+
+/**
+ * Returns the parent for a new layer at a point on the page. If this is a slot of an instance, the slot gets content of
+ * its own, so an undo step must be open.
+ */
+export function parentForNewLayer(it: EngineInstance, at: Vector, drawn?: DocNode): DocNode {
+  const moving = new Set(drawn && [drawn.id])
+  const found = dropContainerAt(it, at, moving, true)
+  const content = found?.holder && hooks.getOrCreateSlotContent(it, found)
+  return (content || (found?.holder ? dropContainerAt(it, at, moving) : found) || it.shownPage) as DocNode
+}
+
+/**
+ * If a new layer is in an auto layout, this makes it part of that layout, at the index that its position suggests.
+ * `inside`: other layers that become children of the new one.
+ */
+export function addToAutoLayout(
+  it: EngineInstance,
+  write: Write,
+  node: DocNode,
+  at: Vector,
+  inside: readonly DocNode[] = [],
+) {
+  const parent = node.parent!
+  const flows = isAutoLayoutMode(parent.get('stackMode'))
+  if (flows) it.settle()
+  const point = flows && transformPoint(invert(it.doc.pageMatrix(parent)), at.x, at.y)
+  const slot = point && hooks.findDropPosition(parent, point, [node, ...inside])
+  for (const other of inside) write.move(other, node, Number.POSITIVE_INFINITY)
+  if (!slot) return
+  write.set(node, { stackPositioning: undefined, ...slot.fields })
+  write.move(node, parent, slot.index, { keepLocal: true })
+}
+
+/**
+ * Returns the deepest container at a point on the page that accepts dropped and drawn layers. `moving`: ids of the
+ * dragged layers. `slots`: whether a slot of an instance may be returned that still shows the component's layers.
+ * `isIgnored`: which containers to ignore.
+ */
+export function dropContainerAt(
+  it: EngineInstance,
+  at: Vector,
+  moving: ReadonlySet<string>,
+  slots = false,
+  isIgnored?: (layer: Layer) => boolean,
+): Layer | null {
+  for (const layer of visibleLayersAt(it, at, 0)) {
+    if (layer.holder ? !slots || !layer.get('isSlot') : !canContainLayers(layer.node.type)) continue
+    if (isSizedByContent(visibleKindOf(layer)) || isIgnored?.(layer)) continue
+    const way = withAncestors(layer)
+    if (way.some((up) => moving.has(up.id) || up.get('locked') || isLibraryAssetCopy(up))) continue
+    return layer
+  }
+  // next to the design that is shown alone, layers are still drawn into this design
+  return it.focused ?? it.shownPage
+}
+
+/**
+ * Whether a layer is a local copy of a library asset, which can only be changed in the library. Layers inside an
+ * instance of it can be changed, since the instance stores these changes.
+ */
+const isLibraryAssetCopy = (layer: Layer) => !layer.holder && !!layer.node.rec.sourceLibraryKey

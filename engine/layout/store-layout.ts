@@ -1,0 +1,378 @@
+import {
+  isAutoLayoutMode,
+  isFrame,
+  isLayer,
+  isSizedByContent,
+  type LayerKind,
+} from '../../src/shared/document/layer-kinds.ts'
+import { sameMatrix } from '../../src/shared/geometry/matrix.ts'
+import type { Axis } from '../../src/shared/geometry/sizing.ts'
+import type { Doc } from '../doc/doc.ts'
+import { borrowMarks, returnMarks } from '../doc/marked-nodes.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { ChangeLog } from '../hooks.ts'
+import type { Layer, NodeChange, Vector } from '../layer.ts'
+import type { Write } from '../steps/write.ts'
+import { TEXT_LAYOUT_FIELDS } from '../text/text-spec.ts'
+import { clampLength } from './distribute.ts'
+import { cellAnchorsIn, measureGrid } from './edit-in-layout.ts'
+import { storeAutoRows, storeUsedRows } from './grid-track-labels.ts'
+import { affectsOwnSize, rememberInstanceSizes, sizeSourceOf } from './keep-instance-sizes.ts'
+import { rememberTextsWithoutFont } from './late-fonts.ts'
+import { layoutKindOf } from './layout-cell.ts'
+import { layoutFieldsOf } from './layout-fields.ts'
+import {
+  isTextChangedByWrite,
+  isTextPositionedByWrite,
+  rememberTextChange,
+  rememberTextPosition,
+} from './measure-text.ts'
+import { isPositionedByAutoLayout } from './position-fields.ts'
+import { type DerivedLayer, layOutMarked } from './run-layout.ts'
+
+/**
+ * For each write in progress, the containers that it has resized, each with the size for which the positions of its
+ * children are stored.
+ *
+ * Resizing a container doesn't rewrite its children at once. Their positions are still computed from the old size,
+ * until a write needs the present ones in their records. So a drag always starts from the original positions, and a
+ * container that was very small for a moment doesn't distort its content.
+ */
+const resizedContainers = new WeakMap<object, Map<DocNode, Vector>>()
+
+function resizedContainersIn(trace: object): Map<DocNode, Vector> {
+  const open = resizedContainers.get(trace) ?? new Map<DocNode, Vector>()
+  resizedContainers.set(trace, open)
+  return open
+}
+
+export const containersResizedByWrite = (doc: Doc): Map<DocNode, Vector> | undefined => {
+  const { trace } = doc
+  return trace ? resizedContainers.get(trace) : undefined
+}
+
+/** Returns the size of a container for which the positions of its children are stored. */
+export function sizeForChildrenOf(doc: Doc, container: Layer): Vector {
+  return (
+    (container as Partial<DocNode>).posed?.space ??
+    containersResizedByWrite(doc)?.get(container as DocNode) ??
+    (container as Partial<DerivedLayer>).space ??
+    storedSizeForChildren(container)
+  )
+}
+
+/**
+ * Returns the size for which the positions of a container's children are stored, unless the write in progress has
+ * resized the container. It can differ from the size that `get` returns: the content of an instance's slot gets the
+ * slot's size there, and a variable may set a size that auto layout or a limit overrules.
+ */
+function storedSizeForChildren(layer: Layer): Vector {
+  const shown = layer.get('size')
+  if (layer.holder) return shown
+  const { size, isSlotContent } = layer.node.rec
+  if (!size || size === shown) return shown
+  if (isSlotContent) return size
+  if (layer.node.type === 'INSTANCE') return shown
+  return {
+    x: isSizeOverruled(layer, 'x') ? size.x : shown.x,
+    y: isSizeOverruled(layer, 'y') ? size.y : shown.y,
+  }
+}
+
+function isSizeOverruled(layer: Layer, axis: Axis): boolean {
+  const ruler = sizeSourceOf(layer, axis)
+  if (ruler === 'FLOW' || ruler === 'CONTENT') return true
+  const [min, max] = [layer.get('minSize')?.value?.[axis] ?? 0, layer.get('maxSize')?.value?.[axis] ?? 0]
+  const shown = layer.get('size')[axis]
+  return clampLength(shown, { min, max }) !== shown
+}
+
+/** Whether a variable determines the size of a layer that has children of its own. */
+export const hasVariableSize = ({ rec, type, nodes }: DocNode): boolean =>
+  type !== 'INSTANCE' &&
+  nodes.length > 0 &&
+  !!rec.parameterConsumptionMap?.entries?.some(
+    ({ variableField }) => variableField === 'WIDTH' || variableField === 'HEIGHT',
+  )
+
+/**
+ * Runs before a change that may resize a container whose size follows a variable. Remembers the visible size, so that
+ * the children's constraints are applied from there.
+ */
+export function rememberVariableSize(doc: Doc, node: DocNode) {
+  const { trace } = doc
+  if (!trace?.isWrite || !hasVariableSize(node) || !node.page) return
+  const open = resizedContainersIn(trace)
+  if (!open.has(node)) open.set(node, node.over ? storedSizeForChildren(node) : node.laid.size)
+}
+
+/**
+ * Runs for pasted layers whose size follows a variable. The positions of their children are stored for the copied size,
+ * whatever value the variable has here.
+ */
+export function rememberPastedSize(doc: Doc, node: DocNode) {
+  const { size } = node.rec
+  if (!size || !hasVariableSize(node) || !doc.trace) return
+  resizedContainersIn(doc.trace).set(node, size)
+}
+
+const GROWTH_FIELDS = ['textAutoResize', 'textAlignHorizontal', 'textAlignVertical'] as const
+const TEXT_SIZE_FIELDS = [...TEXT_LAYOUT_FIELDS, 'textAutoResize', 'styleIdForText', 'size'] as const
+
+/**
+ * Runs before each write to a node, to store computed positions and sizes that the write would otherwise change.
+ * `fields` is null if the list of children changes.
+ */
+export function storeLayoutBeforeWrite(
+  write: Write,
+  node: DocNode,
+  fields: Partial<NodeChange> | null,
+  keepChildren: boolean,
+) {
+  const doc = write.doc
+  if (!doc.trace) return
+  // the code below needs the computed positions of layers
+  doc.completePendingLayout(node)
+  if (!fields) {
+    storeChildPositions(doc, node, true)
+    return
+  }
+  if (stopsBeingGroup(node, fields)) storeGroupOrigin(doc, node)
+  if ('minSize' in fields || 'maxSize' in fields) rememberVariableSize(doc, node)
+  const ends = storeChildrenBeforeWrite(doc, node, fields)
+  if (!ends && affectsOwnSize(fields) && isPositionedByAutoLayout(node)) storeFlowPosition(doc, node)
+  if (node.type === 'TEXT') {
+    // If a text stops fitting its characters, or grows in another direction from now on, the box that is visible here
+    // is stored. On other devices, the text may have another length
+    if (GROWTH_FIELDS.some((field) => field in fields) && !fields.size) storeComputedBox(doc, node)
+    if (TEXT_SIZE_FIELDS.some((field) => field in fields)) rememberTextChange(node)
+    if ('size' in fields || 'transform' in fields || 'parentIndex' in fields) rememberTextPosition(node)
+  }
+  if ('gridReflowEnabled' in fields && !fields.gridReflowEnabled) anchorToPresentCells(doc, node)
+  const { parent } = node
+  if (
+    parent &&
+    parent.type !== 'CANVAS' &&
+    ('size' in fields || 'transform' in fields || hasConstraintField(fields))
+  )
+    storeChildPositions(doc, parent)
+  if (!fields.size || !node.nodes.length) return
+  if (keepChildren) storeChildPositions(doc, node)
+  else {
+    const open = resizedContainersIn(doc.trace)
+    if (!open.has(node)) open.set(node, storedSizeForChildren(node))
+  }
+}
+
+const stopsBeingGroup = (node: DocNode, fields: Partial<NodeChange>): boolean =>
+  ('type' in fields || 'resizeToFit' in fields) &&
+  isSizedByContent(node) &&
+  !isSizedByContent({ type: node.type, resizeToFit: node.resizeToFit, ...fields })
+
+/**
+ * Moves the stored origin of a group to the top left corner of its content, without moving any layer on the page.
+ * Needed before the group becomes a frame or is scaled, as the children's positions are relative to that origin.
+ */
+export function storeGroupOrigin(doc: Doc, group: DocNode) {
+  if (!doc.groupOffsets.delete(group)) return
+  for (const node of [group, ...group.nodes]) {
+    const { transform } = node
+    doc.setFields(node, { transform: doc.toRecordedTransform(transform, node) })
+    doc.place(node, { transform })
+  }
+}
+
+/**
+ * Runs before fields of a container are written that may end what determines the sizes and positions of its children.
+ * Returns whether the container loses its auto layout.
+ */
+export function storeChildrenBeforeWrite(doc: Doc, container: DocNode, fields: Partial<NodeChange>): boolean {
+  const ends = endsAutoLayout(container, fields)
+  // the same write may have resized or moved some of these layers before, so their positions must be computed first
+  if (ends && [container, ...container.nodes].some((node) => doc.pendingForLayout.has(node)))
+    layOutMarked(doc, { nodes: [container], bits: [255] })
+  rememberInstanceSizes(doc, container, fields)
+  if (ends) storeFlowPositions(doc, container)
+  return ends
+}
+
+function storeFlowPositions(doc: Doc, container: DocNode) {
+  storeChildPositions(doc, container)
+  for (const child of container.nodes) storeFlowPosition(doc, child, true)
+  // the positions that are stored now belong to the container's present size
+  containersResizedByWrite(doc)?.delete(container)
+  const [was, { size }] = [storedSizeForChildren(container), container.laid]
+  if (isFarApart(was.x, size.x) || isFarApart(was.y, size.y))
+    doc.setFields(container, { size: roundTo32Bit(size) })
+}
+
+/**
+ * Anchors the children of a grid to their present cells when the grid stops placing them in order. Otherwise all of
+ * them would move to the first cell.
+ */
+function anchorToPresentCells(doc: Doc, grid: DocNode) {
+  if (grid.get('stackMode') !== 'GRID' || !grid.get('gridReflowEnabled') || !grid.nodes.length) return
+  storeUsedRows(doc, grid)
+  const { cell, grid: cells } = measureGrid(grid)
+  const anchors = cellAnchorsIn(grid)
+  const places = cell.flow.map((kid) => ({ node: kid.layer as DocNode, ...cells.placeOf(kid) }))
+  for (const { node, column, row } of places) doc.setFields(node, anchors(column, row))
+}
+
+const hasConstraintField = (fields: Partial<NodeChange>) =>
+  'horizontalConstraint' in fields || 'verticalConstraint' in fields || 'stackPositioning' in fields
+
+/**
+ * Stores the present positions of a resized container's children in their records, and its size in its own. `isJoined`:
+ * whether a child is being added, which may be the first one that follows the container's edges.
+ */
+function storeChildPositions(doc: Doc, container: DocNode, isJoined = false) {
+  const open = resizedContainers.get(doc.trace as object)
+  const size = storedSizeForChildren(container)
+  const isOpen = open?.has(container)
+  if (!isOpen && size.x === container.laid.size.x && size.y === container.laid.size.y) return
+  if (!hasChildrenFollowingEdges(container) && !(isJoined && isAutoLayoutMode(container.get('stackMode'))))
+    return
+  // lays out only what has changed since the last time, as one write may call this for thousands of rows
+  const fresh = doc.pendingForLayout.takeNew()
+  if (fresh.nodes.length) layOutMarked(doc, fresh)
+  const laid = container.laid
+  for (const child of childrenFollowingEdges(container)) storeComputedBox(doc, child)
+  resizedContainers.get(doc.trace as object)?.delete(container)
+  if (size.x !== laid.size.x || size.y !== laid.size.y)
+    doc.setFields(container as never, { size: roundTo32Bit(laid.size) })
+}
+
+function storeComputedBox(doc: Doc, node: DocNode) {
+  const { size: now, transform } = node.laid
+  const was = node.get('size')
+  const place = doc.toRecordedTransform(transform, node)
+  if (was.x === now.x && was.y === now.y && sameMatrix(node.get('transform'), place)) return
+  // The positions of this layer's children are stored for its old size
+  if (node.nodes.length && layoutKindOf(node) !== 'GROUP' && (was.x !== now.x || was.y !== now.y)) {
+    const open = resizedContainersIn(doc.trace!)
+    if (!open.has(node)) open.set(node, storedSizeForChildren(node))
+  }
+  doc.setFields(node, { size: roundTo32Bit(now), transform: place })
+  if (place !== transform) doc.place(node, { transform })
+}
+
+/** Whether a write takes the layers in a container out of the row, column or grid that places them. */
+function endsAutoLayout(node: DocNode, fields: Partial<NodeChange>): boolean {
+  if (!('stackMode' in fields || 'type' in fields || 'resizeToFit' in fields)) return false
+  const { type, resizeToFit, isStateGroup } = node
+  const flows = (kind: LayerKind, mode: NodeChange['stackMode']) => isFrame(kind) && isAutoLayoutMode(mode)
+  const now = node.get('stackMode')
+  const next = 'stackMode' in fields ? fields.stackMode : now
+  return flows(node, now) && !flows({ type, resizeToFit, isStateGroup, ...fields }, next)
+}
+
+/**
+ * Stores the position of a child that leaves an auto layout, so that it stays where it is. Its record may contain an
+ * older position, because a variable can move layers without changing their records.
+ */
+function storeFlowPosition(doc: Doc, node: DocNode, isLaidOut = false) {
+  const { before = {} } = doc.trace!.get(node) ?? {}
+  const isOwn = 'transform' in before || ('size' in before && !isLaidOut)
+  if (isPositionedByAutoLayout(node) && !isOwn) storeComputedBox(doc, node)
+}
+
+/** Returns a container's children, and the layers in groups among them. */
+const childrenFollowingEdges = (container: DocNode): DocNode[] =>
+  container.nodes.flatMap((child) =>
+    layoutKindOf(child) === 'GROUP' ? [child, ...childrenFollowingEdges(child)] : child,
+  )
+
+/**
+ * Whether any child follows the container's edges, instead of being positioned by auto layout or determining the size
+ * of a group.
+ */
+function hasChildrenFollowingEdges(container: DocNode): boolean {
+  const kind = layoutKindOf(container)
+  if (kind === 'BOX') return container.type !== 'SECTION'
+  return kind !== 'GROUP' && container.nodes.some((child) => child.get('stackPositioning') === 'ABSOLUTE')
+}
+
+const roundTo32Bit = ({ x, y }: Vector): Vector => ({ x: Math.fround(x), y: Math.fround(y) })
+
+/**
+ * Returns the layers whose computed position and size must be stored with a write. They are in containers that the
+ * write has touched, and in those that were resized or moved as a result. Effects of variables, styles and main
+ * components are only shown, not stored.
+ */
+export function findLayersToStore(doc: Doc, written: ChangeLog): Iterable<DocNode> {
+  rememberTextsWithoutFont(doc, written)
+  const found = borrowMarks()
+  const seen = borrowMarks()
+  const following = new Set<DocNode>()
+  const queue: DocNode[] = []
+  const open = (container: DocNode | null) => {
+    if (container && isLayer(container.type) && seen.add(container)) queue.push(container)
+  }
+  written.forEach(({ removed }, node) => {
+    if (removed || !node.page) return
+    open(node)
+    open(node.parent)
+  })
+  for (const container of written.lists) if (container.page) open(container)
+  const resized = containersResizedByWrite(doc)
+  if (resized) for (const container of resized.keys()) if (container.page) open(container)
+  for (let container = queue.pop(); container; container = queue.pop()) {
+    if (layoutFieldsOf(container).stackMode === 'GRID') storeAutoRows(doc, container)
+    // a size that follows a variable is stored only if the children's positions have changed with it
+    const laidAnew =
+      (differsFromRecord(container) && !isOnlyMeasuredDifferently(container)) ||
+      (isStoredSizeOld(container) &&
+        (!!resized?.has(container) ||
+          (hasVariableSize(container) && container.nodes.some(differsFromRecord))))
+    if (laidAnew) found.add(container)
+    // a group that is the only child of another group is always at the corner of that one, so a move affects the outer
+    // group
+    if (found.has(container) || layoutKindOf(container) === 'GROUP') open(container.parent)
+    // layers in groups follow the edges of the frame around them, even if the group itself keeps its box
+    const { nodes } = container
+    const follows =
+      nodes.length > 0 && (laidAnew || following.has(container) || !!written.get(container)?.before.size)
+    for (const child of nodes) {
+      const holds = child.nodes.length > 0
+      if (follows && holds && layoutKindOf(child) === 'GROUP' && !following.has(child)) {
+        following.add(child)
+        seen.delete(child)
+        open(child)
+      }
+      if (!differsFromRecord(child) || (!follows && isOnlyMeasuredDifferently(child))) continue
+      found.add(child)
+      if (holds || layoutKindOf(child) === 'GRID') open(child)
+    }
+  }
+  const { nodes } = found.list()
+  returnMarks(found, seen)
+  return nodes
+}
+
+function differsFromRecord(node: DocNode): boolean {
+  const { size } = node
+  const transform = node.doc.toRecordedTransform(node.transform, node)
+  const inputs = layoutFieldsOf(node)
+  const recorded = (!node.rec.isSlotContent && inputs.size) || storedSizeForChildren(node)
+  const own = inputs.transform ?? node.get('transform')
+  return (
+    (size !== recorded && (isFarApart(size.x, recorded.x) || isFarApart(size.y, recorded.y))) ||
+    (transform !== own && (isFarApart(transform.m02, own.m02) || isFarApart(transform.m12, own.m12)))
+  )
+}
+
+/**
+ * Whether a text's position differs from its record only because its length is measured differently on this device, for
+ * example with a fallback font. Storing that would move the text for everyone who has the font.
+ */
+function isOnlyMeasuredDifferently(node: DocNode): boolean {
+  if (node.type !== 'TEXT' || isTextChangedByWrite(node) || isTextPositionedByWrite(node)) return false
+  if (!node.parent || layoutKindOf(node.parent) === 'GROUP' || isPositionedByAutoLayout(node)) return false
+  return !sameMatrix(node.transform, node.get('transform'))
+}
+
+const isStoredSizeOld = ({ rec, size }: DocNode) =>
+  !!rec.size && (isFarApart(size.x, rec.size.x) || isFarApart(size.y, rec.size.y))
+
+const isFarApart = (a: number, b: number) => Math.abs(a - b) > 0.001

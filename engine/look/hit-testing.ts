@@ -1,0 +1,126 @@
+import { isDesign } from '../../src/shared/document/layer-kinds.ts'
+import { invert, transformPoint } from '../../src/shared/geometry/matrix.ts'
+import type { PathData } from '../../src/shared/look/path-data.ts'
+import { hasOwnPaints, visibleKindOf } from '../doc/layer-tree.ts'
+import { contoursOf, curveAt } from '../geom/contour.ts'
+import { areaOfLine, createInsideTest, isInsidePath, lineAreaWithoutHoles } from '../geom/path-operations.ts'
+import type { Layer } from '../layer.ts'
+import { kit } from './kit.ts'
+import { outline } from './outline.ts'
+import { strokeReach } from './painted-bounds.ts'
+import { childrenBoxOf, repeatTransforms } from './repeat-transforms.ts'
+import { hasStroke, type StrokePiece, strokePartsOf } from './stroke.ts'
+
+/**
+ * Whether a point in a layer's coordinates is on something that the layer paints. Lines, and strokes without a fill,
+ * are also hit from up to `reach` units away. Filled shapes end at their edge, or they would catch clicks on the layers
+ * next to them.
+ */
+export function isLayerHit(layer: Layer, x: number, y: number, reach: number): boolean {
+  const { x: w, y: h } = layer.laid.size
+  const type = layer.get('type')
+  // a shape as thin as a line is as hard to hit, so it gets the same tolerance
+  const beside = (side: number) => Math.max(0, reach - side / 2)
+  const [besideX, besideY] = [beside(w), beside(h)]
+  const inBox = x >= -besideX && y >= -besideY && x <= w + besideX && y <= h + besideY
+  if (type === 'TRANSFORM') return inBox || isInRepeatedCopy(layer, x, y)
+  const boxLike = !hasOwnPaints(layer) || isDesign(visibleKindOf(layer))
+  if (boxLike || type === 'TEXT' || type === 'SLICE') return inBox
+  const shape = outline(layer)
+  if (type === 'TEXT_PATH') return isNearPath(shape.line, x, y, Math.max(reach, layer.get('fontSize')))
+  const stroked = hasStroke(layer)
+  const band = Math.max(strokeReach(layer), reach)
+  // only a boolean operation can have parts outside its box, if it contains repeated layers
+  const isAside = x < -band || y < -band || x > w + band || y > h + band
+  if (isAside && type !== 'BOOLEAN_OPERATION') return false
+  const filled = layer.get('fillPaints').some((p) => p.visible !== false)
+  const hasInside = (filled || shape.regions) && shape.filled
+  if (hasInside) {
+    if (shape.box?.every((r) => r === 0)) {
+      if (inBox || !stroked) return inBox
+    } else if (isInsidePath(shape.fill, x, y)) return true
+    reach = Math.max(besideX, besideY)
+  }
+  if (isNearPath(shape.line, x, y, reach)) return true
+  return (
+    stroked && (strokePartsOf(layer).some((piece) => isOnStroke(piece, x, y)) || isInDashGap(layer, x, y))
+  )
+}
+
+function isInRepeatedCopy(layer: Layer, x: number, y: number): boolean {
+  const box = childrenBoxOf(layer)
+  return repeatTransforms(box, layer.get('transformModifiers')).some((place) => {
+    const p = transformPoint(invert(place), x, y)
+    return p.x >= box.x && p.y >= box.y && p.x <= box.x + box.width && p.y <= box.y + box.height
+  })
+}
+
+/**
+ * Prepared tests of whether a point is in the area of a stroke. A line can have thousands of bends, and is tested at
+ * each move of the pointer.
+ */
+const areaTests = new WeakMap<StrokePiece, ReturnType<typeof createInsideTest>>()
+
+/** Whether a stroke covers a point. The gaps of a dashed line count as covered. */
+function isOnStroke(piece: StrokePiece, x: number, y: number): boolean {
+  const { kept, line, path } = piece
+  const style = kept?.style ?? line
+  if (!style) return isInsidePath(path, x, y)
+  const way = kept?.line ?? path
+  // At corners and ends, a stroke can extend further than half its width, or less far. Only its exact area tells, which
+  // takes long to compute. So points that are too far away in any case are excluded first
+  const round = style.join === 'ROUND' && style.cap === 'ROUND'
+  const furthest = round
+    ? 1
+    : Math.max(Math.SQRT2, (style.join ?? 'MITER') === 'MITER' ? (style.miterLimit ?? 4) : 1)
+  if (!isNearPath(way, x, y, (style.width / 2) * furthest)) return false
+  if (!round) {
+    let isInArea = areaTests.get(piece)
+    if (!isInArea) {
+      const whole = { ...style, dash: undefined }
+      isInArea = createInsideTest(lineAreaWithoutHoles(kit(), way, whole) ?? areaOfLine(kit(), way, whole, 4))
+      areaTests.set(piece, isInArea)
+    }
+    if (!isInArea(x, y)) return false
+  }
+  return !kept || isInsidePath(kept.shape, x, y) === kept.inside
+}
+
+/**
+ * Whether a point is in a gap between dashes. This is needed for dashed lines with special ends such as arrows, because
+ * their dashes are stored as areas.
+ */
+function isInDashGap(layer: Layer, x: number, y: number): boolean {
+  if (!layer.get('dashPattern')?.length || outline(layer).closed) return false
+  return isNearPath(outline(layer).line, x, y, layer.get('strokeWeight') / 2)
+}
+
+/** Whether a path comes within this distance of a point. */
+function isNearPath(path: PathData, x: number, y: number, distance: number): boolean {
+  const most = distance * distance
+  for (const contour of contoursOf(path)) {
+    for (const c of contour.curves) {
+      if (
+        !isNearRange(c.x0, c.x1, c.x2, c.x3, x, distance) ||
+        !isNearRange(c.y0, c.y1, c.y2, c.y3, y, distance)
+      )
+        continue
+      const steps = c.straight ? 1 : 16
+      let [px, py] = [c.x0, c.y0]
+      for (let i = 1; i <= steps; i++) {
+        const [qx, qy] = i === steps ? [c.x3, c.y3] : curveAt(c, i / steps)
+        const dx = qx - px
+        const dy = qy - py
+        const t = Math.min(1, Math.max(0, ((x - px) * dx + (y - py) * dy) / (dx * dx + dy * dy || 1)))
+        if ((px + dx * t - x) ** 2 + (py + dy * t - y) ** 2 <= most) return true
+        px = qx
+        py = qy
+      }
+    }
+  }
+  return false
+}
+
+/** Whether a value is at most `distance` outside the range of four others. */
+const isNearRange = (a: number, b: number, c: number, d: number, value: number, distance: number) =>
+  value >= Math.min(a, b, c, d) - distance && value <= Math.max(a, b, c, d) + distance

@@ -1,0 +1,324 @@
+import type { CanvasKit, Image, ImageInfo } from 'canvaskit-wasm'
+import {
+  drawScaledPixels,
+  fitSizeToLongerSide,
+  MIN_SCALED_IMAGE_SIDE,
+  type ScaledImage,
+  scaledImageSideFor,
+} from '../../src/shared/look/scaled-images.ts'
+import { cacheLimitFor } from '../cache-limits.ts'
+import { IMAGE_DISPLAY_P3, IMAGE_STRAIGHT } from '../engine.ts'
+import type { DecodedImage } from './images.ts'
+import { kit } from './kit.ts'
+
+/** The native images from which one decoded image is drawn. They can be created again from its bitmap at any time. */
+interface NativeCopies {
+  /** The copy for surfaces on the graphics card. */
+  texture: Image | null
+  /**
+   * Copies for surfaces in memory, which can't draw textures. The key is the longer side in pixels, followed by the
+   * colour adjustments if the copy has any.
+   */
+  readonly rasters: Map<number | string, Image>
+  /** When the image was last drawn, as a value of `performance.now()`. */
+  used: number
+}
+
+/** The longest side in pixels that an image on the graphics card can have. Images in memory have no such limit. */
+export const graphicsLimits = { mostTexture: 16_384 }
+
+/**
+ * The limit for all copies in memory, in bytes. The drawing module's memory is limited, and once it has grown it never
+ * shrinks.
+ */
+const MAX_COPY_BYTES = 128 * 2 ** 20
+/**
+ * The limit in bytes for copies of images that are drawn at the same time. If it were lower, the photos in a frame
+ * would replace each other's copies again and again.
+ */
+const MAX_BYTES_AT_ONCE = 768 * 2 ** 20
+/**
+ * Images drawn within this time count as drawn at the same time. It is long because copying large images can take
+ * seconds on a busy device.
+ */
+const AT_ONCE_MS = 30_000
+/** The number of bytes to copy before checking the time. Writing to newly allocated memory is slow. */
+const TRANSFER_STEP_BYTES = 2 ** 20
+
+/** The copies of each image. The image that was drawn last is at the end. */
+const copies = new Map<DecodedImage, NativeCopies>()
+let bytes = 0
+let shortages = 0
+
+/**
+ * Returns how often copies had to be freed because memory was short. The canvas must then discard drawings that it has
+ * recorded with them, as these keep the memory occupied.
+ */
+export const countMemoryShortages = (): number => shortages
+
+export function countImageCopies(): number {
+  let count = 0
+  for (const { texture, rasters } of copies.values()) count += rasters.size + (texture ? 1 : 0)
+  return count
+}
+
+/**
+ * Returns the copy of an image to draw on a surface in memory (`raster`) or on the graphics card. `side` is the length
+ * in device pixels at which the whole image's longer side is drawn. If `exact` is false, the copy can be smaller when
+ * memory is short.
+ */
+export function nativeImageFor(
+  picture: DecodedImage,
+  raster: boolean,
+  side = picture.held,
+  exact = true,
+): Image | null {
+  const { source, flags } = picture
+  if (!source) return picture.image
+  const own = copiesOf(picture)
+  if (!raster) return (own.texture ??= createTexture(source, flags))
+  let size = scaledImageSideFor(picture.held, side)
+  const hasRoom = (longer: number) =>
+    freeMemoryFor(bytesForSize(fitSizeToLongerSide(picture, longer)), picture, exact) ||
+    longer / 2 < MIN_SCALED_IMAGE_SIDE
+  while (!own.rasters.has(size) && !hasRoom(size)) size = Math.ceil(size / 2)
+  const known = own.rasters.get(size)
+  if (known) return known
+  const { width, height } = fitSizeToLongerSide(picture, size)
+  const image = copyToMemory(source, width, height, flags)
+  if (image) addCopy(own, size, image)
+  return image
+}
+
+/** Returns an image's copies, and records that they are being used now. */
+function copiesOf(picture: DecodedImage): NativeCopies {
+  const own = copies.get(picture) ?? { texture: null, rasters: new Map(), used: 0 }
+  own.used = performance.now()
+  copies.delete(picture)
+  copies.set(picture, own)
+  return own
+}
+
+const bytesForSize = ({ width, height }: Pick<ScaledImage, 'width' | 'height'>): number => width * height * 4
+
+function addCopy({ rasters }: NativeCopies, key: number | string, image: Image): void {
+  rasters.set(key, image)
+  bytes += image.width() * image.height() * 4
+}
+
+/** The limit for copies of one image with adjusted colours, in bytes. */
+const MAX_ADJUSTED_BYTES = 32 * 2 ** 20
+/** The colour-adjusted copy that each layer showed last. */
+const shownLast = new WeakMap<object, { own: NativeCopies; side: number; key: string }>()
+
+/** Frees a copy and returns its size in bytes. */
+function freeCopy({ rasters }: NativeCopies, key: number | string): number {
+  const image = rasters.get(key)
+  if (!image) return 0
+  const size = bytesForSize({ width: image.width(), height: image.height() })
+  rasters.delete(key)
+  image.delete()
+  bytes -= size
+  return size
+}
+
+/**
+ * Returns a copy of an image in memory with adjusted colours. `look` is a text that identifies the adjustments. Returns
+ * null if `copy` isn't one of the image's own copies, or if there isn't enough memory. While a slider is dragged, each
+ * new copy replaces the layer's last one.
+ */
+export function colorAdjustedCopy(
+  layer: object,
+  picture: DecodedImage,
+  copy: Image,
+  look: string,
+  recolour: (pixels: Uint8Array) => void,
+): Image | null {
+  const own = copies.get(picture)
+  const [width, height] = [copy.width(), copy.height()]
+  const side = Math.max(width, height)
+  if (own?.rasters.get(side) !== copy) return null
+  const key = `${side} ${look}`
+  const last = shownLast.get(layer)
+  shownLast.set(layer, { own, side, key })
+  if (last?.own === own && last.side === side && last.key !== key) freeCopy(own, last.key)
+  const known = own.rasters.get(key)
+  if (known) return known
+  const others = [...own.rasters].filter(([key]) => typeof key === 'string')
+  let taken = bytesOfCopies(new Map(others))
+  for (const [other] of others) {
+    if (taken + bytesForSize({ width, height }) <= MAX_ADJUSTED_BYTES) break
+    taken -= freeCopy(own, other)
+  }
+  if (!freeMemoryFor(bytesForSize({ width, height }), picture, false)) return null
+  const info = imageInfoFor(width, height, picture.flags & ~IMAGE_STRAIGHT)
+  const pixels = copy.readPixels(0, 0, info) as Uint8Array | null
+  if (!pixels) return null
+  recolour(pixels)
+  const image = kit().MakeImage(info, pixels, width * 4)
+  if (image) addCopy(own, key, image)
+  return image
+}
+
+/** A copy that was created in a worker and is being transferred to the drawing module's memory. */
+interface IncomingCopy extends ScaledImage {
+  /** Where the copy is in the drawing module's memory; 0 before the transfer starts. */
+  address: number
+  /** The number of bytes transferred so far. */
+  done: number
+}
+const incomingCopies = new WeakMap<DecodedImage, IncomingCopy[]>()
+
+/**
+ * Internal functions of the drawing module. Its public function creates an image in a single step, which would block
+ * the page for too long.
+ */
+interface Heap {
+  readonly HEAPU8: Uint8Array
+  _malloc(size: number): number
+  _free(address: number): void
+  _MakeImage(info: ImageInfo, address: number, size: number, rowBytes: number): Image | null
+}
+const heapOf = (module: CanvasKit) => module as unknown as Heap
+
+/**
+ * Registers copies that were created in a worker, to be transferred to the drawing module step by step. Their pixel
+ * arrays are emptied then.
+ */
+export function registerWorkerCopies(picture: DecodedImage, workerCopies: readonly ScaledImage[]): void {
+  if (workerCopies.length)
+    incomingCopies.set(
+      picture,
+      workerCopies.map((copy) => ({ ...copy, address: 0, done: 0 })),
+    )
+}
+
+/**
+ * Transfers an image's registered copies to the drawing module, until the time `until`. Returns whether all have been
+ * transferred.
+ */
+export function transferCopies(picture: DecodedImage, until: number): boolean {
+  const left = incomingCopies.get(picture) ?? []
+  for (let copy = left[0]; copy; copy = left[0]) {
+    const { width, height, pixels } = copy
+    const heap = heapOf(kit())
+    if (!copy.address && freeMemoryFor(pixels.length, picture, false))
+      copy.address = heap._malloc(pixels.length)
+    while (copy.address && copy.done < pixels.length) {
+      if (performance.now() >= until) return false
+      heap.HEAPU8.set(pixels.subarray(copy.done, copy.done + TRANSFER_STEP_BYTES), copy.address + copy.done)
+      copy.done += TRANSFER_STEP_BYTES
+    }
+    left.shift()
+    // if memory is short, a smaller copy is created when the image is drawn
+    if (!copy.address) continue
+    const info = imageInfoFor(width, height, picture.flags & ~IMAGE_STRAIGHT)
+    const image = heap._MakeImage(info, copy.address, pixels.length, width * 4)
+    if (image) addCopy(copiesOf(picture), Math.max(width, height), image)
+    // frees the pixels at once, as the next garbage collection may be minutes away
+    const spent = pixels.buffer as ArrayBuffer
+    spent.transfer?.(0)
+  }
+  incomingCopies.delete(picture)
+  return true
+}
+
+/**
+ * Returns whether there is enough memory for another copy. If necessary, first frees copies that haven't been used for
+ * a while, but not those of the image `addCopy`.
+ */
+function freeMemoryFor(neededBytes: number, keep: DecodedImage, exact: boolean): boolean {
+  const most = cacheLimitFor(MAX_COPY_BYTES)
+  if (bytes + neededBytes <= most) return true
+  const since = performance.now() - AT_ONCE_MS
+  const before = bytes
+  // frees more than is needed now, or every further image would cause another round of this
+  for (const [picture, { rasters, used }] of copies) {
+    const isDrawnNow = used > since
+    if (bytes + neededBytes <= (isDrawnNow ? cacheLimitFor(MAX_BYTES_AT_ONCE) : most * 0.75)) break
+    if (isDrawnNow && !exact) break
+    if (picture !== keep && rasters.size) freeCopiesOf(picture)
+  }
+  const together = cacheLimitFor(MAX_BYTES_AT_ONCE)
+  if (!exact && bytes + neededBytes > together) {
+    // images that were drawn first may use only their fair share, so that enough remains for the last ones
+    const drawn = [...copies].filter(([, { used }]) => used > since)
+    const taken = drawn.map(([picture, { rasters }]) =>
+      picture === keep ? neededBytes : bytesOfCopies(rasters),
+    )
+    const share = fairShare(taken, together)
+    if (neededBytes <= share)
+      for (const [picture, { rasters }] of copies) {
+        if (bytes + neededBytes <= together) break
+        if (picture !== keep && bytesOfCopies(rasters) > share) freeCopiesOf(picture)
+      }
+  }
+  if (bytes < before) shortages++
+  return exact || bytes + neededBytes <= together
+}
+
+/**
+ * Returns how much memory each image may use if it is divided fairly: images that need little get all that they need,
+ * and the others share the rest equally.
+ */
+function fairShare(neededBytes: readonly number[], availableBytes: number): number {
+  let [left, count] = [availableBytes, neededBytes.length]
+  for (const needed of neededBytes.toSorted((a, b) => a - b)) {
+    if (needed > left / count) break
+    left -= needed
+    count--
+  }
+  return left / Math.max(1, count)
+}
+
+const bytesOfCopies = (rasters: NativeCopies['rasters']): number =>
+  [...rasters.values()].reduce((sum, image) => sum + image.width() * image.height() * 4, 0)
+
+export function freeCopiesOf(picture: DecodedImage): void {
+  for (const { address } of incomingCopies.get(picture) ?? []) if (address) heapOf(kit())._free(address)
+  incomingCopies.delete(picture)
+  const own = copies.get(picture)
+  if (!own) return
+  copies.delete(picture)
+  own.texture?.delete()
+  bytes -= bytesOfCopies(own.rasters)
+  for (const image of own.rasters.values()) image.delete()
+}
+
+/** Frees the copies of images that haven't been drawn after the time `since`, or all copies. */
+export function freeUnusedCopies(since = Number.POSITIVE_INFINITY): void {
+  for (const [picture, { used }] of copies) if (used <= since) freeCopiesOf(picture)
+}
+
+function imageInfoFor(width: number, height: number, flags: number) {
+  const module = kit()
+  return {
+    width,
+    height,
+    alphaType: flags & IMAGE_STRAIGHT ? module.AlphaType.Unpremul : module.AlphaType.Premul,
+    colorType: module.ColorType.RGBA_8888,
+    colorSpace: flags & IMAGE_DISPLAY_P3 ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB,
+  }
+}
+
+/**
+ * Creates a texture from a bitmap. The last argument says that its colours are premultiplied already; otherwise they
+ * would be multiplied by alpha again.
+ */
+const createTexture = (bitmap: ImageBitmap, flags: number): Image =>
+  kit().MakeLazyImageFromTextureSource(
+    bitmap,
+    imageInfoFor(bitmap.width, bitmap.height, flags),
+    !(flags & IMAGE_STRAIGHT),
+  )
+
+/** Copies the pixels of a bitmap or an HTML element into the drawing module's memory. */
+export function copyToMemory(
+  source: CanvasImageSource,
+  width: number,
+  height: number,
+  flags = 0,
+): Image | null {
+  const copy = drawScaledPixels(source, { width, height })
+  return copy && kit().MakeImage(imageInfoFor(width, height, flags & ~IMAGE_STRAIGHT), copy.pixels, width * 4)
+}

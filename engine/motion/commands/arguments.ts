@@ -1,0 +1,154 @@
+import {
+  type ArgumentShape,
+  type ArgumentValues,
+  anything,
+  argumentsSchema,
+  list,
+  microseconds,
+  text,
+} from '../../../src/shared/calls/arguments.ts'
+import type { KeyframeField, KeyframeValue } from '../../../src/shared/motion/keyframe-fields.ts'
+import {
+  type EasingOrVariable,
+  type FindVariable,
+  MotionInputError,
+  parseEasingOrVariable,
+  parseKeyframeField,
+  parseKeyframeValue,
+} from '../../../src/shared/motion/parse-input.ts'
+import { isLibraryCopy } from '../../doc/layer-tree.ts'
+import type { DocNode } from '../../doc/node.ts'
+import type { Command } from '../../hooks.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { Write } from '../../steps/write.ts'
+import { assetRegistryOf } from '../../variables/asset-registry.ts'
+import { type AnimatableLayer, isInsideInstance, trackParentOf } from '../animatable-layer.ts'
+import { mergeDuplicateTracks } from '../keyframes.ts'
+import { timelineFrameOf } from '../timeline.ts'
+
+/** Arguments of the motion commands: their types, and functions that check and convert them. */
+
+type Run<A> = (it: EngineInstance, args: A, write: Write) => readonly string[] | void
+
+// Fields, values and easings may be written in several forms. `parse-input.ts` parses them and reports errors.
+export const FIELD = anything(
+  'the name of a property as "OPACITY", or {type "INDEXED_ITEM", collection "fills" | "strokes" | "effects", index, field?}',
+)
+export const VALUE = anything('a number, {x, y} or {r, g, b, a}, also as {type, value}')
+export const EASING = anything('a name as "EASE_OUT", {type, …} or {variable}')
+export const ids = list(text())
+export const layers = list(text(), 'layers')
+export const timeUs = microseconds()
+
+/**
+ * Defines a motion command. It sees layers at their animated positions, and may also edit local copies of library
+ * assets.
+ */
+export function defineMotionCommand<S extends ArgumentShape>(
+  label: string,
+  takes: S,
+  run: Run<ArgumentValues<S>>,
+): Command {
+  return {
+    label,
+    args: argumentsSchema(takes),
+    copies: true,
+    shown: true,
+    run(it, given) {
+      try {
+        for (const host of trackParentsIn(it, given)) mergeDuplicateTracks(it.steps.write!, host)
+        return run(it, given as ArgumentValues<S>, it.steps.write!)
+      } catch (error) {
+        if (!(error instanceof MotionInputError)) throw error
+        it.refuse({ code: 'wrong-arguments', name: error.message })
+      }
+    },
+  }
+}
+
+/**
+ * Returns the nodes whose tracks a command may change: the layers and clips that its arguments name, directly or by one
+ * of their keyframes. A node with a single child is left out, since it can't have duplicate tracks.
+ */
+function trackParentsIn(
+  it: EngineInstance,
+  commandArguments: Readonly<Record<string, unknown>>,
+): Set<DocNode> {
+  const found = new Set<DocNode>()
+  for (const id of Object.values(commandArguments).flat()) {
+    if (typeof id !== 'string') continue
+    const layer = it.doc.layer(id)
+    let node: DocNode | null = layer ? trackParentOf(layer as AnimatableLayer) : it.doc.node(id)
+    while (node?.type?.startsWith('KEYFRAME')) node = node.parent
+    if (node && node.motion.length > 1) found.add(node)
+  }
+  return found
+}
+
+export function refuseArguments(it: EngineInstance, reason: string): never {
+  it.refuse({ code: 'wrong-arguments', name: reason })
+}
+
+/** Rounds a time to whole microseconds, and raises it to at least `minimum`. */
+export const roundedTimeUs = (value: number, minimum = 0): number => Math.max(minimum, Math.round(value))
+
+const variableFinder =
+  (it: EngineInstance): FindVariable =>
+  (id) =>
+    assetRegistryOf(it.doc).variable(id) ?? null
+
+export const readFieldArgument = (value: unknown): KeyframeField => parseKeyframeField(value)
+export const readValueArgument = (field: KeyframeField, value: unknown): KeyframeValue | undefined =>
+  value == null ? undefined : parseKeyframeValue(field, value, 'value')
+export const readEasingArgument = (it: EngineInstance, value: unknown): EasingOrVariable | undefined =>
+  value == null ? undefined : parseEasingOrVariable(variableFinder(it), value)
+
+/**
+ * Returns the layers that can be animated, and refuses the command if there are none. Layers inside instances, local
+ * copies of library assets and top-level frames can't be animated.
+ */
+export function findAnimatableLayers(it: EngineInstance, refs: readonly string[]): DocNode[] {
+  const layers = it.layers(refs)
+  if (!layers.length) it.refuse({ code: refs.length ? 'not-found' : 'nothing-selected', name: 'The layer' })
+  const free = layers.filter(({ holder }) => !holder).map(({ node }) => node)
+  if (!free.length) it.refuse({ code: 'inside-instance' })
+  const own = free.filter((node) => !isLibraryCopy(node))
+  if (!own.length) it.refuse({ code: 'read-only' })
+  const designs = own.map((node) => timelineFrameOf(node))
+  const taken = own.filter((node, i) => designs[i] && designs[i] !== node)
+  if (!taken.length) it.refuse({ code: designs.some(Boolean) ? 'is-timeline' : 'no-timeline' })
+  return taken
+}
+
+/**
+ * Returns the layers that can have keyframes, including layers inside instances. Refuses the command if there are none.
+ */
+export function findLayersForKeyframes(it: EngineInstance, refs: readonly string[]): AnimatableLayer[] {
+  const inside = it.layers(refs).filter(isInsideInstance)
+  const found = inside.filter(({ top }) => !isLibraryCopy(top) && timelineFrameOf(top))
+  const stored = refs.filter((ref) => !inside.some(({ id }) => id === ref))
+  return found.length && !stored.length ? found : [...found, ...findAnimatableLayers(it, stored)]
+}
+
+/**
+ * Returns the keyframes, tracks or clips with these ids. Unknown ids are skipped, but the command is refused if none is
+ * found.
+ */
+export function findMotionNodes(it: EngineInstance, ids: readonly string[], type: string): DocNode[] {
+  const found = ids.flatMap((id) => {
+    const node = it.doc.node(id)
+    return node?.type === type && !isLibraryCopy(node) ? node : []
+  })
+  if (!found.length)
+    it.refuse({ code: 'not-found', name: type === 'KEYFRAME' ? 'The keyframe' : 'The animation' })
+  return found
+}
+
+/** Returns the design whose timeline a command refers to, by the design's own id or that of a layer in it. */
+export function findTimelineFrame(it: EngineInstance, id: string): DocNode {
+  const layer = it.doc.node(id)
+  const design = layer && timelineFrameOf(layer)
+  if (!design) it.refuse({ code: 'no-timeline' })
+  if (isLibraryCopy(design)) it.refuse({ code: 'read-only' })
+  return design
+}

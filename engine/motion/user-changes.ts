@@ -1,0 +1,336 @@
+import { findMovedEntries, hasMovedEntries, sameValue } from '../../src/shared/document/index.ts'
+import {
+  IDENTITY_MATRIX,
+  invert,
+  isDegenerate,
+  multiply,
+  transformPoint,
+} from '../../src/shared/geometry/matrix.ts'
+import {
+  NO_TRANSFORM_CHANGE,
+  type TransformChange,
+  transformChangeToMatrix,
+} from '../../src/shared/motion/animated-transform.ts'
+import { combinedClipEffectAt, removeClipEffect } from '../../src/shared/motion/clip-effects.ts'
+import {
+  type KeyframeField,
+  type KeyframeValue,
+  keyframeFieldKey,
+} from '../../src/shared/motion/keyframe-fields.ts'
+import { contentSizedKindOf } from '../../src/shared/motion/timeline-frame.ts'
+import { toXY } from '../../src/shared/motion/track-value.ts'
+import type { Matrix, NodeChange, Vector } from '../layer.ts'
+import type { Write } from '../steps/write.ts'
+import { type AnimatableLayer, isInsideInstance, trackParentOf } from './animatable-layer.ts'
+import { ANIMATED_LISTS } from './item-tracks.ts'
+import {
+  animatableFieldsIn,
+  fieldsForKeyframeValue,
+  keyframeValueIn,
+  type RecordFields,
+} from './keyframe-values.ts'
+import { findTrackNode, recordWithoutMotion, setKeyframe, valueWithoutMotion } from './keyframes.ts'
+import type { LayerPlan } from './layer-plan.ts'
+import { layerPlanOf } from './layer-plan.ts'
+import type { Pose } from './pose.ts'
+import type { PosedLayer } from './posed-layer.ts'
+import { timelineFrameOf } from './timeline.ts'
+
+/**
+ * Handles the user's change to a layer while the design is shown at a time of its timeline. The change becomes a
+ * keyframe if the field has keyframes or gets them automatically. Otherwise it changes the design, minus what
+ * animations currently add to the value. Either way the layer looks as the user has set it. Returns the fields to write
+ * to the design, null if the layer isn't animated.
+ */
+export function convertToKeyframes(
+  { it, design, timeUs, view }: Pose,
+  write: Write,
+  layer: AnimatableLayer,
+  given: Partial<NodeChange>,
+): Partial<NodeChange> | null {
+  if (layer === design || timelineFrameOf(trackParentOf(layer)) !== design) return null
+  const posed = layer.posed as PosedLayer | null
+  if (!posed && !view.autoKeyframe) return null
+  const hand = new UserChange(write, layer, posed, planForUserChange(layer, posed), timeUs, view.autoKeyframe)
+  const fields = hand.convertFields(given)
+  const left = given.transform ? hand.place(fields, given.transform) : fields
+  if (hand.hasSetKeyframes) it.emit({ type: 'KEYFRAME_SET' })
+  return left
+}
+
+/**
+ * Returns a layer's animations. Inside an instance the component's preset animations are left out, since they play at
+ * another time.
+ */
+const planForUserChange = (layer: AnimatableLayer, posed: PosedLayer | null): LayerPlan | null =>
+  isInsideInstance(layer) ? posed && { ...posed.plan, clips: [], staggered: [] } : layerPlanOf(layer)
+
+const propertyField = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
+const toFloatValue = (value: number): KeyframeValue => ({ type: 'FLOAT', value })
+const toVectorValue = (x: number, y: number): KeyframeValue => ({ type: 'VECTOR', value: { x, y } })
+
+class UserChange {
+  hasSetKeyframes = false
+
+  constructor(
+    readonly write: Write,
+    readonly layer: AnimatableLayer,
+    readonly posed: PosedLayer | null,
+    readonly plan: LayerPlan | null,
+    readonly timeUs: number,
+    readonly auto: boolean,
+  ) {}
+
+  /**
+   * Sets keyframes for changed fields where needed, and returns the fields to write to the design. `place` handles the
+   * position afterwards.
+   */
+  convertFields(all: Partial<NodeChange>): Partial<NodeChange> {
+    const { layer, posed } = this
+    const rest = recordWithoutMotion(layer)
+    const shown: RecordFields = posed?.fields ? { ...rest, ...(posed.fields as RecordFields) } : rest
+    const lists = rearrangedLists(all, shown, rest)
+    if (!lists) return this.#convertValues(all, shown, rest)
+    const given = Object.fromEntries(Object.entries(all).filter(([name]) => !(name in lists)))
+    return { ...this.#convertValues(given, shown, rest), ...lists }
+  }
+
+  #convertValues(given: Partial<NodeChange>, shown: RecordFields, rest: RecordFields): Partial<NodeChange> {
+    const { layer } = this
+    let next: RecordFields = { ...rest, ...given }
+    const wanted: RecordFields = { ...shown, ...given }
+    let touched = false
+    const sized = contentSizedKindOf(isInsideInstance(layer) ? layer.node : layer)
+    for (const field of animatableFieldsIn(given, wanted)) {
+      if (sized && field.type === 'PROPERTY' && (field.name === 'WIDTH' || field.name === 'HEIGHT')) continue
+      const value = keyframeValueIn(wanted, field)
+      const now = keyframeValueIn(shown, field)
+      const own = keyframeValueIn(rest, field)
+      if (!value || !own) continue
+      const put = (stored: KeyframeValue) => {
+        touched = true
+        next = { ...next, ...fieldsForKeyframeValue(next, field, stored) }
+      }
+      if (sameValue(value, now)) {
+        // The visible value didn't change: the field was only written along with another one, such as a list of paints.
+        // So the design keeps its value without animation.
+        if (!sameValue(now, own)) put(own)
+      } else if (this.key(field, () => this.#withoutPresetEffect(field, value))) put(own)
+      else if (this.plan?.clips.length) {
+        const stored = this.#withoutPresetEffect(field, value)
+        if (!sameValue(stored, value)) put(stored)
+      }
+    }
+    if (!touched) return given
+    const left: Record<string, unknown> = {}
+    for (const name in given) {
+      const value = next[name as keyof NodeChange]
+      if (!sameValue(value, rest[name as keyof NodeChange])) left[name] = value
+    }
+    return left as Partial<NodeChange>
+  }
+
+  /** Returns the value to store so that the layer shows `value` once preset animations are applied to it. */
+  #withoutPresetEffect(field: KeyframeField, value: KeyframeValue): KeyframeValue {
+    const key = keyframeFieldKey(field)
+    const clips =
+      this.plan?.clips.filter((one) => keyframeFieldKey(one.field) === key).map(({ clip }) => clip) ?? []
+    return clips.length ? removeClipEffect(value, combinedClipEffectAt(clips, this.timeUs)) : value
+  }
+
+  /**
+   * Sets a keyframe at the playhead. Returns false if the field has no keyframes and doesn't get them automatically.
+   */
+  key(field: KeyframeField, value: () => KeyframeValue): boolean {
+    const isSet = this.#key(field, value)
+    this.hasSetKeyframes ||= isSet
+    return isSet
+  }
+
+  #key(field: KeyframeField, value: () => KeyframeValue): boolean {
+    const { write, layer, timeUs } = this
+    if (!findTrackNode(layer, field)) {
+      // The component animates this field. The new keyframe belongs to the instance, whose track replaces the
+      // component's.
+      const isDriven = isInsideInstance(layer) && this.#isAnimatedByTrack(field)
+      if (isDriven) return setKeyframe(write, layer, field, { timeUs, value: value() }) !== null
+      if (!this.auto) return false
+      const own = valueWithoutMotion(layer, field)
+      if (!own) return false
+      if (timeUs > 0) setKeyframe(write, layer, field, { timeUs: 0, value: own })
+    }
+    return setKeyframe(write, layer, field, { timeUs, value: value() }) !== null
+  }
+
+  #isAnimatedByTrack(field: KeyframeField): boolean {
+    const key = keyframeFieldKey(field)
+    return this.plan?.tracks.some((track) => keyframeFieldKey(track.field) === key) ?? false
+  }
+
+  /**
+   * Moves, scales and rotates the layer so that it appears with the matrix `wanted`, which is relative to its parent.
+   * Sets keyframes where needed, and returns the fields to write to the design.
+   */
+  place(fields: Partial<NodeChange>, wanted: Matrix): Partial<NodeChange> {
+    const { layer, posed } = this
+    const { transform: _, ...others } = fields
+    const rest = posed?.rest ?? layer.laid.transform
+    const { x: width, y: height } = fields.size ?? layer.laid.size
+    const anchor = this.plan?.anchor ?? { x: 0.5, y: 0.5 }
+    const origin = { x: anchor.x * width, y: anchor.y * height }
+    const now: TransformChange = { ...(posed?.moves ?? NO_TRANSFORM_CHANGE) }
+    const before = multiply(
+      rest,
+      transformChangeToMatrix(now, { x: anchor.x * layer.laid.size.x, y: anchor.y * layer.laid.size.y }),
+    )
+    if (isDegenerate(rest) || isSameMatrix(before, wanted))
+      return isSameMatrix(before, wanted) ? others : { ...fields, transform: wanted }
+    const own = multiply(invert(rest), wanted)
+    const moves = { ...now }
+
+    const turned = !hasSameLinearPart(before, wanted)
+    const scale = turned ? this.#scaleIn(own, now) : null
+    if (scale && this.#isScaleKeyed) [moves.scaleX, moves.scaleY] = this.#setScaleKeyframes(scale, now)
+    else if (turned && this.#isKeyed('ROTATION')) {
+      const rotation = this.#rotationIn(own, now)
+      moves.rotation = rotation
+      this.key(propertyField('ROTATION'), () =>
+        this.#withoutPresetEffect(propertyField('ROTATION'), toFloatValue(rotation)),
+      )
+    }
+    const at = transformPoint(own, origin.x, origin.y)
+    const [x, y] = [at.x - origin.x, at.y - origin.y]
+    if (Math.hypot(x - now.x, y - now.y) > 1e-4) [moves.x, moves.y] = this.#setPositionKeyframes(x, y, now)
+    const matrix = transformChangeToMatrix(moves, origin)
+    const transform = isDegenerate(matrix)
+      ? offsetMatrix(
+          rest,
+          transformPoint(multiply(rest, matrix), origin.x, origin.y),
+          transformPoint(wanted, origin.x, origin.y),
+        )
+      : multiply(wanted, invert(matrix))
+    return isSameMatrix(transform, rest) ? others : { ...others, transform }
+  }
+
+  #isKeyed = (name: string) => this.auto || findTrackNode(this.layer, propertyField(name)) !== null
+
+  get #isScaleKeyed() {
+    return ['SCALE_XY', 'SCALE_X', 'SCALE_Y'].some(this.#isKeyed)
+  }
+
+  /**
+   * Returns the horizontal and vertical scale if the user only scaled the layer. Null if the layer was rotated or
+   * skewed.
+   */
+  #scaleIn(own: Matrix, now: TransformChange): readonly [number, number] | null {
+    const frame = transformChangeToMatrix({ ...now, x: 0, y: 0, scaleX: 1, scaleY: 1 }, { x: 0, y: 0 })
+    const { m00, m01, m10, m11 } = multiply(invert(frame), { ...own, m02: 0, m12: 0 })
+    const isPlain = isNear(m01, 0, 1e-4) && isNear(m10, 0, 1e-4)
+    // Rotating by 180° gives the same matrix as making both scales negative. It counts as a rotation.
+    const isTurn = [1, -1].some(
+      (way) => isNear(m00, way * now.scaleX, 1e-5) && isNear(m11, way * now.scaleY, 1e-5),
+    )
+    return isPlain && !isTurn ? [m00, m11] : null
+  }
+
+  /** Sets keyframes for the scale. Returns the scale that the layer's keyframes now result in. */
+  #setScaleKeyframes([x, y]: readonly [number, number], now: TransformChange): readonly [number, number] {
+    const [both, across, down] = ['SCALE_XY', 'SCALE_X', 'SCALE_Y'].map(propertyField)
+    const { layer } = this
+    if (!findTrackNode(layer, across!) && !findTrackNode(layer, down!)) {
+      const keyed = this.key(both!, () => this.#withoutPresetEffect(both!, toVectorValue(x, y)))
+      return keyed ? [x, y] : [now.scaleX, now.scaleY]
+    }
+    const along = (field: KeyframeField, to: number, from: number) =>
+      isNear(to, from, 1e-5) || !this.key(field, () => this.#withoutPresetEffect(field, toFloatValue(to)))
+        ? from
+        : to
+    return [along(across!, x, now.scaleX), along(down!, y, now.scaleY)]
+  }
+
+  /**
+   * Returns the layer's new rotation in degrees. Of all equivalent angles, it is the one closest to the rotation
+   * before.
+   */
+  #rotationIn(own: Matrix, now: TransformChange): number {
+    const shape = transformChangeToMatrix({ ...now, x: 0, y: 0, rotation: 0 }, { x: 0, y: 0 })
+    const turn = isDegenerate(shape) ? own : multiply({ ...own, m02: 0, m12: 0 }, invert(shape))
+    const degrees = (-Math.atan2(turn.m10, turn.m00) * 180) / Math.PI
+    const told = isNear(degrees, -180, 1e-4) ? 180 : degrees
+    const turns = (now.rotation - told) / 360
+    // After exactly half a turn, both directions are equally close. Then the angle is the one that the rotation field
+    // displays.
+    return told + 360 * Math.sign(turns) * Math.max(0, Math.ceil(Math.abs(turns) - 0.5 - 1e-6))
+  }
+
+  /** Sets keyframes for the position. Returns the offset that the layer's keyframes now result in. */
+  #setPositionKeyframes(x: number, y: number, now: TransformChange): readonly [number, number] {
+    const [both, across, down] = ['TRANSLATION_XY', 'TRANSLATION_X', 'TRANSLATION_Y'].map(propertyField)
+    const { layer } = this
+    const apart = findTrackNode(layer, across!) || findTrackNode(layer, down!)
+    if (!apart && !this.#isKeyed('TRANSLATION_XY')) return [now.x, now.y]
+    const part = (field: KeyframeField) => this.#presetOffset(field)
+    const [ofBoth, ofX, ofY] = [part(both!), part(across!), part(down!)]
+    if (!apart) {
+      const keyed = this.key(both!, () =>
+        this.#withoutPresetEffect(both!, toVectorValue(x - ofX[0], y - ofY[0])),
+      )
+      return keyed ? [x, y] : [now.x, now.y]
+    }
+    const along = (field: KeyframeField, to: number, from: number, other: number) =>
+      Math.abs(to - from) > 1e-4 &&
+      this.key(field, () => this.#withoutPresetEffect(field, toFloatValue(to - other)))
+        ? to
+        : from
+    return [along(across!, x, now.x, ofBoth[0]), along(down!, y, now.y, ofBoth[1])]
+  }
+
+  /** Returns how far preset animations of one field currently move the layer. */
+  #presetOffset(field: KeyframeField): readonly [number, number] {
+    const { plan } = this
+    const key = keyframeFieldKey(field)
+    const clips =
+      plan?.clips.filter((one) => keyframeFieldKey(one.field) === key).map(({ clip }) => clip) ?? []
+    if (!clips.length) return [0, 0]
+    const { offset, set } = combinedClipEffectAt(clips, this.timeUs)
+    const [x, y] = (set && toXY(set)) ?? [0, 0]
+    return [x + (offset[0] ?? 0), y + (offset[1] ?? offset[0] ?? 0)]
+  }
+}
+
+/**
+ * Returns the changed lists of paints or effects if entries were only reordered, added or removed. They are written to
+ * the design with their values without animation, and set no keyframes. Otherwise null.
+ */
+function rearrangedLists(
+  given: Partial<NodeChange>,
+  shown: RecordFields,
+  rest: RecordFields,
+): Partial<NodeChange> | null {
+  const lists: Partial<Record<keyof typeof ANIMATED_LISTS, unknown[]>> = {}
+  for (const name of Object.keys(ANIMATED_LISTS) as (keyof typeof ANIMATED_LISTS)[]) {
+    const [now, own, next] = [shown[name] ?? [], rest[name] ?? [], given[name]]
+    const to = next && findMovedEntries(now, next)
+    if (!to || (next.length === now.length && !hasMovedEntries(to))) continue
+    lists[name] = next.map((item, at) => own[to.indexOf(at)] ?? item)
+  }
+  return Object.keys(lists).length ? (lists as Partial<NodeChange>) : null
+}
+
+/**
+ * Moves the matrix `rest` as far as the layer was moved on the canvas. This is for layers that are scaled to zero:
+ * their size and rotation can't be read from the matrix.
+ */
+const offsetMatrix = (rest: Matrix, from: Vector, to: Vector): Matrix => ({
+  ...rest,
+  m02: rest.m02 + to.x - from.x,
+  m12: rest.m12 + to.y - from.y,
+})
+const isNear = (a: number, b: number, within: number) => Math.abs(a - b) <= within
+const hasSameLinearPart = (a: Matrix, b: Matrix) =>
+  isNear(a.m00, b.m00, 1e-5) &&
+  isNear(a.m01, b.m01, 1e-5) &&
+  isNear(a.m10, b.m10, 1e-5) &&
+  isNear(a.m11, b.m11, 1e-5)
+const isSameMatrix = (a: Matrix = IDENTITY_MATRIX, b: Matrix = IDENTITY_MATRIX) =>
+  hasSameLinearPart(a, b) && isNear(a.m02, b.m02, 1e-4) && isNear(a.m12, b.m12, 1e-4)

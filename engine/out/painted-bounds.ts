@@ -1,0 +1,151 @@
+import { isText } from '../../src/shared/document/layer-kinds.ts'
+import { boundsOf, IDENTITY_MATRIX, multiply } from '../../src/shared/geometry/matrix.ts'
+import { pathBounds, transformPath } from '../../src/shared/look/path-data.ts'
+import { clipsChildren, hasOwnPaints, visibleTransformInParent } from '../doc/layer-tree.ts'
+import type { Box, Layer, Matrix } from '../layer.ts'
+import { colorGlyphsOf } from '../look/color-glyphs.ts'
+import { outline } from '../look/outline.ts'
+import { effectReach, paintedBoundsOf } from '../look/painted-bounds.ts'
+import { isVisiblePaint } from '../look/paints.ts'
+import { childrenBoxOf, repeatTransforms } from '../look/repeat-transforms.ts'
+import { hasStroke, strokeAreaOf, strokePartsOf, strokeSplit } from '../look/stroke.ts'
+import { fillsOfStyle, textOutlinesByStyle } from '../look/text.ts'
+
+export const unionOfBoxes = (a: Box | null, b: Box | null): Box | null => {
+  if (!a || !b) return a ?? b
+  const x = Math.min(a.x, b.x)
+  const y = Math.min(a.y, b.y)
+  return {
+    x,
+    y,
+    width: Math.max(a.x + a.width, b.x + b.width) - x,
+    height: Math.max(a.y + a.height, b.y + b.height) - y,
+  }
+}
+
+export function intersectionOfBoxes(a: Box, b: Box): Box | null {
+  const x = Math.max(a.x, b.x)
+  const y = Math.max(a.y, b.y)
+  const width = Math.min(a.x + a.width, b.x + b.width) - x
+  const height = Math.min(a.y + a.height, b.y + b.height) - y
+  return width > 0 && height > 0 ? { x, y, width, height } : null
+}
+
+/**
+ * Returns the bounding box of everything that a layer visibly paints, after the transform `m`. Null if it paints
+ * nothing.
+ */
+export function paintedBounds(layer: Layer, m: Matrix): Box | null {
+  const type = layer.get('type')
+  if (type === 'SLICE' || layer.get('opacity') <= 0) return null
+  let ink = !hasOwnPaints(layer) ? null : unionOfBoxes(fillBox(layer, m), strokeBox(layer, m))
+  const { x: w, y: h } = layer.laid.size
+  const clips = clipsChildren(layer)
+  const whole = boundsOf(m, 0, 0, w, h)
+  // If a frame has a fill and clips its children, they can't extend beyond the fill. So they needn't be measured.
+  if (type !== 'BOOLEAN_OPERATION' && !(clips && ink)) {
+    const inner = childrenBox(layer, m)
+    ink = unionOfBoxes(ink, inner && clips ? intersectionOfBoxes(inner, whole) : inner)
+  }
+  if (!ink) return null
+  const scale = Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10))
+  const reach = [0, 0, 0, 0]
+  for (const e of layer.get('effects')) {
+    effectReach(e).forEach((v, i) => {
+      // Rounded up to whole pixels. Otherwise, the layer's sharp edges would fall between pixels in an image that
+      // starts with a soft shadow.
+      reach[i] = Math.max(reach[i], Math.ceil(v * scale - 1e-3))
+    })
+  }
+  return {
+    x: ink.x - reach[0],
+    y: ink.y - reach[1],
+    width: ink.width + reach[0] + reach[2],
+    height: ink.height + reach[1] + reach[3],
+  }
+}
+
+/**
+ * Whether a frame's clipping cuts off anything. If not, exports leave out the clip, which would only get in the way
+ * when a user edits the file.
+ */
+export function clipCutsContent(layer: Layer): boolean {
+  const { box, round } = outline(layer)
+  if (!box || round) return true
+  const { x: w, y: h } = layer.laid.size
+  const isOut = ({ x, y, width, height }: Box) =>
+    x < -1e-3 || y < -1e-3 || x + width > w + 1e-3 || y + height > h + 1e-3
+  const roughly = layer.children.some((child) => {
+    const { x, y, width, height } = paintedBoundsOf(child)
+    return child.get('visible') && isOut(boundsOf(visibleTransformInParent(child), x, y, width, height))
+  })
+  const ink = roughly && childrenBox(layer, IDENTITY_MATRIX)
+  return ink ? isOut(ink) : false
+}
+
+function fillBox(layer: Layer, m: Matrix): Box | null {
+  const type = layer.get('type')
+  if (isText(type)) {
+    const colored = colorGlyphsOf(layer)
+    const pictures = colored
+      .filter(({ run }) => fillsOfStyle(layer, run.style).some(isVisiblePaint))
+      .map(({ box: { x, y, width, height } }) => boundsOf(m, x, y, width, height))
+    return textOutlinesByStyle(layer, colored)
+      .filter((l) => l.paints.some(isVisiblePaint))
+      .map((l) => pathBox(transformPath(l.path, m)))
+      .concat(pictures)
+      .reduce(unionOfBoxes, null)
+  }
+  const shape = outline(layer)
+  if (!shape.filled || !(shape.regions || layer.get('fillPaints').some(isVisiblePaint))) return null
+  const { x: w, y: h } = layer.laid.size
+  const upright = m.m01 === 0 && m.m10 === 0
+  return (shape.box && (upright || !shape.round)) || (shape.oval && upright)
+    ? boundsOf(m, 0, 0, w, h)
+    : pathBox(transformPath(shape.fill, m))
+}
+
+function strokeBox(layer: Layer, m: Matrix): Box | null {
+  if (!hasStroke(layer)) return null
+  const shape = outline(layer)
+  const { x: w, y: h } = layer.laid.size
+  const { outer } = strokeSplit(layer)
+  const pieces = strokePartsOf(layer)
+  if (pieces.length === 0) return null
+  const [ring] = pieces
+  if (ring.ring && pieces.length === 1 && m.m01 === 0 && m.m10 === 0) {
+    const [x0, y0, x1, y1] = ring.ring.outer
+    return boundsOf(m, x0, y0, x1 - x0, y1 - y0)
+  }
+  if (outer === 0 && shape.closed && shape.box) return boundsOf(m, 0, 0, w, h)
+  // A stroke on the inside doesn't extend beyond its shape, and computing the stroke's own outline is slow.
+  const { kept } = ring
+  const isInside = pieces.length === 1 && kept?.inside && !kept.style.dash
+  return pathBox(transformPath(isInside ? kept.shape : strokeAreaOf(layer), m))
+}
+
+function childrenBox(layer: Layer, m: Matrix): Box | null {
+  const repeats = layer.get('type') === 'TRANSFORM'
+  const places = repeats
+    ? repeatTransforms(childrenBoxOf(layer), layer.get('transformModifiers'))
+    : [IDENTITY_MATRIX]
+  let box: Box | null = null
+  for (const place of places) {
+    const at = repeats ? multiply(m, place) : m
+    // Bounding box of the mask that applies to the layers after it. Null if the mask paints nothing, so that these
+    // layers are invisible. Undefined without a mask.
+    let mask: Box | null | undefined
+    for (const child of layer.children) {
+      if (!child.get('visible')) continue
+      const own = paintedBounds(child, multiply(at, visibleTransformInParent(child)))
+      if (child.get('mask')) mask = own
+      else box = unionOfBoxes(box, mask === undefined ? own : own && mask && intersectionOfBoxes(own, mask))
+    }
+  }
+  return box
+}
+
+function pathBox(path: Parameters<typeof pathBounds>[0]): Box | null {
+  const b = pathBounds(path)
+  return b && { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 }
+}

@@ -1,0 +1,85 @@
+import type { Canvas } from 'canvaskit-wasm'
+import { boxContains, expandBox } from '../../src/shared/geometry/matrix.ts'
+import { pageSceneOf } from '../scene/page-scenes.ts'
+import type { WritablePixels } from './memory-drawing.ts'
+import type { PagePainter } from './page-painter.ts'
+import type { TilePainter } from './tile-painter.ts'
+import { type PageView, pageToCanvas, type TileCache } from './tiles.ts'
+
+/**
+ * Share of the view that has to change for painting directly onto the canvas. With less, repainting parts of the tiles
+ * is quicker.
+ */
+const MOST = 0.5
+
+/**
+ * Paints large changes directly onto the canvas when there is no graphics card: copying tiles to the canvas would take
+ * as long as painting a thousand small layers. The tiles are updated in the first frame without changes. It therefore
+ * pays off only while changes follow each other, or where painting takes almost no time.
+ */
+export class DirectPainter {
+  /** Whether the last frame changed most of the view too. */
+  #changedWidely = false
+  /** The view that was painted directly, while its tiles are still out of date. */
+  #outdatedView: PageView | null = null
+
+  constructor(
+    readonly painter: PagePainter,
+    readonly tiles: TileCache,
+    readonly tilePainter: TilePainter,
+  ) {}
+
+  /**
+   * Paints the view directly if that is quicker, and returns whether it did. `now`: true if changes must show at once,
+   * null if no tiles may be repainted in this frame. `changed`: whether anything on the page changed since the last
+   * frame.
+   */
+  drawIfQuicker(
+    canvas: Canvas,
+    view: PageView,
+    color: Float32Array,
+    room: WritablePixels | null,
+    now: boolean | null,
+    changed: boolean,
+  ): boolean {
+    const { page, scale, box } = view
+    const { painter, tiles, tilePainter } = this
+    const wide =
+      changed &&
+      now !== null &&
+      room !== null &&
+      tiles.outdatedShare(page.key, scale, box, now) > MOST &&
+      !pageSceneOf(painter.it, page).repaintAreas.backdropLayersNear(box).length
+    const owed = this.#outdatedView
+    const stays = !owed || (owed.page === page && owed.scale === scale && boxContains(box, owed.box))
+    // more changes follow while an undo step is open; if changes needn't show at once, `outdatedShare` only counts
+    // tiles that are painted in almost no time
+    const straight = wide && (this.#changedWidely || !now || painter.it.steps.open !== null) && stays
+    this.#changedWidely = wide
+    if (!straight) {
+      this.#outdatedView = null
+      // update the tiles now, or their old pixels would flash up for a moment
+      if (owed?.page === page && tiles.outdatedShare(page.key, owed.scale, owed.box, true)) {
+        const paint = tilePainter.tilePainterFor(page, owed.scale, color)
+        tiles.fill(page.key, owed.scale, owed.box, Number.POSITIVE_INFINITY, true, paint)
+      }
+      return false
+    }
+    this.#outdatedView = view
+    const { kit } = painter.it
+    canvas.save()
+    canvas.clipRect(kit.LTRBRect(room.left, room.top, room.right, room.bottom), kit.ClipOp.Intersect, false)
+    tilePainter.fillBackground(canvas, room, color)
+    painter.paint(
+      canvas,
+      page,
+      expandBox(box, 1 / scale),
+      pageToCanvas(view),
+      0,
+      Number.POSITIVE_INFINITY,
+      room,
+    )
+    canvas.restore()
+    return true
+  }
+}

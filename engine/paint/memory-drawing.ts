@@ -1,0 +1,343 @@
+import type { Canvas, CanvasKit } from 'canvaskit-wasm'
+import type { Matrix } from '../layer.ts'
+import type { FillBox } from './tiny-layers.ts'
+
+/** The memory of a drawing surface, and the rectangle of it that may be written. */
+export interface WritablePixels {
+  /**
+   * The pixels as 32-bit numbers. The array becomes empty when the drawing library's memory grows and moves; `renew`
+   * then returns a new one.
+   */
+  words?: Int32Array
+  /**
+   * Returns the pixels as signed numbers. Opaque pixels read as unsigned ones would be too large for small integers and
+   * cost an allocation each.
+   */
+  renew(): Int32Array
+  width: number
+  left: number
+  top: number
+  right: number
+  bottom: number
+}
+
+type PixelEdges = Pick<WritablePixels, 'left' | 'top' | 'right' | 'bottom'>
+
+export const limitPixelsTo = (
+  room: WritablePixels,
+  { left, top, right, bottom }: PixelEdges,
+): WritablePixels => ({
+  ...room,
+  left: Math.max(room.left, left),
+  top: Math.max(room.top, top),
+  right: Math.min(room.right, right),
+  bottom: Math.min(room.bottom, bottom),
+})
+
+/** Returns the areas around a part of a writable rectangle. */
+export function pixelsAround(room: WritablePixels, part: PixelEdges): WritablePixels[] {
+  const { left, top, right, bottom } = limitPixelsTo(room, part)
+  if (left >= right || top >= bottom) return [room]
+  const rooms: WritablePixels[] = []
+  if (top > room.top) rooms.push({ ...room, bottom: top })
+  if (left > room.left) rooms.push({ ...room, top, bottom, right: left })
+  if (right < room.right) rooms.push({ ...room, top, bottom, left: right })
+  if (bottom < room.bottom) rooms.push({ ...room, top: bottom })
+  return rooms
+}
+
+/** Returns the first pixel of the writable rectangle. */
+export const firstPixelOf = (room: WritablePixels): number =>
+  pixelArrayOf(room)[room.top * room.width + room.left]!
+
+export function fillPixels(room: WritablePixels, pixel: number) {
+  const words = pixelArrayOf(room)
+  const { width, left, top, right, bottom } = room
+  if (top >= bottom) return
+  const first = top * width + left
+  const end = first + right - left
+  words.fill(pixel, first, end)
+  // copying a row takes half the time of filling it
+  for (let y = top + 1; y < bottom; y++) words.copyWithin(y * width + left, first, end)
+}
+
+/** Runs of up to this many pixels are written one by one, which is quicker than `fill`. */
+const SHORT = 24
+
+/**
+ * Fills an unrotated box. Pixels at its edges are blended by how much of them the box covers. Thousands of small boxes
+ * take a tenth of the time of calls to the drawing library.
+ */
+export function fillBox(
+  room: WritablePixels,
+  left: number,
+  top: number,
+  right: number,
+  bottom: number,
+  color: { r: number; g: number; b: number; a: number },
+) {
+  const words = pixelArrayOf(room)
+  const { width } = room
+  const from = Math.max(room.left, Math.floor(left))
+  const to = Math.min(room.right, Math.ceil(right))
+  const last = Math.min(room.bottom, Math.ceil(bottom))
+  if (from >= to) return
+  const full = toPixel(color)
+  const alpha = alphaIn256ths(color)
+  // only the first and last pixel of a row can be partly covered from the side
+  const leftShare = Math.min(right, from + 1) - Math.max(left, from)
+  const rightShare = to - from > 1 ? Math.min(right, to) - (to - 1) : 1
+  for (let y = Math.max(room.top, Math.floor(top)); y < last; y++) {
+    const share = (Math.min(bottom, y + 1) - Math.max(top, y)) * alpha
+    let first = y * width + from
+    let end = y * width + to
+    if (leftShare < 1) blendPixels(words, first, ++first, full, share * leftShare)
+    if (rightShare < 1) blendPixels(words, --end, end + 1, full, share * rightShare)
+    blendPixels(words, first, end, full, share)
+  }
+}
+
+/** Number of strips that a pixel row is divided into where a rounded corner crosses it. */
+const STRIPS = 8
+const lefts = new Float64Array(STRIPS)
+const rights = new Float64Array(STRIPS)
+
+/**
+ * Fills an unrotated box with rounded corners. `radii` has the horizontal and the vertical radius of each corner,
+ * clockwise from the top left.
+ */
+export function fillRoundBox(
+  room: WritablePixels,
+  left: number,
+  top: number,
+  right: number,
+  bottom: number,
+  radii: Float64Array,
+  color: { r: number; g: number; b: number; a: number },
+) {
+  const upper = Math.ceil(top + Math.max(radii[1]!, radii[3]!))
+  const lower = Math.floor(bottom - Math.max(radii[5]!, radii[7]!))
+  if (upper < lower) fillBox(room, left, upper, right, lower, color)
+  const words = pixelArrayOf(room)
+  const full = toPixel(color)
+  const alpha = alphaIn256ths(color)
+  const last = Math.min(room.bottom, Math.ceil(bottom))
+  for (let y = Math.max(room.top, Math.floor(top)); y < last; y++) {
+    if (y >= upper && y < lower) y = lower
+    if (y >= last) break
+    const from = Math.max(top, y)
+    const height = Math.min(bottom, y + 1) - from
+    let leftMost = left
+    let leftLeast = right
+    let rightMost = left
+    let rightLeast = right
+    for (let i = 0; i < STRIPS; i++) {
+      const at = from + ((i + 0.5) / STRIPS) * height
+      const x0 = left + Math.max(cornerInset(radii, 0, top - at), cornerInset(radii, 6, at - bottom))
+      const x1 = right - Math.max(cornerInset(radii, 2, top - at), cornerInset(radii, 4, at - bottom))
+      lefts[i] = x0
+      rights[i] = x1
+      if (x0 < leftLeast) leftLeast = x0
+      if (x0 > leftMost) leftMost = x0
+      if (x1 < rightLeast) rightLeast = x1
+      if (x1 > rightMost) rightMost = x1
+    }
+    // pixels between `inner` and `outer` are covered by all strips
+    const inner = Math.ceil(leftMost)
+    const outer = Math.max(inner, Math.floor(rightLeast))
+    const share = (height * alpha) / STRIPS
+    const row = y * room.width
+    const end = Math.min(room.right, Math.ceil(rightMost))
+    for (let x = Math.max(room.left, Math.floor(leftLeast)); x < end; x++) {
+      if (x >= inner && x < outer) {
+        blendPixels(words, row + x, row + Math.min(outer, end), full, share * STRIPS)
+        x = outer
+        if (x >= end) break
+      }
+      let covered = 0
+      for (let i = 0; i < STRIPS; i++)
+        covered += Math.max(0, Math.min(x + 1, rights[i]!) - Math.max(x, lefts[i]!))
+      blendPixels(words, row + x, row + x + 1, full, share * covered)
+    }
+  }
+}
+
+/**
+ * Returns how far a rounded corner moves the box's side inwards at some height. `distanceOutside` is the distance
+ * outside the box's nearer horizontal edge, so it is negative inside.
+ */
+function cornerInset(radii: Float64Array, corner: number, distanceOutside: number): number {
+  const down = radii[corner + 1]!
+  const far = distanceOutside + down
+  if (far <= 0 || down <= 0) return 0
+  const share = Math.min(1, far / down)
+  return radii[corner]! * (1 - Math.sqrt(1 - share * share))
+}
+
+/**
+ * Fills an unrotated box with diagonal lines on which x + y = `start` plus a multiple of `step`. `halfLineWidth` is
+ * half of a line's width, measured horizontally.
+ */
+export function hatchBox(
+  room: WritablePixels,
+  box: { left: number; top: number; right: number; bottom: number },
+  start: number,
+  step: number,
+  halfLineWidth: number,
+  color: Float32Array,
+) {
+  const words = pixelArrayOf(room)
+  const { width } = room
+  const left = Math.max(room.left, Math.round(box.left))
+  const right = Math.min(room.right, Math.round(box.right))
+  const top = Math.max(room.top, Math.round(box.top))
+  const bottom = Math.min(room.bottom, Math.round(box.bottom))
+  const [r, g, b, a] = color as unknown as [number, number, number, number]
+  const full = toPixel({ r, g, b })
+  const reach = halfLineWidth + 0.5
+  const first = start + Math.ceil((left + top - start - reach) / step) * step
+  for (let line = first; line < right + bottom + reach; line += step)
+    // pixels with the same x + y are covered equally
+    for (let sum = Math.floor(line - reach); sum < line - 1 + reach; sum++) {
+      const weight = Math.round(Math.min(1, reach - Math.abs(sum + 1 - line)) * a * 256)
+      if (weight <= 0) continue
+      let [under, mixture] = [0, 0]
+      const end = Math.min(bottom, sum - left + 1)
+      for (let y = Math.max(top, sum - right + 1); y < end; y++) {
+        const at = y * width + sum - y
+        const word = words[at]!
+        if (word !== under) mixture = blendPixel((under = word), full, weight)
+        words[at] = mixture
+      }
+    }
+}
+
+const toByte = (channel: number) => Math.max(0, Math.min(255, Math.round(channel * 255)))
+
+const toPixel = ({ r, g, b }: { r: number; g: number; b: number }) =>
+  0xff000000 | (toByte(b) << 16) | (toByte(g) << 8) | toByte(r)
+
+/** Opacity as a number from 0 to 256, as the blending functions expect it. */
+const alphaIn256ths = ({ a }: { a: number }) => Math.max(0, Math.min(1, a)) * 256
+
+function blendPixels(words: Int32Array, from: number, to: number, opaquePixel: number, share: number) {
+  const weight = (share + 0.5) | 0
+  if (weight === 256) {
+    if (to - from > SHORT) words.fill(opaquePixel, from, to)
+    else for (let at = from; at < to; at++) words[at] = opaquePixel
+    return
+  }
+  // neighbouring pixels mostly have the same colour, so reuse the last result
+  let [under, mixture] = [0, 0]
+  for (let at = from; at < to; at++) {
+    const word = words[at]!
+    if (word !== under) mixture = blendPixel((under = word), opaquePixel, weight)
+    words[at] = mixture
+  }
+}
+
+/** Blends a colour over an opaque one. `weight` goes from 0 to 256. */
+function blendPixel(under: number, over: number, weight: number): number {
+  const r = under & 255
+  const g = (under >> 8) & 255
+  const b = (under >> 16) & 255
+  const red = r + ((((over & 255) - r) * weight + 128) >> 8)
+  const green = g + (((((over >> 8) & 255) - g) * weight + 128) >> 8)
+  const blue = b + (((((over >> 16) & 255) - b) * weight + 128) >> 8)
+  return 0xff000000 | (blue << 16) | (green << 8) | red
+}
+
+/**
+ * The visible pixels of a small image, ordered from left to right. Each number holds x (16 bits), y (8 bits) and
+ * opacity (8 bits).
+ */
+export type VisiblePixels = Int32Array
+
+let found = new Int32Array(4096)
+
+/** Returns the visible pixels in the upper left part of an image whose rows have `row` pixels. */
+export function visiblePixelsOf(
+  words: Int32Array,
+  row: number,
+  width: number,
+  height: number,
+): VisiblePixels {
+  if (found.length < width * height) found = new Int32Array(width * height)
+  let count = 0
+  for (let x = 0; x < width; x++)
+    for (let y = 0, at = x; y < height; y++, at += row)
+      if (words[at]) found[count++] = x | (y << 16) | (words[at]! & 0xff000000)
+  return found.slice(0, count)
+}
+
+/** Returns a colour at each of 256 opacities, for use with `drawVisiblePixels`. */
+export function colorAtOpacities(word: number): Int32Array {
+  const part = (shift: number, share: number) => Math.round((((word >>> shift) & 255) * share) / 255) << shift
+  return Int32Array.from({ length: 256 }, (_, share) =>
+    [0, 8, 16, 24].reduce((all, shift) => all | part(shift, share), 0),
+  )
+}
+
+/** Draws the visible pixels of an image in one colour, at most `width` pixels wide. */
+export function drawVisiblePixels(
+  room: WritablePixels,
+  ink: VisiblePixels,
+  tint: Int32Array,
+  x: number,
+  y: number,
+  width = Number.POSITIVE_INFINITY,
+) {
+  const words = pixelArrayOf(room)
+  const { left, top, bottom } = room
+  const right = Math.min(room.right, x + width)
+  for (let i = 0; i < ink.length; i++) {
+    const each = ink[i]!
+    const column = x + (each & 0xffff)
+    if (column >= right) return
+    const row = y + ((each >> 16) & 255)
+    if (column < left || row < top || row >= bottom) continue
+    const at = row * room.width + column
+    words[at] = blendPremultiplied(words[at]!, tint[each >>> 24]!)
+  }
+}
+
+/** Returns a colour blended over an opaque one. The channels of `over` are already multiplied by its alpha. */
+export function blendPremultiplied(under: number, over: number): number {
+  const keep = 256 - (over >>> 24)
+  if (keep === 1) return over
+  // red and blue are computed together in one multiplication
+  const redBlue = (Math.imul(under & 0xff00ff, keep) >>> 8) & 0xff00ff
+  const green = (Math.imul(under & 0xff00, keep) >>> 8) & 0xff00
+  return ((over & 0xffffff) + redBlue + green) | 0xff000000
+}
+
+/** Returns a function that fills boxes given in page coordinates. The page may be scaled and moved, but not rotated. */
+export function memoryBoxFiller(room: WritablePixels, { m00: scale, m02, m12 }: Matrix): FillBox {
+  return ({ x, y, width, height }, { r, g, b, a }, opacity) => {
+    const [left, top] = [x * scale + m02, y * scale + m12]
+    fillBox(room, left, top, left + width * scale, top + height * scale, { r, g, b, a: a * opacity })
+  }
+}
+
+/**
+ * Writes one pixel back through the drawing library, so that it notices that the memory was changed. Otherwise its next
+ * snapshot of the surface would show the old pixels.
+ */
+export function notifyOfMemoryWrite(kit: CanvasKit, canvas: Canvas, room: WritablePixels) {
+  const word = firstPixelOf(room)
+  canvas.writePixels(
+    [word & 255, (word >> 8) & 255, (word >> 16) & 255, 255],
+    1,
+    1,
+    room.left,
+    room.top,
+    kit.AlphaType.Opaque,
+    kit.ColorType.RGBA_8888,
+    kit.ColorSpace.SRGB,
+  )
+}
+
+function pixelArrayOf(room: WritablePixels): Int32Array {
+  if (!room.words?.length) room.words = room.renew()
+  return room.words
+}

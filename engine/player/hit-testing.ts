@@ -1,0 +1,120 @@
+import { isFrame } from '../../src/shared/document/layer-kinds.ts'
+import { invert, transformPoint, translateMatrix } from '../../src/shared/geometry/matrix.ts'
+import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
+import { currentTriggerType } from '../../src/shared/prototype/triggers.ts'
+import type { InteractionType, PrototypeInteraction } from '../../src/shared/schema/index.ts'
+import { clipsChildren, visibleKindOf } from '../doc/layer-tree.ts'
+import { hooks } from '../hooks.ts'
+import type { Layer, Vector } from '../layer.ts'
+import { paintOrder } from '../layout/paint-order.ts'
+import { paintedBoundsOf } from '../look/painted-bounds.ts'
+import { isOpaqueColor } from '../look/paints.ts'
+import type { PrototypeRun } from './run.ts'
+import type { ScrollOffsets } from './scroll-offsets.ts'
+import type { VisibleDesign } from './visible-designs.ts'
+
+/** What is under a point of the canvas and can receive the pointer. */
+export interface PointerTarget {
+  /** The design at the point, or null if the point is outside of all designs. */
+  shown: VisibleDesign | null
+  /** The layers at the point, from front to back. Children come before their parents. */
+  layers: readonly Layer[]
+  /** An overlay that the point is outside of and that blocks the designs below it. */
+  outside: VisibleDesign | null
+}
+
+export const interactionsOf = (layer: Layer, type: InteractionType): PrototypeInteraction[] =>
+  liveInteractions(layer.get('prototypeInteractions')).filter(
+    ({ event }) => currentTriggerType(event) === type,
+  )
+
+export const hasTrigger = (layer: Layer, types: ReadonlySet<InteractionType>): boolean => {
+  const stored = layer.get('prototypeInteractions')
+  return (
+    !!stored?.length && liveInteractions(stored).some(({ event }) => types.has(currentTriggerType(event)))
+  )
+}
+
+/** Converts a point of the canvas to a design's coordinates, including its scroll position. */
+function toDesignPoint({ x, y, scale, outer }: VisibleDesign, at: Vector): Vector {
+  return { x: (at.x - x) / scale + outer.x, y: (at.y - y) / scale + outer.y }
+}
+
+function isPointInView({ x, y, scale, view }: VisibleDesign, at: Vector): boolean {
+  const [left, top] = [(at.x - x) / scale, (at.y - y) / scale]
+  return left >= 0 && top >= 0 && left < view.x && top < view.y
+}
+
+export function findPointerTarget(run: PrototypeRun, at: Vector): PointerTarget {
+  const { area, visibleDesigns } = run
+  const { x, y, width, height } = area.box
+  const isInside = at.x >= x && at.y >= y && at.x < x + width && at.y < y + height
+  if (!isInside) return { shown: null, layers: [], outside: null }
+  for (const each of [...visibleDesigns].reverse()) {
+    const layers: Layer[] = []
+    // designs that don't clip can have layers beyond their edges
+    if (isPointInView(each, at) || !clipsChildren(each.node))
+      collectLayersAt(each.node, toDesignPoint(each, at), run.scrollOffsetsOf(each), layers)
+    if (layers.length) return { shown: each, layers, outside: null }
+    if (each.overlay && blocksDesignsBelow(each)) return { shown: null, layers: [], outside: each }
+  }
+  return { shown: null, layers: [], outside: null }
+}
+
+/** Whether an overlay blocks clicks on designs below it: because it has a backdrop, or closes on a click outside. */
+const blocksDesignsBelow = ({ node }: VisibleDesign): boolean =>
+  node.get('overlayBackgroundAppearance')?.backgroundType === 'SOLID_COLOR' || closesOnOutsideClick(node)
+
+export const closesOnOutsideClick = (layer: Layer): boolean =>
+  layer.get('overlayBackgroundInteraction') === 'CLOSE_ON_CLICK_OUTSIDE'
+
+/**
+ * Adds a layer and its descendants to `found` if they are at a point, given in the layer's own coordinates. Returns
+ * true once an opaque frame was hit: it hides everything behind it, except its own ancestors. Texts, shapes and groups
+ * don't hide what is behind them.
+ */
+function collectLayersAt(layer: Layer, at: Vector, shifts: ScrollOffsets, found: Layer[]): boolean {
+  const { x: width, y: height } = layer.laid.size
+  const inBox = at.x >= 0 && at.y >= 0 && at.x < width && at.y < height
+  if (!inBox && clipsChildren(layer)) return false
+  const children = paintOrder(layer, layer.children)
+  let covered = false
+  const masked = children.some((child) => child.get('mask'))
+  for (let i = children.length - 1; i >= 0 && !covered; i--) {
+    const child = children[i]!
+    if (!child.get('visible')) continue
+    const own = toChildPoint(child, at, shifts)
+    if (masked && isHiddenByMask(children, i, at, shifts)) continue
+    covered = collectLayersAt(child, own, shifts, found)
+  }
+  const hit = layer.get('prototypeInteractions')?.length
+    ? inBox
+    : isPointNearLayer(layer, at) && hooks.isPointOnLayer(layer, at.x, at.y, 0)
+  if (hit || covered) found.push(layer)
+  return (
+    covered || (hit && inBox && isFrame(visibleKindOf(layer)) && layer.get('fillPaints').some(isOpaqueColor))
+  )
+}
+
+/** Whether a point is near a layer. This quick check avoids computing the outlines of distant layers. */
+function isPointNearLayer(layer: Layer, at: Vector): boolean {
+  const { x, y, width, height } = paintedBoundsOf(layer)
+  return at.x >= x && at.y >= y && at.x <= x + width && at.y <= y + height
+}
+
+function toChildPoint(child: Layer, at: Vector, shifts: ScrollOffsets): Vector {
+  const by = shifts.offsetOf(child)
+  const { transform } = child.laid
+  return transformPoint(invert(by ? translateMatrix(transform, by.x, by.y) : transform), at.x, at.y)
+}
+
+function isHiddenByMask(children: readonly Layer[], i: number, at: Vector, shifts: ScrollOffsets): boolean {
+  if (children[i]!.get('mask')) return false
+  for (let below = i - 1; below >= 0; below--) {
+    const mask = children[below]!
+    if (!mask.get('mask') || !mask.get('visible')) continue
+    const own = toChildPoint(mask, at, shifts)
+    return !hooks.isPointOnLayer(mask, own.x, own.y, 0)
+  }
+  return false
+}

@@ -1,0 +1,531 @@
+import { sameValue } from '../../src/shared/document/index.ts'
+import { isText } from '../../src/shared/document/layer-kinds.ts'
+import { multiply, sameMatrix, scaling } from '../../src/shared/geometry/matrix.ts'
+import { visibleTransformInParent } from '../doc/layer-tree.ts'
+import { type DocNode, defaultValueOf } from '../doc/node.ts'
+import type { Fields, Layer, LayoutResult, Matrix, NodeChange, Vector } from '../layer.ts'
+import { paintOrder } from '../layout/paint-order.ts'
+import { isOpaqueColor } from '../look/paints.ts'
+import { castsOutlineShadow } from '../look/shadows.ts'
+import {
+  interpolateFields,
+  interpolateSizes,
+  interpolateTransforms,
+  looksDifferent,
+  mustCrossfade,
+} from './interpolate.ts'
+import { type LayerSnapshot, matchSnapshots, resolvedFieldsOf, takeLayerSnapshot } from './layer-snapshots.ts'
+import type { PrototypeRun } from './run.ts'
+import type { OldScreen } from './scene-transition.ts'
+import { movesOldScreenOut, type TransitionStyle } from './transition-types.ts'
+import { backdropColorOf, type VisibleDesign } from './visible-designs.ts'
+
+/** Stands in for a layer while it is animated from one appearance to another. */
+export class AnimatedLayer implements Layer {
+  readonly holder = null
+  rev = 0
+  laid: LayoutResult
+  whole: Readonly<Partial<NodeChange>>
+  /**
+   * Whether the shadow is cast by everything that the layer shows, instead of by its outline. Used while an animation
+   * switches between the two, so that the shadow doesn't jump.
+   */
+  castsPicture = false
+
+  constructor(
+    readonly real: Layer,
+    /** The layer's state before the animation. Null if the layer is new and fades in. */
+    readonly from: LayerSnapshot | null,
+    readonly fades: boolean,
+  ) {
+    this.laid = real.laid
+    this.whole = resolvedFieldsOf(real)
+  }
+
+  get standsFor() {
+    return this.real
+  }
+  get id() {
+    return this.real.id
+  }
+  get node() {
+    return this.real.node
+  }
+  get parent() {
+    return this.real.parent
+  }
+  get children() {
+    return this.real.children
+  }
+  get<K extends keyof Fields>(field: K): Fields[K] {
+    return (this.whole[field as keyof NodeChange] ?? defaultValueOf(this, field)) as Fields[K]
+  }
+
+  /** Sets the state at the progress `at`. `target` is the layer's final position after layout and scrolling. */
+  set(at: number, target: LayoutResult) {
+    const { from, real } = this
+    const fields = resolvedFieldsOf(real)
+    this.rev++
+    if (!from) {
+      this.whole = { ...fields, opacity: (fields.opacity ?? 1) * Math.min(1, Math.max(0, at)) }
+      this.laid = target
+      return
+    }
+    this.castsPicture = real.children.length > 0 && castsOutlineShadow(from) !== castsOutlineShadow(real)
+    const box = { transform: target.transform, size: target.size }
+    const transform = interpolateTransforms(from.laid, box, at)
+    const size = interpolateSizes(from.laid.size, target.size, at)
+    this.whole = interpolateFields(from.fields, fields, at, !real.children.length)
+    if (this.fades)
+      this.whole = { ...this.whole, opacity: (fields.opacity ?? 1) * Math.min(1, Math.max(0, at)) }
+    // scale texts instead of resizing them, so that their lines don't break differently
+    const scales = isText(real.node.type) && target.size.x > 0 && target.size.y > 0
+    const letters = scales ? currentTextScale(from, real, at) : 1
+    this.laid = scales
+      ? {
+          size: target.size,
+          transform: letters === 1 ? transform : multiply(transform, scaling(letters, letters)),
+        }
+      : { size, transform }
+  }
+}
+
+/** Returns the text's current scale, relative to its final font size. */
+function currentTextScale(from: LayerSnapshot, to: Layer, at: number): number {
+  const [old, next] = [from.get('fontSize'), to.get('fontSize')]
+  return old === next || !next ? 1 : (old + (next - old) * at) / next
+}
+
+interface LayerAnimation {
+  readonly blend: AnimatedLayer
+  /** The progress that the blend was last set to. */
+  at?: number
+  readonly move: TransitionStyle
+  started: number | null
+}
+
+/** The designs that were visible before a change, with copies of their layers as they looked. */
+export interface SceneSnapshot {
+  readonly stills: ReadonlyMap<string, LayerSnapshot>
+  readonly shown: readonly VisibleDesign[]
+}
+
+/**
+ * Where a removed layer fades out: `over` a remaining layer that was below it, else `behind` one that was above it,
+ * else `inside` its parent, or `under` the layer that replaces it.
+ */
+type FadePosition = 'over' | 'behind' | 'inside' | 'under'
+
+interface FadingLayer {
+  readonly still: LayerSnapshot
+  readonly where: FadePosition
+  /**
+   * Whether the new layer covers the old one completely. The old one then doesn't fade, because two translucent layers
+   * would let the background through.
+   */
+  readonly covered: boolean
+  readonly move: TransitionStyle
+  started: number | null
+}
+
+/** The distance of a moving design from its final position, in CSS pixels, and its size relative to the final one. */
+export interface DesignOffset extends Vector {
+  scale: number
+}
+
+/** Layers that exist on both screens of a transition and move independently of the screens. */
+export interface SharedLayers {
+  readonly layers: ReadonlySet<Layer>
+  /** For each of these layers, the layers that were above it on the old screen. */
+  readonly over: ReadonlyMap<Layer, readonly LayerSnapshot[]>
+  readonly last: VisibleDesign
+}
+
+interface Arrival {
+  from: DesignOffset
+  /** The design that the new one replaces, or null. */
+  old: VisibleDesign | null
+  move: TransitionStyle
+  started: number | null
+}
+
+/**
+ * Animates layers from their last visible state to their current one in the document. Only painting changes; nothing is
+ * laid out again.
+ */
+export class LayerAnimations {
+  readonly #motions = new Map<Layer, LayerAnimation>()
+  readonly #ghosts = new Map<Layer, FadingLayer[]>()
+  /** Closed overlays that fade out. `above` is the id of the remaining overlay that was in front. */
+  #leaving: { shown: VisibleDesign; above: string | undefined; ghost: FadingLayer }[] = []
+  /** Designs that move to their position, or whose backdrop fades in. */
+  readonly #arrivals = new Map<DocNode, Arrival>()
+  held: number | null = null
+  /** The transition that animates the layers of the last scene change one by one. */
+  scene: TransitionStyle | null = null
+
+  constructor(readonly run: PrototypeRun) {}
+
+  get busy(): boolean {
+    return this.#motions.size + this.#ghosts.size + this.#leaving.length + this.#arrivals.size > 0
+  }
+
+  get isChangingScene(): boolean {
+    const { scene } = this
+    if (!scene) return false
+    const all = [...this.#motions.values(), ...[...this.#ghosts.values()].flat(), ...this.#arrivals.values()]
+    if (all.some(({ move }) => move === scene) || this.#leaving.some(({ ghost }) => ghost.move === scene))
+      return true
+    this.scene = null
+    return false
+  }
+
+  /** Whether a layer or one of its ancestors is animated. */
+  isLayerAnimated(layer: Layer): boolean {
+    for (let up: Layer | null = layer; up; up = up.parent) if (this.#motions.has(up)) return true
+    return false
+  }
+
+  takeSceneSnapshot(): SceneSnapshot {
+    const { visibleDesigns } = this.run
+    const stills = visibleDesigns.map(
+      (each) => [each.id, takeLayerSnapshot(each.node, this.run.scrollOffsetsOf(each), this)] as const,
+    )
+    return { stills: new Map(stills), shown: visibleDesigns }
+  }
+
+  /** Returns a layer's current appearance and position while it is animated, else null. */
+  seen(
+    layer: Layer,
+    target: LayoutResult,
+  ): { fields: Readonly<Partial<NodeChange>>; laid: LayoutResult } | null {
+    const motion = this.#motions.get(layer)
+    if (!motion) return null
+    motion.at = this.#at(motion)
+    motion.blend.set(motion.at, target)
+    return { fields: motion.blend.whole, laid: motion.blend.laid }
+  }
+
+  start({ stills, shown: before }: SceneSnapshot, move: TransitionStyle) {
+    const { run } = this
+    const left = new Map(before.map((shown) => [shown.id, shown]))
+    const now = run.visibleDesigns
+    const olds = new Map<VisibleDesign, VisibleDesign>()
+    // match designs by id first, then the old screen with the new one and an old overlay with a new one
+    for (const shown of now) {
+      const same = left.get(shown.id)
+      if (same && left.delete(shown.id)) olds.set(shown, same)
+    }
+    for (const shown of now) {
+      if (olds.has(shown)) continue
+      const old = [...left.values()].find(({ overlay }) => !overlay === !shown.overlay)
+      if (old && left.delete(old.id)) olds.set(shown, old)
+    }
+    for (const shown of now) {
+      const old = olds.get(shown) ?? null
+      this.#animateDesign(shown, old, move)
+      if (!old) {
+        this.#motions.set(shown.node, {
+          blend: new AnimatedLayer(shown.node, null, true),
+          move,
+          started: null,
+        })
+        continue
+      }
+      this.#animateLayer(stills.get(old.id)!, shown.node, shown, move)
+    }
+    const heirs = new Map([...olds].map(([shown, old]) => [old, shown.id]))
+    for (const shown of left.values()) {
+      const over = before.slice(before.indexOf(shown) + 1).find((each) => heirs.has(each))
+      this.#fadeOutDesign(stills, shown, move, over && heirs.get(over))
+    }
+    run.it.redraw()
+  }
+
+  #animateDesign(shown: VisibleDesign, old: VisibleDesign | null, move: TransitionStyle) {
+    const from = old ? offsetBetween(old, shown) : NO_LAG
+    const { x, y, scale } = from
+    if (x || y || scale !== 1 || !sameValue(old && backdropColorOf(old), backdropColorOf(shown)))
+      this.#arrivals.set(shown.node, { from, old, move, started: null })
+  }
+
+  #fadeOutDesign(
+    stills: SceneSnapshot['stills'],
+    shown: VisibleDesign,
+    move: TransitionStyle,
+    above?: string,
+  ) {
+    this.#leaving.push({ shown, above, ghost: createFadingLayer(stills.get(shown.id)!, 'over', move) })
+  }
+
+  #animateLayer(old: LayerSnapshot, layer: Layer, shown: VisibleDesign, move: TransitionStyle) {
+    const shifts = this.run.scrollOffsetsOf(shown)
+    const target = this.run.placed(layer, shifts)
+    const fields = resolvedFieldsOf(layer)
+    const isTop = layer === shown.node
+    const same = (laid: LayoutResult) =>
+      laid.size.x === target.size.x &&
+      laid.size.y === target.size.y &&
+      (isTop || sameMatrix(laid.transform, target.transform))
+    const goesOn =
+      this.#motions.has(layer) && same(old.target.laid) && !looksDifferent(old.target.fields, fields)
+    if (!goesOn) {
+      const isJoinedAnew = layer.node.type === 'BOOLEAN_OPERATION' && !hasEqualChildren(old, layer)
+      const fades = isJoinedAnew || mustCrossfade(old.fields, fields)
+      if (fades || !same(old.laid) || looksDifferent(old.fields, fields)) {
+        this.#motions.set(layer, { blend: new AnimatedLayer(layer, old, fades), move, started: null })
+        // the result of a boolean operation is computed from its children, so keep them in the fading copy
+        if (fades) this.#addFadingLayer(layer, isJoinedAnew ? old : old.withoutChildren, 'under', move)
+      } else this.#motions.delete(layer)
+    }
+    const fresh = layer.children.filter((child) => child.get('visible'))
+    const found = matchSnapshots(old.children, fresh)
+    for (const child of fresh) {
+      const still = found.get(child)
+      if (still) this.#animateLayer(still, child, shown, move)
+      else if (!this.#motions.has(child))
+        this.#motions.set(child, { blend: new AnimatedLayer(child, null, true), move, started: null })
+    }
+    const matched = new Map([...found].map(([child, still]) => [still, child]))
+    let below: Layer | null = null
+    const stills = paintOrder(old, old.children)
+    const lowest = stills.map((still) => matched.get(still)).find(Boolean)
+    for (const still of stills) {
+      const child = matched.get(still)
+      if (child) below = child
+      else if (below) this.#addFadingLayer(below, still, 'over', move)
+      else this.#addFadingLayer(lowest ?? layer, still, lowest ? 'behind' : 'inside', move)
+    }
+  }
+
+  /**
+   * Starts animating layers that exist on both the old and the new screen. Returns the rest of the old screen, to be
+   * moved as one image.
+   */
+  separateSharedLayers(
+    { stills, shown: before }: SceneSnapshot,
+    move: TransitionStyle,
+  ): (OldScreen & { apart: SharedLayers }) | null {
+    this.run.discardPositions()
+    const [now, old] = [this.run.visibleDesigns[0], before[0]]
+    const still = old && stills.get(old.id)
+    if (!now || !still) return null
+    const fresh = now.node.children.filter((child) => child.get('visible'))
+    const found = matchSnapshots(still.children, fresh)
+    for (const [layer, from] of found) this.#animateLayer(from, layer, now, move)
+    this.#animateDesign(now, old, move)
+    for (const overlay of before.slice(1)) this.#fadeOutDesign(stills, overlay, move)
+    const matched = new Map([...found].map(([layer, still]) => [still, layer]))
+    const over = new Map<Layer, LayerSnapshot[]>()
+    let below: Layer | null = null
+    // keep the old screen in one piece if it has masks, or if the new screen moves over it
+    const stays = !movesOldScreenOut(move.type) || still.children.some((child) => child.get('mask'))
+    const parts = stays ? [] : paintOrder(still, still.children)
+    for (const child of parts) {
+      const layer = matched.get(child)
+      if (layer) over.set((below = layer), [])
+      else if (below) over.get(below)!.push(child)
+    }
+    const without = new Set([...found.values(), ...[...over.values()].flat()])
+    return { shown: old, still, without, apart: { layers: new Set(found.keys()), over, last: old } }
+  }
+
+  /** Fades a layer from its old appearance to the new one. */
+  crossfadeLayer(old: LayerSnapshot, layer: Layer, move: TransitionStyle) {
+    this.#motions.set(layer, { blend: new AnimatedLayer(layer, null, true), move, started: null })
+    this.#addFadingLayer(layer, old, 'under', move)
+    this.run.it.redraw()
+  }
+
+  #addFadingLayer(place: Layer, still: LayerSnapshot, where: FadePosition, move: TransitionStyle) {
+    const ghosts = this.#ghosts.get(place) ?? []
+    // texts, lines and round shapes don't cover the layer below completely
+    const covered =
+      where === 'under' &&
+      FILLS_BOX.test(place.get('type')) &&
+      place.get('fillPaints').some((paint) => isOpaqueColor(paint) || !!paint.image)
+    ghosts.push({ ...createFadingLayer(still, where, move), covered })
+    this.#ghosts.set(place, ghosts)
+  }
+
+  // ---------------------------------------------------------------- frames
+
+  #at({ move, started }: { move: TransitionStyle; started: number | null }): number {
+    const { time } = this.run.clock
+    const progress = this.held ?? (started === null ? 0 : Math.min(1, Math.max(0, time - started) / move.ms))
+    return move.ease(progress)
+  }
+
+  /** Removes animations that have ended. */
+  tick(time: number) {
+    if (this.held !== null || !this.busy) return
+    // request another frame, so that the last one shows the document without animation
+    this.run.it.redraw()
+    const isDone = ({ move, started }: { move: TransitionStyle; started: number | null }) =>
+      started !== null && time - started >= move.ms
+    for (const [layer, motion] of this.#motions) if (isDone(motion)) this.#motions.delete(layer)
+    for (const [layer, ghosts] of this.#ghosts) {
+      const left = ghosts.filter((ghost) => !isDone(ghost))
+      if (left.length) this.#ghosts.set(layer, left)
+      else this.#ghosts.delete(layer)
+    }
+    for (const [node, arrival] of this.#arrivals) if (isDone(arrival)) this.#arrivals.delete(node)
+    this.#leaving = this.#leaving.filter(({ ghost }) => !isDone(ghost))
+  }
+
+  /** Starts the time of new animations once their first frame has been drawn. */
+  startNewAnimations(time: number) {
+    const all = [...this.#ghosts.values()].flat()
+    for (const each of [
+      ...this.#motions.values(),
+      ...all,
+      ...this.#arrivals.values(),
+      ...this.#leaving.map(({ ghost }) => ghost),
+    ])
+      each.started ??= time
+  }
+
+  endAllAnimations() {
+    this.held = null
+    this.#motions.clear()
+    this.#ghosts.clear()
+    this.#arrivals.clear()
+    this.#leaving = []
+  }
+
+  /** Whether whole designs appear, disappear or move. */
+  get areDesignsAnimated(): boolean {
+    return this.#leaving.length + this.#arrivals.size > 0
+  }
+
+  /** Returns the layers that are animated themselves. */
+  animatedLayers(): Iterable<Layer> {
+    return this.#motions.keys()
+  }
+
+  /** Yields all layers that currently look different from the document, or have others fading next to them. */
+  *layersWithAnimations(): Generator<Layer> {
+    yield* this.#motions.keys()
+    yield* this.#ghosts.keys()
+  }
+
+  /** Returns the animated state of a layer to be painted instead of it, or null if it isn't animated. */
+  animatedStateOf(layer: Layer, target: LayoutResult): AnimatedLayer | null {
+    const motion = this.#motions.get(layer)
+    if (!motion) return null
+    const at = this.#at(motion)
+    // several painters request this in each frame, so compute it only once
+    if (motion.at !== at) motion.blend.set((motion.at = at), target)
+    return motion.blend
+  }
+
+  /** Returns the removed layers that fade out next to a layer. */
+  fadingLayersAt(layer: Layer, where: FadePosition): readonly LayerSnapshot[] {
+    const ghosts = this.#ghosts.get(layer)
+    if (!ghosts) return NONE
+    return ghosts.flatMap((ghost) => (ghost.where === where ? this.#withCurrentOpacity(ghost) : []))
+  }
+
+  #withCurrentOpacity(ghost: FadingLayer): LayerSnapshot {
+    if (!ghost.covered) ghost.still.setOpacity(Math.min(1, Math.max(0, 1 - this.#at(ghost))))
+    return ghost.still
+  }
+
+  /**
+   * Returns the closed overlays that fade out below the overlay with the id `above`, or in front of everything if none
+   * is given.
+   */
+  closingDesigns(above?: string): { shown: VisibleDesign; still: LayerSnapshot; share: number }[] {
+    const isHere = (id: string) => this.run.visibleDesigns.some((shown) => shown.id === id)
+    return this.#leaving
+      .filter((each) => (each.above && isHere(each.above) ? each.above : undefined) === above)
+      .map(({ shown, ghost }) => ({
+        shown,
+        still: this.#withCurrentOpacity(ghost),
+        share: 1 - this.#at(ghost),
+      }))
+  }
+
+  /** Returns the progress of a design that is appearing, and the design that it replaces. */
+  openingStateOf(node: DocNode): { at: number; old: VisibleDesign | null } | null {
+    const arrival = this.#arrivals.get(node)
+    return arrival ? { at: this.#at(arrival), old: arrival.old } : null
+  }
+
+  currentOffsetOf(node: DocNode): DesignOffset | null {
+    const arrival = this.#arrivals.get(node)
+    if (!arrival) return null
+    const { x, y, scale } = arrival.from
+    if (!x && !y && scale === 1) return null
+    const left = 1 - this.#at(arrival)
+    return { x: x * left, y: y * left, scale: 1 + (scale - 1) * left }
+  }
+}
+
+/** Whether two layers have the same children at the same positions. */
+function hasEqualChildren(old: LayerSnapshot, layer: Layer): boolean {
+  const fresh = layer.children.filter((child) => child.get('visible'))
+  return (
+    fresh.length === old.children.length &&
+    fresh.every((child, i) => {
+      const still = old.children[i]!
+      const { size } = child.laid
+      return (
+        still.laid.size.x === size.x &&
+        still.laid.size.y === size.y &&
+        sameMatrix(still.laid.transform, visibleTransformInParent(child)) &&
+        !looksDifferent(still.fields, resolvedFieldsOf(child)) &&
+        hasEqualChildren(still, child)
+      )
+    })
+  )
+}
+
+const NO_LAG: DesignOffset = { x: 0, y: 0, scale: 1 }
+
+function offsetBetween(old: VisibleDesign, shown: VisibleDesign): DesignOffset {
+  const [from, to] = [designOriginOf(old), designOriginOf(shown)]
+  return { x: from.x - to.x, y: from.y - to.y, scale: old.scale / shown.scale }
+}
+
+const designOriginOf = ({ x, y, outer, scale }: VisibleDesign): Vector => ({
+  x: x - outer.x * scale,
+  y: y - outer.y * scale,
+})
+
+const NONE: readonly LayerSnapshot[] = []
+const FILLS_BOX = /^(FRAME|SYMBOL|INSTANCE|RECTANGLE|ROUNDED_RECTANGLE)$/
+
+const createFadingLayer = (
+  still: LayerSnapshot,
+  where: FadePosition,
+  move: TransitionStyle,
+): FadingLayer => ({
+  still,
+  where,
+  covered: false,
+  move,
+  started: null,
+})
+
+/**
+ * Returns the transform that fits a layer's old state into its current box. Texts aren't stretched, even if the new
+ * text is longer.
+ */
+export function fitIntoCurrentBox(
+  still: LayerSnapshot,
+  stand: AnimatedLayer | null,
+  target: LayoutResult,
+): Matrix {
+  const to = stand?.laid ?? target
+  if (isText(still.node.type)) {
+    // the box belongs to the new text; scale the old text to the same font size
+    const scale = stand?.from ? stand.real.get('fontSize') / still.get('fontSize') : 1
+    return scale === 1 || !Number.isFinite(scale)
+      ? to.transform
+      : multiply(to.transform, scaling(scale, scale))
+  }
+  const { size } = still.laid
+  const [x, y] = [size.x ? to.size.x / size.x : 1, size.y ? to.size.y / size.y : 1]
+  return x === 1 && y === 1 ? to.transform : multiply(to.transform, scaling(x, y))
+}

@@ -1,0 +1,134 @@
+import { isFrame, isRectangle } from '../../src/shared/document/layer-kinds.ts'
+import { IDENTITY_MATRIX, translateMatrix } from '../../src/shared/geometry/matrix.ts'
+import { layerKeyOf } from '../components/main-components.ts'
+import { visibleTransformInParent } from '../doc/layer-tree.ts'
+import { type DocNode, defaultValueOf } from '../doc/node.ts'
+import type { Fields, Layer, LayoutResult, NodeChange } from '../layer.ts'
+import type { LayerAnimations } from './layer-animations.ts'
+import type { ScrollOffsets } from './scroll-offsets.ts'
+
+/**
+ * A copy of a layer and its descendants as they looked at one moment. It can be painted even after the layer was
+ * deleted.
+ */
+export class LayerSnapshot implements Layer {
+  readonly id: string
+  readonly node: DocNode
+  readonly holder = null
+  rev = 0
+  children: readonly LayerSnapshot[] = []
+  /** Opacity from 0 to 1 while the copy fades out. */
+  #share = 1
+  #whole: Readonly<Partial<NodeChange>>
+
+  constructor(
+    readonly source: Layer,
+    readonly parent: LayerSnapshot | null,
+    readonly fields: Readonly<Partial<NodeChange>>,
+    readonly laid: LayoutResult,
+    /**
+     * The layer's state without animation. It equals `fields` and `laid`, unless the layer was animated when it was
+     * copied.
+     */
+    readonly target: { fields: Readonly<Partial<NodeChange>>; laid: LayoutResult },
+  ) {
+    this.id = source.id
+    this.node = source.node
+    this.#whole = fields
+  }
+
+  get standsFor() {
+    return this.source
+  }
+
+  get whole() {
+    return this.#whole
+  }
+
+  get<K extends keyof Fields>(field: K): Fields[K] {
+    return (this.#whole[field as keyof NodeChange] ?? defaultValueOf(this, field)) as Fields[K]
+  }
+
+  /** A copy of the layer without its children. */
+  get withoutChildren(): LayerSnapshot {
+    return new LayerSnapshot(this.source, this.parent, this.fields, this.laid, this.target)
+  }
+
+  setOpacity(share: number) {
+    if (share === this.#share) return
+    this.#share = share
+    this.#whole = { ...this.fields, opacity: (this.fields.opacity ?? 1) * share }
+    this.rev++
+  }
+}
+
+/** Returns all fields of a layer, including overridden ones. */
+export const resolvedFieldsOf = (layer: Layer): Readonly<Partial<NodeChange>> =>
+  layer.whole ?? { ...layer.node.rec, ...(layer as DocNode).over }
+
+/** Copies a layer as it currently looks. Animated layers are copied in their current state. */
+export function takeLayerSnapshot(
+  layer: Layer,
+  shifts: ScrollOffsets,
+  motions: LayerAnimations,
+  parent: LayerSnapshot | null = null,
+): LayerSnapshot {
+  const { size } = layer.laid
+  // the outermost copy has no transform, because it can be painted anywhere
+  const transform = parent ? visibleTransformInParent(layer) : IDENTITY_MATRIX
+  const by = parent && shifts.offsetOf(layer)
+  const target = {
+    fields: resolvedFieldsOf(layer),
+    laid: { size, transform: by ? translateMatrix(transform, by.x, by.y) : transform },
+  }
+  const seen = motions.seen(layer, target.laid)
+  const still = new LayerSnapshot(
+    layer,
+    parent,
+    seen?.fields ?? target.fields,
+    seen?.laid ?? target.laid,
+    target,
+  )
+  still.children = layer.children
+    .filter((child) => child.get('visible'))
+    .map((child) => takeLayerSnapshot(child, shifts, motions, still))
+  return still
+}
+
+/** Returns a layer's type for matching. Rectangles and frames can be animated into each other. */
+const matchingTypeOf = ({ node }: Layer) => (isFrame(node) || isRectangle(node.type) ? 'box' : node.type)
+
+const matchingKeyOf = (layer: Layer) => `${matchingTypeOf(layer)} ${layerKeyOf(layer.node.rec)}`
+
+/** Returns each layer's type and name, with a number for layers of the same name. */
+function numberedNamesOf(layers: readonly Layer[]): string[] {
+  const counts = new Map<string, number>()
+  return layers.map((layer) => {
+    const name = `${matchingTypeOf(layer)} ${layer.node.rec.name ?? ''}`
+    const place = counts.get(name) ?? 0
+    counts.set(name, place + 1)
+    return `${place} ${name}`
+  })
+}
+
+/** Finds the earlier copy of each layer: by key, or else by name and position among layers of the same name. */
+export function matchSnapshots(
+  old: readonly LayerSnapshot[],
+  fresh: readonly Layer[],
+): Map<Layer, LayerSnapshot> {
+  const found = new Map<Layer, LayerSnapshot>()
+  const taken = new Set<LayerSnapshot>()
+  const match = (from: readonly string[], to: readonly string[]) => {
+    const free = new Map(from.flatMap((name, i) => (taken.has(old[i]!) ? [] : [[name, old[i]!] as const])))
+    for (const [i, layer] of fresh.entries()) {
+      const still = found.has(layer) ? undefined : free.get(to[i]!)
+      if (!still) continue
+      free.delete(to[i]!)
+      taken.add(still)
+      found.set(layer, still)
+    }
+  }
+  match(old.map(matchingKeyOf), fresh.map(matchingKeyOf))
+  if (found.size < fresh.length) match(numberedNamesOf(old), numberedNamesOf(fresh))
+  return found
+}

@@ -1,0 +1,280 @@
+import type { PrototypeAction, VideoPlayback } from '../../src/shared/schema/index.ts'
+import type { Layer, Vector } from '../layer.ts'
+import { imageHashText } from '../look/images.ts'
+import { performActions } from './actions.ts'
+import { interactionsOf } from './hit-testing.ts'
+import { interactiveLayersOf, mediaFillOf } from './interactive-layers.ts'
+import type { PrototypeRun } from './run.ts'
+import { designStateOf, type MediaState } from './run-state.ts'
+import type { MediaReport, PresentMedia } from './types.ts'
+import type { VisibleDesign } from './visible-designs.ts'
+
+/** The playback state of a video as last reported by the web page, with a pending jump. */
+interface PlaybackState {
+  duration: number
+  ended: boolean
+  /** Time in seconds to jump to. Null once the page has reported the jump as done. */
+  seek: number | null
+  /** The last reported time. Null until the first report after a start or a jump. */
+  last: number | null
+}
+
+/** Height of a video's control bar in CSS pixels. */
+export const CONTROLS_HEIGHT = 32
+
+const BEFORE_START = -1
+
+/**
+ * The videos and animated images of a running prototype. The web page plays them; this class decides which, and from
+ * where.
+ */
+export class MediaPlayback {
+  readonly #live = new Map<string, PlaybackState>()
+  /** The video whose timeline is being dragged. */
+  #scrubbed: string | null = null
+
+  constructor(readonly run: PrototypeRun) {}
+
+  get #layers(): { layer: Layer; design: string }[] {
+    const { visibleDesigns, sceneTransition } = this.run
+    const leaving = sceneTransition.transition?.leaving
+    // an overlay that is closing keeps playing until it is gone
+    return [...visibleDesigns, ...(leaving ? [leaving] : [])].flatMap(({ id, node }) =>
+      interactiveLayersOf(node).media.map((layer) => ({ layer, design: id })),
+    )
+  }
+
+  /**
+   * Returns the layers with videos or animated images. Even if two are equal in the document, they can show different
+   * frames.
+   */
+  mediaLayersOf({ node }: VisibleDesign): Iterable<Layer> {
+    return interactiveLayersOf(node).media
+  }
+
+  get list(): PresentMedia[] {
+    return this.#layers.flatMap(({ layer, design }) => {
+      const paint = mediaFillOf(layer)!
+      const gif = paint.type !== 'VIDEO'
+      const hash = imageHashText(gif ? paint.animatedImage?.hash : paint.video?.hash)
+      if (!hash) return []
+      const { playing, muted } = this.#stateOf(layer, design)
+      const { seek, ended } = this.#playbackStateOf(layer)
+      // browsers can only loop a whole video; a trimmed one is restarted by a jump to its beginning
+      const loop = gif || (!!playbackOf(layer).mediaLoop && !isTrimmed(layer))
+      return [
+        { id: layer.id, hash, gif, playing, loop, muted, seek, seekSerial: this.#jumpCountOf(layer), ended },
+      ]
+    })
+  }
+
+  #stateOf(layer: Layer, design: string): MediaState {
+    const { media } = designStateOf(this.run.state, design)
+    const known = media[layer.id]
+    if (known) return known
+    const { autoplay = false, muted = false } = playbackOf(layer)
+    const isVideo = mediaFillOf(layer)?.type === 'VIDEO'
+    const state = { time: trimStartOf(layer), playing: !isVideo || autoplay, muted }
+    media[layer.id] = state
+    // a video that was played in an earlier run isn't at its beginning
+    if (state.time || this.run.player.jumpCounts.has(layer.id)) this.#requestJump(layer, state.time)
+    else this.run.player.jumpCounts.set(layer.id, 0)
+    return state
+  }
+
+  #playbackStateOf(layer: Layer): PlaybackState {
+    let live = this.#live.get(layer.id)
+    if (!live) this.#live.set(layer.id, (live = { duration: 0, ended: false, seek: null, last: null }))
+    return live
+  }
+
+  #jumpCountOf({ id }: Layer): number {
+    return this.run.player.jumpCounts.get(id) ?? 0
+  }
+
+  /** Continues the videos of a restored run where they were. */
+  resumeVideos() {
+    for (const { layer, design } of this.#layers) {
+      const { time } = this.#stateOf(layer, design)
+      if (time) this.#requestJump(layer, time)
+    }
+  }
+
+  resetVideosOf(design: string) {
+    const { media } = designStateOf(this.run.state, design)
+    for (const id of Object.keys(media)) {
+      delete media[id]
+      const layer = this.run.it.doc.layer(id)
+      if (layer) this.#requestJump(layer, trimStartOf(layer))
+    }
+  }
+
+  #requestJump(layer: Layer, to: number) {
+    const live = this.#playbackStateOf(layer)
+    const end = live.duration || Number.POSITIVE_INFINITY
+    live.seek = Math.min(end, Math.max(0, to))
+    this.run.player.jumpCounts.set(layer.id, this.#jumpCountOf(layer) + 1)
+    live.ended = false
+    live.last = null
+  }
+
+  // ---------------------------------------------------------------- actions of the prototype
+
+  performMediaAction(
+    layer: Layer,
+    { mediaAction = 'PLAY', mediaSkipByAmount = 0, mediaSkipToTime = 0 }: PrototypeAction,
+  ) {
+    const found = this.#layers.find((each) => each.layer.id === layer.id)
+    if (!found) return
+    const state = this.#stateOf(layer, found.design)
+    switch (mediaAction) {
+      case 'PLAY':
+        return this.#setPlaying(layer, state, true)
+      case 'PAUSE':
+        return this.#setPlaying(layer, state, false)
+      case 'TOGGLE_PLAY_PAUSE':
+        return this.#setPlaying(layer, state, !this.#isPlaying(layer, state))
+      case 'MUTE':
+      case 'UNMUTE':
+        state.muted = mediaAction === 'MUTE'
+        return
+      case 'TOGGLE_MUTE_UNMUTE':
+        state.muted = !state.muted
+        return
+      case 'SKIP_TO':
+        return this.#jumpTo(layer, state, mediaSkipToTime)
+      default: {
+        const by = mediaAction === 'SKIP_FORWARD' ? mediaSkipByAmount : -mediaSkipByAmount
+        this.#jumpTo(layer, state, state.time + by)
+      }
+    }
+  }
+
+  /** Whether a video is playing. One that has reached its end isn't, until it jumps back. */
+  #isPlaying(layer: Layer, { playing }: MediaState): boolean {
+    return playing && !this.#playbackStateOf(layer).ended
+  }
+
+  #setPlaying(layer: Layer, state: MediaState, on: boolean) {
+    const live = this.#playbackStateOf(layer)
+    if (on && live.ended) this.#jumpTo(layer, state, trimStartOf(layer))
+    state.playing = on
+  }
+
+  #jumpTo(layer: Layer, state: MediaState, to: number) {
+    this.#requestJump(layer, to)
+    state.time = this.#playbackStateOf(layer).seek ?? to
+  }
+
+  // ---------------------------------------------------------------- reports of the web page
+
+  /** Handles the page's report on a video. Returns false if the layer isn't shown or has no video. */
+  handleReport(id: string, report: MediaReport): boolean {
+    const found = this.#layers.find(({ layer }) => layer.id === id)
+    if (!found) return false
+    const { layer, design } = found
+    const live = this.#playbackStateOf(layer)
+    live.duration = report.duration
+    // the report is from before the last jump
+    if (report.seekSerial < this.#jumpCountOf(layer)) return true
+    live.seek = null
+    const state = this.#stateOf(layer, design)
+    const { time } = report
+    state.time = time
+    if (mediaFillOf(layer)?.type !== 'VIDEO') return true
+    const from = live.last
+    live.last = time
+    const end = trimEndOf(layer)
+    const isOver = report.ended || (end > 0 && time >= end)
+    if (state.playing) {
+      // a looping video has restarted; smaller steps back are inaccuracies of the browser's clock
+      const isNewRound = from !== null && !!playbackOf(layer).mediaLoop && from - time > live.duration / 2
+      if (isNewRound) this.#triggerTimedInteractions(layer, from, live.duration)
+      this.#triggerTimedInteractions(layer, isNewRound ? BEFORE_START : from, time)
+    }
+    if (isOver && !live.ended) this.#end(layer, state)
+    else live.ended = isOver
+    return true
+  }
+
+  /**
+   * Performs the interactions set for a time between two reports. Those set for time 0 run whenever the video starts
+   * there.
+   */
+  #triggerTimedInteractions(layer: Layer, from: number | null, to: number) {
+    for (const { event, actions } of interactionsOf(layer, 'ON_MEDIA_HIT')) {
+      const at = event?.mediaHitTime ?? 0
+      if (from === null ? at === 0 && to < 1 : from < at && at <= to)
+        performActions(this.run, layer, actions ?? [])
+    }
+  }
+
+  #end(layer: Layer, state: MediaState) {
+    if (playbackOf(layer).mediaLoop) return this.#jumpTo(layer, state, trimStartOf(layer))
+    this.#playbackStateOf(layer).ended = true
+    // a trimmed video would continue after the end of its part
+    if (isTrimmed(layer)) state.playing = false
+    for (const { actions } of interactionsOf(layer, 'ON_MEDIA_END'))
+      performActions(this.run, layer, actions ?? [])
+  }
+
+  // ---------------------------------------------------------------- controls
+
+  /** The video whose controls are visible, because the pointer is over it or drags its timeline. */
+  get controlledVideo(): { layer: Layer; state: MediaState; playing: boolean; duration: number } | null {
+    const over = this.run.pointer.hoveredLayers
+    for (const { layer, design } of this.#layers) {
+      if (!playbackOf(layer).showControls || !(over.has(layer.id) || this.#scrubbed === layer.id)) continue
+      const state = this.#stateOf(layer, design)
+      const playing = this.#isPlaying(layer, state)
+      return { layer, state, playing, duration: this.#playbackStateOf(layer).duration }
+    }
+    return null
+  }
+
+  get isTimelineDragged(): boolean {
+    return this.#scrubbed !== null
+  }
+
+  /**
+   * Handles a press on the video controls. Returns false if the press is elsewhere, so that the prototype handles it.
+   */
+  handleControlPress(at: Vector): boolean {
+    const shown = this.controlledVideo
+    if (!shown) return false
+    const { layer, state, playing } = shown
+    const { x, y } = this.run.canvasPositionOf(layer)
+    const { scale } = this.run.area
+    const [width, height] = [layer.laid.size.x * scale, layer.laid.size.y * scale]
+    const [left, top] = [at.x - x, at.y - y]
+    if (left < 0 || left > width || top < height - CONTROLS_HEIGHT || top > height) return false
+    if (left < CONTROLS_HEIGHT) this.#setPlaying(layer, state, !playing)
+    else if (left > width - CONTROLS_HEIGHT) state.muted = !state.muted
+    else {
+      this.#scrubbed = layer.id
+      this.dragTimeline(at)
+    }
+    this.run.changed()
+    return true
+  }
+
+  dragTimeline(at: Vector) {
+    const shown = this.controlledVideo
+    if (!shown) return
+    const { layer, state, duration } = shown
+    const { x } = this.run.canvasPositionOf(layer)
+    const room = layer.laid.size.x * this.run.area.scale - 2 * CONTROLS_HEIGHT
+    const share = Math.min(1, Math.max(0, (at.x - x - CONTROLS_HEIGHT) / Math.max(1, room)))
+    this.#jumpTo(layer, state, share * duration)
+    this.run.changed()
+  }
+
+  endTimelineDrag() {
+    this.#scrubbed = null
+  }
+}
+
+const playbackOf = (layer: Layer): VideoPlayback => layer.get('videoPlayback') ?? {}
+const trimStartOf = (layer: Layer): number => (playbackOf(layer).startTimeMs ?? 0) / 1000
+const trimEndOf = (layer: Layer): number => (playbackOf(layer).endTimeMs ?? 0) / 1000
+const isTrimmed = (layer: Layer): boolean => trimStartOf(layer) > 0 || trimEndOf(layer) > 0

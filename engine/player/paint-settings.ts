@@ -1,0 +1,129 @@
+import type { Canvas } from 'canvaskit-wasm'
+import { type Box, boundsOf, boxesOverlap, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
+import { clipsChildren } from '../doc/layer-tree.ts'
+import type { PaintSettings } from '../hooks.ts'
+import { DEFAULT_VIEW } from '../instance.ts'
+import type { Layer } from '../layer.ts'
+import { outline } from '../look/outline.ts'
+import { paintedBoundsOf } from '../look/painted-bounds.ts'
+import { clipOutline } from '../look/shape.ts'
+import { NestingDepth } from '../paint/nesting-depth.ts'
+import { type PagePainter, toNativeMatrix } from '../paint/page-painter.ts'
+import { AnimatedLayer, fitIntoCurrentBox } from './layer-animations.ts'
+import { LayerSnapshot } from './layer-snapshots.ts'
+import type { PrototypeRun } from './run.ts'
+import type { VisibleDesign } from './visible-designs.ts'
+
+const EVERYWHERE: Box = { x: -1e9, y: -1e9, width: 2e9, height: 2e9 }
+const isAnimatedCopy = (layer: Layer) => layer instanceof LayerSnapshot || layer instanceof AnimatedLayer
+
+/**
+ * Returns paint settings for a design of a running prototype. They paint each layer at its current scrolled or animated
+ * position, and skip layers outside of `room`.
+ */
+export function paintSettingsFor(
+  run: PrototypeRun,
+  painter: PagePainter,
+  shown: VisibleDesign,
+  matrix: Matrix,
+  room: Box,
+  excludedLayers: ReadonlySet<Layer> | null = null,
+) {
+  const { layerAnimations, it } = run
+  const shifts = run.scrollOffsetsOf(shown)
+  const away = new Set<Layer>()
+  const around = new Set<Layer>()
+  // layers that are moved, animated or left out can't be painted from a recording, and neither can their ancestors
+  for (const moving of [
+    shifts.movedLayers(),
+    layerAnimations.layersWithAnimations(),
+    run.media.mediaLayersOf(shown),
+    excludedLayers ?? [],
+  ])
+    for (const layer of moving) {
+      away.add(layer)
+      for (let up: Layer | null = layer; up && !around.has(up); up = up.parent) around.add(up)
+    }
+  const descent = new NestingDepth()
+  /** Matrix from the coordinates that are currently painted in to the canvas. */
+  let space = matrix
+
+  /**
+   * Paints a layer in its parent's coordinates, with the fading copies that belong to it. `target` is its position
+   * after layout and scrolling.
+   */
+  const draw = (into: Canvas, layer: Layer, target: Layer['laid']) => {
+    for (const still of layerAnimations.fadingLayersAt(layer, 'behind'))
+      put(into, still, still.laid.transform)
+    for (const still of layerAnimations.fadingLayersAt(layer, 'under'))
+      put(into, still, fitIntoCurrentBox(still, layerAnimations.animatedStateOf(layer, target), target))
+    const stand = layerAnimations.animatedStateOf(layer, target) ?? layer
+    const own = stand === layer ? target.transform : stand.laid.transform
+    put(into, stand, own, layerAnimations.fadingLayersAt(layer, 'inside'))
+    for (const still of layerAnimations.fadingLayersAt(layer, 'over')) put(into, still, still.laid.transform)
+  }
+
+  const put = (into: Canvas, layer: Layer, own: Matrix, inside: readonly LayerSnapshot[] = []) => {
+    const within = multiply(space, own)
+    const ink = paintedBoundsOf(layer)
+    const isSeen = boxesOverlap(room, boundsOf(within, ink.x, ink.y, ink.width, ink.height))
+    if (!isSeen && !inside.length) return
+    if (!descent.enter(layer)) return
+    const outside = space
+    space = within
+    into.save()
+    into.concat(toNativeMatrix(own))
+    const rests = !isAnimatedCopy(layer) && !around.has(layer)
+    if (isSeen) painter.paintPrototypeLayer(into, layer, look, rests)
+    if (inside.length) {
+      // layers that fade out inside this one stay clipped if they were before
+      if (clipsChildren(inside[0]!.parent ?? layer)) clipOutline(into, outline(layer), layer)
+      const opacity = layer.get('opacity')
+      if (opacity < 1) {
+        const paint = new it.kit.Paint()
+        paint.setAlphaf(opacity)
+        into.saveLayer(paint)
+        paint.delete()
+      }
+      for (const still of inside) put(into, still, still.laid.transform)
+      if (opacity < 1) into.restore()
+    }
+    into.restore()
+    space = outside
+    for (const late of descent.leaveLayer()) {
+      into.save()
+      into.concat(toNativeMatrix(late.matrix))
+      look.child(into, late.layer)
+      into.restore()
+    }
+  }
+
+  const look = {
+    kit: it.kit,
+    instance: it,
+    scale: Math.abs(matrix.m00),
+    raster: painter.raster,
+    view: DEFAULT_VIEW,
+    mediaFrame: (layer: Layer) => painter.media.imageOf(layer.standsFor ?? layer),
+    place: (layer: Layer) => run.placed(layer, shifts).transform,
+    standIn: (layer: Layer) => layerAnimations.animatedStateOf(layer, run.placed(layer, shifts)),
+    isAway: (layer: Layer) => isAnimatedCopy(layer) || away.has(layer),
+    child(into: Canvas, layer: Layer) {
+      if (excludedLayers?.has(layer)) return
+      if (layer instanceof LayerSnapshot) put(into, layer, layer.laid.transform)
+      else draw(into, layer, run.placed(layer, shifts))
+    },
+    draw,
+  } satisfies PaintSettings & { draw: unknown }
+  const whole: PaintSettings = {
+    ...look,
+    child(into, layer) {
+      const seen = room
+      room = EVERYWHERE
+      look.child(into, layer)
+      room = seen
+    },
+  }
+  whole.whole = whole
+  return Object.assign(look, { whole })
+}

@@ -1,0 +1,113 @@
+import { guidKey } from '../../src/shared/schema/index.ts'
+import { withChosenMode } from '../../src/shared/variables/records.ts'
+import { newInstanceFields } from '../components/commands/instances.ts'
+import { withAncestors } from '../doc/layer-tree.ts'
+import type { DocNode } from '../doc/node.ts'
+import { hooks } from '../hooks.ts'
+import { LayoutCell } from '../layout/layout-cell.ts'
+import { assetRegistryOf } from '../variables/asset-registry.ts'
+import { responsiveSizeOf } from './canvas-area.ts'
+import { interactiveLayersOf } from './interactive-layers.ts'
+import type { PrototypeRun } from './run.ts'
+import { designContaining, PROTOTYPE_SESSION } from './screens.ts'
+
+/** Prepares designs before a prototype shows them. */
+
+/**
+ * Prepares the designs that the next click may lead to, until the given time, so that the click doesn't have to wait.
+ * Returns whether more is left to do.
+ */
+export function prepareLinkedDesigns(run: PrototypeRun, until: number): boolean {
+  const { doc } = run.it
+  if (!hooks.index(doc, until)) return true
+  for (const { node } of run.visibleDesigns)
+    for (const target of interactiveLayersOf(node).targets) {
+      const next = doc.node(target)
+      const design = next?.page === run.page ? designContaining(next) : null
+      if (!design || !doc.pendingTopLayers.has(design)) continue
+      if (performance.now() >= until) return true
+      run.it.completeLayoutAround(design)
+    }
+  return false
+}
+
+/** Prepares a design: lays it out, applies the chosen variable modes and fits its size to the available area. */
+export function prepareDesign(run: PrototypeRun, id: string, isScreen: boolean) {
+  const { it } = run
+  const node = it.doc.node(id)
+  if (!node) return
+  it.completeLayoutAround(node)
+  if (node.type === 'SYMBOL') createTemporaryInstance(run, node)
+  applyVariableModes(run, id)
+  fitToArea(run, id, isScreen)
+}
+
+/**
+ * Creates a temporary instance to show instead of a main component. Otherwise text typed into the component would
+ * appear in all of its instances.
+ */
+function createTemporaryInstance(run: PrototypeRun, main: DocNode) {
+  const { doc } = run.it
+  if (doc.node(run.temporaryInstances.get(main.key))) return
+  const home = withAncestors(main.parent).find(({ type }) => type === 'CANVAS' || type === 'SECTION')
+  if (!home) return
+  const guid = { sessionID: PROTOTYPE_SESSION, localID: main.guid.localID }
+  while (doc.node(guid)) guid.localID += 1 << 20
+  run.runChanges.write({ what: 'guest', design: main.key }, (write) => {
+    write.create(home, { ...newInstanceFields(main), guid, transform: main.transform, visible: true })
+  })
+  run.temporaryInstances.set(main.key, guidKey(guid))
+}
+
+/** Applies the chosen variable modes to a single design. Applying them to the page would lay out all of its designs. */
+export function applyVariableModes(run: PrototypeRun, id: string) {
+  const node = run.shownNodeOf(id)
+  const wanted = JSON.stringify(run.state.modes)
+  if (!node || (run.appliedModes.get(id) ?? '{}') === wanted) return
+  run.runChanges.revertChangesWhere(({ what, design }) => what === 'mode' && design === id)
+  run.appliedModes.set(id, wanted)
+  const shelf = assetRegistryOf(run.it.doc)
+  let choice = node.rec.variableModeBySetMap ?? {}
+  for (const [collection, mode] of Object.entries(run.state.modes)) {
+    const base = shelf.withExtendedCollections(collection).at(-1)?.id
+    choice = withChosenMode(
+      { variableModeBySetMap: choice },
+      collection,
+      mode,
+      base === collection ? undefined : base,
+    )
+  }
+  if (!Object.keys(run.state.modes).length) return
+  run.runChanges.write({ what: 'mode', design: id }, (write) =>
+    write.set(node, { variableModeBySetMap: choice }),
+  )
+}
+
+/**
+ * Resizes a screen or overlay that adapts to the available area, with the same effect on its layers as a resize by the
+ * user.
+ */
+function fitToArea(run: PrototypeRun, id: string, isScreen: boolean) {
+  const node = run.shownNodeOf(id)
+  if (!node) return
+  const { area } = run
+  const room = { x: area.box.width / area.scale, y: area.box.height / area.scale }
+  const fits = node.get('overlayFitWindow') ?? 'NONE'
+  const wanted = isScreen
+    ? area.fit && `${area.fit.x} ${area.fit.y}`
+    : fits !== 'NONE' && `${fits} ${room.x} ${room.y}`
+  if ((run.fittedSizes.get(id) ?? '') === (wanted || '')) return
+  run.runChanges.revertChangesWhere(({ what, design }) => what === 'size' && design === id)
+  run.fittedSizes.set(id, wanted || '')
+  if (!wanted) return
+  const drawn = node.laid.size
+  const hugs = new LayoutCell(node).hugsHeight
+  const size = isScreen
+    ? responsiveSizeOf(drawn, area.fit!, hugs, !!run.deviceScreenSize && drawn.y === run.deviceScreenSize.y)
+    : { x: fits === 'HEIGHT' ? drawn.x : room.x, y: fits === 'WIDTH' ? drawn.y : room.y }
+  const axes = { x: size.x !== drawn.x, y: size.y !== drawn.y }
+  if (!axes.x && !axes.y) return
+  run.runChanges.write({ what: 'size', design: id }, (write) =>
+    write.set(node, hooks.resizeFields(node, size, axes)),
+  )
+}

@@ -1,0 +1,117 @@
+import { boundsOf, multiply } from '../../src/shared/geometry/matrix.ts'
+import type { Layer, Vector } from '../layer.ts'
+import type { PrototypeRun } from './run.ts'
+import { designStateOf, type Pair } from './run-state.ts'
+import { clampFromZero, heightCoveredByBars, isFixed, maxScrollOf } from './scroll-offsets.ts'
+import type { TransitionStyle } from './transition-types.ts'
+
+/** An animated scroll. `layer` is the design itself or a frame in it. */
+interface ScrollAnimation {
+  design: string
+  layer: string
+  from: Pair
+  to: Pair
+  move: TransitionStyle
+  started: number | null
+}
+
+/** Scrolls that are animated, such as those after a flick or by an action. */
+export class ScrollAnimations {
+  #all: ScrollAnimation[] = []
+
+  constructor(readonly run: PrototypeRun) {}
+
+  get busy(): boolean {
+    return this.#all.length > 0
+  }
+
+  start(glide: Omit<ScrollAnimation, 'started'>) {
+    this.stop(glide.layer)
+    this.#all.push({ ...glide, started: null })
+    this.run.it.redraw()
+  }
+
+  stop(layer?: string) {
+    this.#all = layer === undefined ? [] : this.#all.filter((glide) => glide.layer !== layer)
+  }
+
+  tick(time: number) {
+    if (!this.#all.length) return
+    this.#all = this.#all.filter((glide) => {
+      glide.started ??= time
+      const progress = Math.min(1, (time - glide.started) / glide.move.ms)
+      const at = glide.move.ease(progress)
+      const [[x, y], [right, bottom]] = [glide.from, glide.to]
+      designStateOf(this.run.state, glide.design).scrolls[glide.layer] = [
+        x + (right - x) * at,
+        y + (bottom - y) * at,
+      ]
+      return progress < 1
+    })
+    this.run.changed()
+  }
+}
+
+/** Returns how far a visible layer can be scrolled, and its current scroll position. */
+export function scrollStateOf(
+  run: PrototypeRun,
+  layer: Layer,
+): { design: string; most: Vector; at: Vector } | null {
+  const shown = run.visibleDesignOf(layer)
+  if (!shown) return null
+  const isTop = shown.node === layer
+  const most = isTop ? shown.most : maxScrollOf(layer)
+  const [x, y] = designStateOf(run.state, shown.id).scrolls[isTop ? shown.id : layer.id] ?? [0, 0]
+  return { design: shown.id, most, at: { x: clampFromZero(x, most.x), y: clampFromZero(y, most.y) } }
+}
+
+export function scrollLayerTo(run: PrototypeRun, layer: Layer, to: Vector, move: TransitionStyle | null) {
+  const known = scrollStateOf(run, layer)
+  if (!known) return
+  const { design, most, at } = known
+  const shown = run.visibleDesignOf(layer)!
+  const id = shown.node === layer ? design : layer.id
+  const end: Pair = [clampFromZero(to.x, most.x), clampFromZero(to.y, most.y)]
+  if (end[0] === at.x && end[1] === at.y) return
+  if (move) run.scrollAnimations.start({ design, layer: id, from: [at.x, at.y], to: end, move })
+  else {
+    run.scrollAnimations.stop(id)
+    designStateOf(run.state, design).scrolls[id] = end
+    run.changed()
+  }
+}
+
+/**
+ * Scrolls everything around a layer so that the layer is at the upper left corner, as far as possible. `extra` is an
+ * offset from there; without one, the layer stops below bars that stay at the top.
+ */
+export function scrollIntoView(
+  run: PrototypeRun,
+  target: Layer,
+  extra: Vector,
+  move: TransitionStyle | null,
+) {
+  const shown = run.visibleDesignOf(target)
+  if (!shown) return
+  const { x: width, y: height } = target.laid.size
+  let matrix = target.laid.transform
+  let child = target
+  for (let up = target.parent; up; up = up.parent) {
+    const isTop = up === shown.node
+    const most = isTop ? shown.most : maxScrollOf(up)
+    // fixed layers aren't moved by scrolling
+    if ((most.x > 0 || most.y > 0) && !isFixed(child)) {
+      const { x, y } = boundsOf(matrix, 0, 0, width, height)
+      const view = isTop ? shown.view : up.laid.size
+      const covered = extra.x || extra.y ? 0 : heightCoveredByBars(shown.node, up, view, target, { x, y })
+      const to = { x: x + extra.x, y: y + extra.y - covered }
+      scrollLayerTo(run, up, to, move)
+      // outer frames see the layer at the position that this scroll moves it to
+      const [left, top] = [clampFromZero(to.x, most.x), clampFromZero(to.y, most.y)]
+      matrix = { ...matrix, m02: matrix.m02 - left, m12: matrix.m12 - top }
+    }
+    if (isTop) return
+    matrix = multiply(up.laid.transform, matrix)
+    child = up
+  }
+}

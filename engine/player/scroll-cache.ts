@@ -1,0 +1,144 @@
+import type { Canvas } from 'canvaskit-wasm'
+import { boundsOf, expandBox, intersectBoxes, invert } from '../../src/shared/geometry/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Box, Layer, Matrix } from '../layer.ts'
+import { paintOrder } from '../layout/paint-order.ts'
+import { hasStroke } from '../look/stroke.ts'
+import { pageToCanvasMatrix } from '../paint/page-painter.ts'
+import type { Surfaces } from '../paint/surfaces.ts'
+import { TILE_SIZE } from '../paint/tile-grid.ts'
+import { TileCache } from '../paint/tiles.ts'
+import type { PrototypeRun } from './run.ts'
+import { isFixed } from './scroll-offsets.ts'
+import { toNativeRect, type VisibleDesign } from './visible-designs.ts'
+
+/** Milliseconds per frame for painting parts that scrolling will uncover next. */
+const AHEAD_MS = 6
+/** Number of strips that a tile is painted in, so that no frame has to wait for a whole tile. */
+const STRIPS = 4
+const STRIP = TILE_SIZE / STRIPS
+
+/** Paints a design without some of its layers into an area in device pixels. */
+type Paint = (canvas: Canvas, matrix: Matrix, room: Box, without: ReadonlySet<Layer>) => void
+
+/** Cached pixels of long screens. Scrolling copies them and paints only what comes into view. */
+export class ScrollCache {
+  readonly #tiles: TileCache
+  #used = 0
+  /** The design that the cached tiles belong to. */
+  #node: DocNode | null = null
+  #ground = ''
+  /** Paints parts that scrolling may uncover next. Null when all are painted. */
+  #ahead: (() => boolean) | null = null
+
+  constructor(
+    readonly run: PrototypeRun,
+    readonly surfaces: Surfaces,
+  ) {
+    this.#tiles = new TileCache(run.it.kit, surfaces, true)
+  }
+
+  /**
+   * Returns the layers that stay in place while a design scrolls. They are painted over the cached pixels. Returns null
+   * if the pixels of the design can't be cached, for example because it doesn't scroll.
+   */
+  fixedLayersOf({ node, overlay, most }: VisibleDesign): readonly Layer[] | null {
+    if (overlay || !(most.x > 0 || most.y > 0)) return null
+    const shown = paintOrder(node, node.children).filter((child) => child.get('visible'))
+    const first = shown.findIndex(isFixed)
+    const fixed = first < 0 ? [] : shown.slice(first)
+    // layers in front of a fixed layer would have to be painted over it
+    if (!fixed.every(isFixed) || shown.some((child) => child.get('mask'))) return null
+    // the design's border would also have to be painted over it, and its opacity and effects apply to all layers
+    // together
+    if (fixed.length && (hasStroke(node) || node.get('opacity') < 1 || node.get('effects').length))
+      return null
+    return fixed
+  }
+
+  /**
+   * Draws a design from cached pixels. `part` is its visible area on the canvas, and `matrix` maps the design to the
+   * canvas at whole pixels.
+   */
+  draw(
+    canvas: Canvas,
+    { node }: VisibleDesign,
+    matrix: Matrix,
+    part: Box,
+    ground: Float32Array,
+    without: ReadonlySet<Layer>,
+    paint: Paint,
+  ) {
+    const { m00: scale, m02: x, m12: y } = matrix
+    // tiles contain the background colour, so they are dropped when it changes
+    if (ground.join() !== this.#ground || node !== this.#node) this.#tiles.clear()
+    this.#ground = ground.join()
+    this.#node = node
+    const box = {
+      x: (part.x - x) / scale,
+      y: (part.y - y) / scale,
+      width: part.width / scale,
+      height: part.height / scale,
+    }
+    const fill = (view: Box, until: number) =>
+      this.#tiles.fill(node.key, scale, view, until, true, (surface, _, tile, from, until) => {
+        const into = surface.getCanvas()
+        for (let strip = from; strip < STRIPS; strip++) {
+          if (strip > from && performance.now() > until) return strip
+          const room = { x: 0, y: strip * STRIP, width: TILE_SIZE, height: STRIP }
+          into.save()
+          into.clipRect(toNativeRect(room), this.run.it.kit.ClipOp.Intersect, false)
+          into.clear(ground)
+          paint(into, pageToCanvasMatrix(scale, tile), room, without)
+          into.restore()
+        }
+        return -1
+      })
+    fill(expandBox(box, -1e-6), Number.POSITIVE_INFINITY)
+    // shrink the area slightly, so that rounding errors don't add another row of pixels
+    const inner = expandBox(box, -1e-5)
+    this.#tiles.draw(canvas, { page: node, box: inner, scale, x, y }, ground, () => {})
+    this.#used = performance.now()
+    const { x: width, y: height } = node.laid.size
+    const around = intersectBoxes(expandBox(box, TILE_SIZE / scale), { x: 0, y: 0, width, height })
+    this.#ahead = () => fill(around, performance.now() + AHEAD_MS)
+    this.continuePainting()
+  }
+
+  /** Paints some more of the area around the view. */
+  continuePainting() {
+    if (this.#ahead?.()) this.#ahead = null
+  }
+
+  get unfinished(): boolean {
+    return this.#ahead !== null
+  }
+
+  /** Marks areas of the page as changed. Null marks everything. */
+  markChanged(shown: readonly VisibleDesign[], boxes: readonly Box[] | null) {
+    const node = this.#node
+    if (!node) return
+    // drop the pixels of a design that is no longer shown, because its changes aren't tracked
+    if (!shown.some((one) => one.node === node)) return this.#dropPixels()
+    const inside = invert(node.doc.pageMatrix(node))
+    const own = boxes?.map(({ x, y, width, height }) => boundsOf(inside, x, y, width, height))
+    this.#tiles.markChanged(node.key, own ?? null)
+  }
+
+  #dropPixels() {
+    this.#node = null
+    this.#ahead = null
+    this.#tiles.clear()
+  }
+
+  /** Releases the pixels if they haven't been used since the given time. */
+  releaseUnused(since: number) {
+    if (this.#used > since) return
+    this.#dropPixels()
+    this.#tiles.releaseUnused()
+  }
+
+  end() {
+    this.#tiles.destroy()
+  }
+}

@@ -1,0 +1,126 @@
+import type { Color } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Box, Vector } from '../layer.ts'
+import { type CanvasArea, type OverlayPosition, overlayPositionIn, stackDirection } from './canvas-area.ts'
+import type { OpenOverlay, Pair } from './run-state.ts'
+import { clampFromZero, maxScrollOf } from './scroll-offsets.ts'
+
+/** A design that is currently visible: the screen, or an overlay above it. */
+export interface VisibleDesign {
+  /** The design's id in the document and in the run's state. */
+  readonly id: string
+  /** The node that is painted. For a main component, that is a temporary instance. */
+  readonly node: DocNode
+  readonly overlay: OpenOverlay | null
+  /** Upper left corner of the visible part, in CSS pixels of the canvas. */
+  readonly x: number
+  readonly y: number
+  readonly scale: number
+  /** Size of the visible part, in units of the design. */
+  readonly view: Vector
+  /** How far the design can be scrolled in total. */
+  readonly most: Vector
+  /** How far the design itself is scrolled because it is larger than the visible part. */
+  readonly outer: Vector
+  /** How far the design's contents are scrolled within the design. */
+  readonly inner: Vector
+  /** How far fixed layers are moved down, because the visible window starts below the canvas's edge. */
+  readonly top: number
+  /** Size of the design including everything that can be scrolled into view. */
+  readonly content: Vector
+  /** Scroll positions of the frames in the design, by layer id. */
+  readonly scrolls: Readonly<Record<string, Pair>>
+}
+
+export interface Design {
+  id: string
+  node: DocNode
+  overlay: OpenOverlay | null
+  scrolls: Readonly<Record<string, Pair>>
+}
+
+/**
+ * Returns the screen's position and scrolling. If the web page around the canvas scrolls the screen, `base` is its
+ * scroll position, and the visible window starts `top` below the canvas's edge.
+ */
+export function positionScreen(
+  design: Design,
+  area: CanvasArea,
+  base: Vector | null,
+  top: number,
+): VisibleDesign {
+  const { box, scale } = area
+  const room = { x: box.width / scale, y: box.height / scale }
+  const { x: width, y: height } = design.node.laid.size
+  const x = box.x + Math.max(0, Math.round((box.width - width * scale) / 2))
+  const y = box.y + (base ? 0 : Math.max(0, Math.round((box.height - height * scale) / 2)))
+  return withScrollPosition(design, { x, y }, room, area, base, base ? top : 0)
+}
+
+function withScrollPosition(
+  design: Design,
+  at: Vector,
+  room: Vector,
+  area: CanvasArea,
+  base: Vector | null = null,
+  top = 0,
+): VisibleDesign {
+  const { node, scrolls } = design
+  const { x: width, y: height } = node.laid.size
+  const view = { x: Math.min(width, room.x), y: base ? room.y : Math.min(height, room.y) }
+  const inside = maxScrollOf(node)
+  const under = design.overlay ? 0 : area.covered
+  const most = { x: width - view.x + inside.x, y: height - view.y + inside.y }
+  if (most.y > 0 || height > room.y - under) most.y += under
+  const [sx, sy] = scrolls[design.id] ?? [0, 0]
+  // the web page's scroll position is used as it is, even beyond the ends, so that the screen bounces with the page
+  const to = base ?? { x: clampFromZero(sx, most.x), y: clampFromZero(sy, most.y) }
+  const inner = {
+    x: clampFromZero(to.x - (most.x - inside.x), inside.x),
+    y: clampFromZero(to.y - (most.y - inside.y), inside.y),
+  }
+  const outer = { x: to.x - inner.x, y: to.y - inner.y }
+  const content = { x: width + inside.x, y: height + inside.y }
+  return { ...design, ...at, scale: area.scale, view, most, outer, inner, top, content }
+}
+
+/**
+ * Returns the positions of the open overlays. Overlays with the same position are stacked away from the edge, if they
+ * are set to do so.
+ */
+export function positionOverlays(designs: readonly Design[], area: CanvasArea, top: number): VisibleDesign[] {
+  const { box, scale } = area
+  // the canvas extends beyond the visible window by the same distance above and below
+  const room = { x: box.width / scale, y: box.height / scale - 2 * top }
+  const taken = new Map<string, number>()
+  return designs.map((design) => {
+    const { node, overlay } = design
+    const { x: width, y: height } = node.laid.size
+    const size = { x: Math.min(width, room.x), y: Math.min(height, room.y) }
+    const place = overlayPositionOf(node, overlay!)
+    const corner = overlayPositionIn(place, room, place.edge === 'CLIP' ? node.laid.size : size)
+    const stack = node.get('overlayStack')
+    if (stack && place.type !== 'MANUAL') {
+      const before = taken.get(place.type) ?? 0
+      corner.y += before * stackDirection(place.type)
+      taken.set(place.type, before + size.y + (stack.gap ?? 0))
+    }
+    const at = { x: box.x + corner.x * scale, y: box.y + (corner.y + top) * scale }
+    return withScrollPosition(design, at, place.edge === 'CLIP' ? node.laid.size : room, area)
+  })
+}
+
+const overlayPositionOf = (node: DocNode, { x, y }: OpenOverlay): OverlayPosition => ({
+  type: node.get('overlayPositionType') ?? 'CENTER',
+  edge: node.get('overlayEdgeBehavior') ?? 'AUTO',
+  at: { x, y },
+})
+
+/** Returns the colour with which an overlay covers everything below it, or null if it has no backdrop. */
+export function backdropColorOf({ node, overlay }: VisibleDesign): Color | null {
+  const ground = overlay && node.get('overlayBackgroundAppearance')
+  return (ground?.backgroundType === 'SOLID_COLOR' && ground.backgroundColor) || null
+}
+
+/** Converts a box to the form that the drawing library expects. */
+export const toNativeRect = ({ x, y, width, height }: Box): number[] => [x, y, x + width, y + height]

@@ -1,0 +1,144 @@
+import { isSameTransform, sameValue } from '../../src/shared/document/index.ts'
+import { isAutoLayoutMode } from '../../src/shared/document/layer-kinds.ts'
+import { invert, multiply, toSinglePrecision } from '../../src/shared/geometry/matrix.ts'
+import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
+import { guidKey, type Matrix, type NodeChange, type Vector } from '../../src/shared/schema/index.ts'
+import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Trace } from '../doc/trace.ts'
+import { formerParentToPageTransform, hasOtherParent } from './changed-since-step.ts'
+import { CompactEdits } from './compact-edits.ts'
+import {
+  childrenToPageTransform,
+  type Edits,
+  type NodeEdit,
+  pageTransformFinder,
+  recordBeforeWrite,
+} from './node-edits.ts'
+import type { Step } from './steps.ts'
+
+/*
+ * Keeps what other users do to a layer while an auto layout is off between two of this user's steps. Example: Ada adds
+ * auto layout to a frame and removes it again. Then Ben moves a layer in the frame. Ada's first undo restores the auto
+ * layout, which decides where the layer is. Her second undo removes the auto layout, and the layer must then be where
+ * Ben put it, and not where it was before Ada's steps.
+ */
+
+/** A layer that another user moved or resized while auto layout was off. */
+interface ChangedWithoutLayout {
+  key: string
+  /** The id of the container that has auto layout again: the layer's parent, or the layer itself. */
+  flow: string
+  /** The layer's position on the page, as the other user chose it. */
+  place?: Matrix
+  size?: Vector
+}
+
+/** Whether a step added auto layout to a node. */
+const addedAutoLayout = ({ before, after }: NodeEdit = {}) =>
+  !isAutoLayoutMode(before?.stackMode) && isAutoLayoutMode(after?.stackMode)
+/** Whether a step removed auto layout from a node. */
+const removedAutoLayout = ({ before, after }: NodeEdit) =>
+  isAutoLayoutMode(before?.stackMode) && !isAutoLayoutMode(after?.stackMode)
+
+/**
+ * Runs after a step was undone, and an auto layout is back because of that. Other users may have moved or resized
+ * layers while it was off. Their positions and sizes are saved in the earlier step whose undo will remove the auto
+ * layout again. `earlierSteps` are the steps that can be undone next, the newest last.
+ */
+export function keepChangesWithoutLayout(
+  doc: Doc,
+  undoneEdits: Edits,
+  undoLog: Trace,
+  earlierSteps: readonly Step[],
+): void {
+  const found = new Map<Step, ChangedWithoutLayout[]>()
+  for (const freed of findChangesWithoutLayout(doc, undoneEdits, undoLog)) {
+    const { key, flow } = freed
+    const held = earlierSteps.findLast(
+      ({ edits }) =>
+        addedAutoLayout(edits.whole.get(flow)) ||
+        edits.placed.some((each) => each.key === key && guidKey(each.from) !== flow),
+    )
+    if (!held) continue
+    const known = found.get(held)
+    if (known) known.push(freed)
+    else found.set(held, [freed])
+  }
+  for (const [step, freed] of found)
+    step.edits = new CompactEdits(withOldPositions(doc, step.edits.unpack(), freed))
+}
+
+const recordBeforeUndo = (node: DocNode, undoLog: Trace): NodeChange => {
+  const notes = undoLog.get(node)
+  return notes ? recordBeforeWrite(node, notes) : node.rec
+}
+
+function findChangesWithoutLayout(doc: Doc, undoneEdits: Edits, undoLog: Trace): ChangedWithoutLayout[] {
+  const found: ChangedWithoutLayout[] = []
+  /**
+   * Adds a layer to the result if another user moved it while auto layout was off. `around` was its parent at that
+   * time. `left` is its position at the end of the undone step, or undefined if it was added later.
+   */
+  const note = (key: string, around: DocNode | null, left?: Matrix) => {
+    const node = doc.node(key)
+    if (!node?.parent || !around) return
+    if (!isInFlow(node.rec as SizingNode, node.parent.rec as SizingNode)) return
+    const was = recordBeforeUndo(node, undoLog)
+    // the layer's parent had auto layout then as well, so its position wasn't chosen by a user
+    if (isInFlow(was as SizingNode, recordBeforeUndo(around, undoLog) as SizingNode)) return
+    const place = was.transform
+    if (place && !(left && isSameTransform(place, left)))
+      found.push({ key, flow: node.parent.key, place: multiply(childrenToPageTransform(around), place) })
+  }
+  /**
+   * Adds a layer to the result if another user resized it outside the auto layout to which undo has returned it. The
+   * auto layout may stretch the layer. `left` is its size at the end of the undone step.
+   */
+  const noteSize = (key: string, left: Vector | undefined) => {
+    const node = doc.node(key)
+    const size = node && undoLog.get(node)?.before.size
+    if (!size || !node.parent || (left && sameValue(size, left))) return
+    if (isInFlow(node.rec as SizingNode, node.parent.rec as SizingNode))
+      found.push({ key, flow: node.parent.key, size })
+  }
+  for (const [key, edit] of undoneEdits) {
+    const { still, before, after } = edit
+    if (still && removedAutoLayout(edit)) {
+      const node = doc.node(key)
+      for (const child of node?.nodes ?? [])
+        if (child.key in still || !undoneEdits.has(child.key)) note(child.key, node, still[child.key])
+      const size = node && (undoLog.get(node)?.before.size ?? node.rec.size)
+      if (size && !sameValue(size, after!.size)) found.push({ key, flow: key, size })
+    }
+    const home = before?.parentIndex && after?.parentIndex
+    if (!home || !hasOtherParent(before, after)) continue
+    note(key, doc.node(home.guid), after.transform)
+    noteSize(key, after.size)
+  }
+  return found
+}
+
+/**
+ * Returns a step's edits with other old values, as if these layers had had the given positions and sizes before the
+ * step. Undo then restores those.
+ */
+function withOldPositions(doc: Doc, edits: Edits, layers: readonly ChangedWithoutLayout[]): Edits {
+  for (const { key, flow, place, size } of layers) {
+    const [edit, holder] = [edits.get(key), edits.get(flow)]
+    if (size && !(edit?.created || edit?.removed)) {
+      const after = { size: doc.node(key)!.rec.size, ...edit?.after }
+      edits.set(key, { ...edit, before: { ...edit?.before, size }, after })
+    }
+    const home = doc.node(edit?.before?.parentIndex?.guid ?? flow)
+    if (!place || !home) continue
+    const corner = edit?.left
+      ? formerParentToPageTransform(edit.left, pageTransformFinder(doc))
+      : childrenToPageTransform(home)
+    const transform = toSinglePrecision(multiply(invert(corner), place))
+    if (edit?.before && 'transform' in edit.before)
+      edits.set(key, { ...edit, before: { ...edit.before, transform } })
+    else if (holder?.still) edits.set(flow, { ...holder, still: { ...holder.still, [key]: transform } })
+  }
+  return edits
+}

@@ -1,0 +1,399 @@
+import {
+  changedItems,
+  detachedLayerEntry,
+  isChangeWithoutBlobs,
+  isTypeConversion,
+  MessageBlobs,
+  readField,
+  rebaseBlobIndices,
+  sameValue,
+  textsBefore,
+  writeField,
+} from '../../src/shared/document/index.ts'
+import { isAutoLayoutMode, isGroup, isLayer } from '../../src/shared/document/layer-kinds.ts'
+import { IDENTITY_MATRIX, sameMatrix } from '../../src/shared/geometry/matrix.ts'
+import {
+  DERIVED,
+  type GUID,
+  guidKey,
+  type ItemChange,
+  type Matrix,
+  type Message,
+  MODEL,
+  type NodeChange,
+  UNCLEARABLE,
+} from '../../src/shared/schema/index.ts'
+import type { Doc } from '../doc/doc.ts'
+import { type DocNode, MAX_ANCESTORS } from '../doc/node.ts'
+import type { Trace } from '../doc/trace.ts'
+import type { NodeChangeLog } from '../hooks.ts'
+import { hasOtherParent, withoutOriginMove } from './changed-since-step.ts'
+
+/**
+ * What a step did to one node, for undo: the node was created, removed or changed. In `oldValues` and `after`,
+ * undefined stands for an absent field.
+ */
+export interface NodeEdit {
+  created?: NodeChange
+  removed?: NodeChange
+  /**
+   * For a removed node, the ids of its ancestors, nearest first. If undo can't find its parent any more, it restores
+   * the node in the next ancestor that still exists.
+   */
+  ancestors?: readonly string[]
+  before?: Partial<NodeChange>
+  after?: Partial<NodeChange>
+  /** Fields that only layout changed. They don't count as this user's changes. */
+  laid?: string[]
+  /**
+   * How far a step moved the origin of a group, to which the positions of the layers in it are relative. Undo moves
+   * these layers by the same distance, so that they stay in place. Only former versions of the application stored such
+   * steps.
+   */
+  shift?: { x: number; y: number }
+  /**
+   * The transform from the parent's coordinates to those of the page, as it was when the step ended. With it, undo can
+   * still tell where the layer was on the page after other users have moved the parent, or put the layer into another
+   * one.
+   */
+  corner?: PageTransform
+  /**
+   * The former parent, if the step removed the layer or moved it out of a group. Undo needs this if other users have
+   * changed or deleted that parent.
+   */
+  left?: FormerParent
+  /**
+   * If the step added or removed auto layout: the positions of the children that the step didn't move, by id. When undo
+   * reverts the auto layout, they return there. Steps of former versions also have this if they moved a group's origin.
+   */
+  still?: Record<string, NodeChange['transform']>
+}
+/** What a step did to each node, by the node's id. */
+export type Edits = Map<string, NodeEdit>
+
+/**
+ * The transform from a node's own coordinates to those of its page. `of` is the node's id. The positions of the node's
+ * children are in these coordinates.
+ */
+export interface PageTransform extends Matrix {
+  of?: string
+}
+
+/**
+ * A parent that layers have left in a step. `corner` is the transform from its coordinates to those of the page when
+ * the step ended. For a group, `beside` has the positions of some layers that stayed in it.
+ */
+export interface FormerParent {
+  corner: Matrix
+  /**
+   * The transform from the coordinates of this parent's own parent to those of the page, when the step ended. Missing
+   * in steps that former versions of the application stored.
+   */
+  around?: PageTransform
+  beside: [key: string, place: Matrix][]
+}
+
+/** Removes fields from a write's change log that have their old value again, and nodes without any change. */
+export function removeUnchanged(changeLog: Trace) {
+  changeLog.forEach((notes, node) => {
+    if (notes.created || notes.removed) return
+    const { before } = notes
+    const { rec } = node
+    let changed = false
+    for (const field in before) {
+      const was = readField(before, field)
+      const now = readField(rec, field)
+      // a separate comparison for transforms is faster, as large steps consist mostly of them
+      const same =
+        field === 'transform' && was && now ? sameMatrix(was as Matrix, now as Matrix) : sameValue(was, now)
+      if (same) delete before[field as keyof NodeChange]
+      else changed = true
+    }
+    if (!changed) changeLog.delete(node)
+    // after a change of the parent, the same transform means another position, so undo must restore it together with
+    // the parent
+    else if (before.parentIndex && rec.transform && hasOtherParent(before, rec) && !('transform' in before))
+      before.transform = rec.transform
+  })
+}
+
+export function editsFromLog(changeLog: Trace): Edits {
+  const edits: Edits = new Map()
+  for (const [node, notes] of changeLog) edits.set(node.key, editFromLog(node, notes, changeLog))
+  return edits
+}
+
+export function editFromLog(node: DocNode, notes: NodeChangeLog, trace: Trace): NodeEdit {
+  if (notes.created) {
+    const corner = groupToPageTransform(node.parent)
+    return { created: node.rec, ...(corner && { corner }) }
+  }
+  if (notes.removed) {
+    const removed = recordBeforeWrite(node, notes)
+    const around = removed.parentIndex && node.doc.node(removed.parentIndex.guid)
+    const left = around && isLayer(around.type) && describeFormerParent(around, trace)
+    return { removed, ancestors: ancestorIdsBeforeWrite(node, trace), ...(left && { left }) }
+  }
+  const { shift } = notes
+  const isOtherFlow = togglesAutoLayout(node, notes.before)
+  const { before, laid } = isOtherFlow ? withSizeLogged(node, notes) : notes
+  const corner = 'transform' in before && node.parent ? childrenToPageTransform(node.parent) : undefined
+  const group = groupMovedOutOf(node, before)
+  const after: Record<string, unknown> = {}
+  for (const field in before) writeField(after, field, readField(node.rec, field))
+  return {
+    before,
+    after,
+    ...(laid && { laid }),
+    ...(corner && { corner }),
+    ...(group && { left: describeFormerParent(group, trace) }),
+    ...(shift && { shift }),
+    ...((shift || isOtherFlow) && {
+      still: positionsOfUnmovedChildren(node, (child) => trace.get(child)),
+    }),
+  }
+}
+
+/**
+ * Adds the size to the logged changes of a node that got or lost auto layout. Because of the auto layout, the node may
+ * be resized later when other users change its contents, and undo must then know the original size.
+ */
+function withSizeLogged(
+  { rec }: DocNode,
+  { before, laid = [] }: NodeChangeLog,
+): Pick<NodeChangeLog, 'before' | 'laid'> {
+  return 'size' in before
+    ? { before, laid }
+    : { before: { ...before, size: rec.size }, laid: [...laid, 'size'] }
+}
+
+/** Returns the transform from a group's coordinates to those of its page. Undefined for other nodes. */
+export const groupToPageTransform = (parent: DocNode | null): PageTransform | undefined =>
+  parent && isGroup(parent.rec) ? childrenToPageTransform(parent) : undefined
+
+/**
+ * Returns the transform that converts the positions in the records of a node's children to coordinates of the page. For
+ * a group, these positions are relative to its recorded origin, which can differ from its visible corner (see
+ * `Doc.groupOffsets`).
+ */
+export const childrenToPageTransform = (parent: DocNode): PageTransform => ({
+  ...(parent.type === 'CANVAS'
+    ? IDENTITY_MATRIX
+    : withoutOriginMove(parent.doc.pageMatrix(parent), parent.doc.groupOffsets.get(parent))),
+  of: parent.key,
+})
+
+/**
+ * Returns a function that finds a node by its id and returns its `childrenToPageTransform`, or undefined if the node
+ * was deleted.
+ */
+export const pageTransformFinder =
+  (doc: Doc) =>
+  (key: string): PageTransform | undefined => {
+    const parent = doc.node(key)
+    return parent ? childrenToPageTransform(parent) : undefined
+  }
+
+/** Whether a write added auto layout to a node or removed it. `oldValues` has the old values of the changed fields. */
+export const togglesAutoLayout = ({ rec }: DocNode, oldValues: Partial<NodeChange>): boolean =>
+  'stackMode' in oldValues && isAutoLayoutMode(rec.stackMode) !== isAutoLayoutMode(oldValues.stackMode)
+
+/**
+ * When a step moves layers out of a group, the positions of this many remaining layers are stored in
+ * `FormerParent.beside`. A few are enough to find out later whether the group's origin has moved.
+ */
+const MAX_SIBLINGS_STORED = 4
+
+/**
+ * Returns the group from which a write moved a layer to another parent. Null if there was no group, or if it doesn't
+ * exist any more.
+ */
+export function groupMovedOutOf({ doc, rec }: DocNode, oldValues: Partial<NodeChange>): DocNode | null {
+  const group =
+    oldValues.parentIndex && hasOtherParent(oldValues, rec) && doc.node(oldValues.parentIndex.guid)
+  return group && isGroup(group.rec) ? group : null
+}
+
+/**
+ * Describes the group that layers have left in a step. All these layers share one object, as there may be thousands.
+ * `step` can be any object that identifies the step.
+ */
+export function describeFormerParent(parent: DocNode, step: object): FormerParent {
+  const known = formerParentsByStep.get(step) ?? new Map<DocNode, FormerParent>()
+  formerParentsByStep.set(step, known)
+  let left = known.get(parent)
+  if (!left) {
+    const beside = isGroup(parent.rec) ? parent.nodes.slice(0, MAX_SIBLINGS_STORED) : []
+    left = {
+      corner: childrenToPageTransform(parent),
+      ...(parent.parent && { around: childrenToPageTransform(parent.parent) }),
+      beside: beside.map(({ key, rec }) => [key, rec.transform ?? IDENTITY_MATRIX]),
+    }
+    known.set(parent, left)
+  }
+  return left
+}
+const formerParentsByStep = new WeakMap<object, Map<DocNode, FormerParent>>()
+
+/**
+ * Whether layout moved a node and nothing else happened to it. This applies to most nodes in a large step, so their
+ * changes are created in a simpler and faster way.
+ */
+function wasOnlyMovedByLayout({ created, before, laid, shift }: NodeChangeLog): boolean {
+  if (!laid || created || shift || !before.transform) return false
+  for (const field in before) if (field !== 'transform') return false
+  return true
+}
+
+/**
+ * Returns the positions of a container's children that a step left in place, by id. `changesOf` returns what the step
+ * did to a child.
+ */
+export function positionsOfUnmovedChildren(
+  container: DocNode,
+  changesOf: (child: DocNode) => { created?: unknown; before?: object } | undefined,
+): NodeEdit['still'] {
+  const still: NodeEdit['still'] = {}
+  for (const child of container.nodes) {
+    const { created, before = {} } = changesOf(child) ?? {}
+    if (!created && !('transform' in before)) still[child.key] = child.rec.transform
+  }
+  return still
+}
+
+/** Returns a node's record as it was before the write. */
+export function recordBeforeWrite(node: DocNode, notes: NodeChangeLog): NodeChange {
+  return hasAnyField(notes.before) ? { ...node.rec, ...notes.before } : node.rec
+}
+
+/** Returns a node's parent and position key from before the write. */
+function parentBeforeWrite({ rec }: DocNode, notes: NodeChangeLog | undefined): NodeChange['parentIndex'] {
+  return notes && 'parentIndex' in notes.before ? notes.before.parentIndex : rec.parentIndex
+}
+
+/** Returns the ids of all ancestors that a node had before the write, nearest first. Siblings share one list. */
+export function ancestorIdsBeforeWrite(node: DocNode, trace: Trace): readonly string[] {
+  let ref = parentBeforeWrite(node, trace.get(node))
+  if (!ref) return []
+  let known = ancestorListsByLog.get(trace)
+  if (!known) ancestorListsByLog.set(trace, (known = new Map()))
+  // the records of siblings contain the same `guid` object, so it can be the key of their common list of ancestors
+  const { guid } = ref
+  let list = known.get(guid)
+  if (!list) {
+    const keys = new Set<string>()
+    while (ref && keys.size < MAX_ANCESTORS) {
+      const key = guidKey(ref.guid)
+      if (keys.has(key)) break
+      keys.add(key)
+      const at: DocNode | null = node.doc.node(ref.guid) ?? node.doc.removed(key)
+      ref = at ? parentBeforeWrite(at, trace.get(at)) : undefined
+    }
+    known.set(guid, (list = [...keys]))
+  }
+  return list
+}
+const ancestorListsByLog = new WeakMap<Trace, Map<GUID, readonly string[]>>()
+
+/**
+ * Creates the message that describes a write to the store and to other users. It starts with removed nodes, the deepest
+ * first. Created and changed nodes follow, parents before their children. Applied to the old records, it results in the
+ * current ones. `refs` are the ids of the nodes, in the same order.
+ */
+export function createChangeMessage(doc: Doc, trace: Trace): { message: Message; refs: string[] } {
+  const dense = new MessageBlobs(doc.blobs)
+  doc.latest.blobs = dense
+  const nodeChanges: NodeChange[] = []
+  const refs: string[] = []
+  const itemChanges: ItemChange[] = []
+  const send = (node: DocNode, change: NodeChange) => {
+    nodeChanges.push(change)
+    refs.push(node.key)
+  }
+  const removed: DocNode[][] = []
+  const kept: DocNode[][] = []
+  trace.forEach((notes, node) => {
+    const level = notes.removed
+      ? (removed[ancestorIdsBeforeWrite(node, trace).length] ??= [])
+      : (kept[ancestorCountOf(node)] ??= [])
+    level.push(node)
+  })
+  for (const node of removed.reverse().flat()) send(node, { guid: node.guid, phase: 'REMOVED' })
+  for (const level of kept)
+    for (const node of level ?? []) {
+      const notes = trace.get(node)!
+      if (wasOnlyMovedByLayout(notes)) {
+        send(node, { guid: node.guid, transform: node.rec.transform })
+        continue
+      }
+      const { created, before } = notes
+      const anew = created || ('type' in before && !isTypeConversion(before.type, node.rec.type))
+      // the store can't change the type of most nodes, so the node is removed and created again
+      if (anew && !created) send(node, { guid: node.guid, phase: 'REMOVED' })
+      const change = anew ? createdNodeChange(node) : changedNodeChange(node, notes, itemChanges)
+      send(node, isChangeWithoutBlobs(change) ? change : rebaseBlobIndices(MODEL, change, dense.index, true))
+      if (notes.madeOf) itemChanges.push(detachedLayerEntry(node.guid, notes.madeOf))
+      if (anew) continue
+      doc.latest.notes = notes
+      doc.latest.change = change
+    }
+  const message: Message = {
+    type: 'NODE_CHANGES',
+    sessionID: doc.sessionID,
+    ackID: 0,
+    nodeChanges,
+    blobs: dense.blobs,
+    ...(itemChanges.length > 0 && { itemChanges }),
+  }
+  return { message, refs }
+}
+
+export function ancestorCountOf(node: DocNode): number {
+  let depth = 0
+  for (let up = node.parent; up && depth < MAX_ANCESTORS; up = up.parent) depth++
+  return depth
+}
+
+function createdNodeChange({ guid, rec }: DocNode): NodeChange {
+  const change: Record<string, unknown> = { guid, phase: 'CREATED' }
+  for (const field in rec) {
+    const value = rec[field as keyof NodeChange]
+    if (value != null && field !== 'phase' && !DERIVED.has(field)) change[field] = value
+  }
+  return change
+}
+
+const FIELDS = MODEL.definition('NodeChange').byName
+
+function changedNodeChange(
+  { guid, rec }: DocNode,
+  { before, seen }: NodeChangeLog,
+  itemChanges: ItemChange[],
+): NodeChange {
+  const change: NodeChange = { guid }
+  // fields that are in the order of the schema are encoded without sorting, and these two come first in most changes
+  if (rec.transform && 'transform' in before) change.transform = rec.transform
+  if (rec.size && 'size' in before) change.size = rec.size
+  let cleared: number[] | undefined
+  for (const field in before) {
+    const value = readField(rec, field)
+    if (value != null) writeField(change, field, value)
+    else if (!UNCLEARABLE.has(field)) (cleared ??= []).push(FIELDS.get(field)!.value)
+    const keys = changedItems(field, readField(before, field), value)
+    if (!keys) continue
+    const texts = textsBefore(field, readField(before, field), keys)
+    const shown = seen && readField(seen, field)
+    if (shown) {
+      const rest = keys.filter((key) => !texts.some((text) => text.key === key))
+      texts.push(...textsBefore(field, shown, rest).map((text) => ({ ...text, isShown: true })))
+    }
+    itemChanges.push({ guid, field, keys, ...(texts.length > 0 && { texts }) })
+  }
+  if (cleared) change.clearedFields = cleared.sort((a, b) => a - b)
+  return change
+}
+
+export function hasAnyField(record: object): boolean {
+  for (const _ in record) return true
+  return false
+}

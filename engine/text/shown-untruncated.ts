@@ -1,0 +1,47 @@
+import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
+import { FieldGroup } from '../engine.ts'
+import type { Layer } from '../layer.ts'
+
+/** Texts that are being edited. They show all of their text, even if they are normally truncated to their box. */
+const untruncated = new WeakSet<object>()
+
+/**
+ * Returns the key of a text in `untruncated`. Layers inside instances are recreated when needed, so their shown record
+ * is used, which painting and editing share until the next change.
+ */
+const untruncatedKeyOf = (text: Layer): object => (text.holder && text.whole) || text
+
+export const isShownUntruncated = (text: Layer) => untruncated.has(untruncatedKeyOf(text))
+
+/**
+ * Shows the whole text of a truncated layer while it is being edited. Call `showText` again after each change, and
+ * `end` when editing ends.
+ */
+export class UntruncatedText {
+  #key: object | null = null
+
+  constructor(readonly doc: Doc) {}
+
+  showText(text: Layer) {
+    const key = untruncatedKeyOf(text)
+    if (key === this.#key) return
+    if (this.#key) untruncated.delete(this.#key)
+    untruncated.add((this.#key = key))
+    this.#redraw(text)
+  }
+
+  end(text: Layer) {
+    if (this.#key) untruncated.delete(this.#key)
+    this.#key = null
+    this.#redraw(text)
+  }
+
+  #redraw(text: Layer) {
+    if (text.get('textTruncation') !== 'ENDING') return
+    text.redraw?.()
+    let top = text
+    while (top.holder) top = top.holder
+    this.doc.markChanged(top as DocNode, FieldGroup.TEXT)
+  }
+}

@@ -1,0 +1,104 @@
+import { isText } from '../../src/shared/document/layer-kinds.ts'
+import type { DerivedTextData } from '../../src/shared/schema/index.ts'
+import type { Doc } from '../doc/doc.ts'
+import type { Layer, Vector } from '../layer.ts'
+import { parseSourceId, roundLength } from './text-stamp.ts'
+
+/**
+ * The stored glyph outlines of a document, by a hash (stamp) of the text and style they were made from. There is one
+ * entry for each box size.
+ */
+class StoredGlyphs {
+  readonly #byStamp = new Map<string, DerivedTextData[]>()
+  /**
+   * Kinds of nodes already searched for stored outlines. A search reads the whole document, so it only runs when a text
+   * has no outlines itself.
+   */
+  readonly #searched = new Set<'texts' | 'instances'>()
+
+  constructor(private readonly doc: Doc) {}
+
+  put(letters: DerivedTextData | undefined) {
+    if (!letters?.source) return
+    const { stamp } = parseSourceId(letters.source)
+    const known = this.#byStamp.get(stamp)
+    if (!known) this.#byStamp.set(stamp, [letters])
+    else if (!known.some(({ source }) => source === letters.source)) known.push(letters)
+  }
+
+  get(stamp: string): readonly DerivedTextData[] {
+    return this.#byStamp.get(stamp) ?? []
+  }
+
+  all(): DerivedTextData[] {
+    return [...this.#byStamp.values()].flat()
+  }
+
+  search(kind: 'texts' | 'instances') {
+    if (this.#searched.has(kind)) return
+    this.#searched.add(kind)
+    for (const node of this.doc.all()) {
+      if (kind === 'instances' && node.type === 'INSTANCE')
+        for (const entry of node.rec.derivedSymbolData ?? []) this.put(entry.derivedTextData)
+      if (kind === 'texts' && isText(node.type)) this.put(node.rec.derivedTextData)
+    }
+  }
+}
+
+/**
+ * Stored outlines by the document's blob store, which contains their paths and is replaced when a document is loaded
+ * again.
+ */
+const shelves = new WeakMap<object, StoredGlyphs>()
+
+function storedGlyphsIn(doc: Doc): StoredGlyphs {
+  let shelf = shelves.get(doc.blobs)
+  if (!shelf) shelves.set(doc.blobs, (shelf = new StoredGlyphs(doc)))
+  return shelf
+}
+
+export const keepGlyphs = (layer: Layer, letters: DerivedTextData) =>
+  storedGlyphsIn(layer.node.doc).put(letters)
+
+/**
+ * Returns all stored outlines found or created so far, to pass them to a document that takes over this document's
+ * blobs.
+ */
+export const allStoredGlyphs = (doc: Doc): readonly DerivedTextData[] => shelves.get(doc.blobs)?.all() ?? []
+export function addStoredGlyphs(doc: Doc, letters: readonly DerivedTextData[]) {
+  const shelf = letters.length ? storedGlyphsIn(doc) : null
+  for (const each of letters) shelf?.put(each)
+}
+
+/** How well stored outlines suit the size of a text's box. */
+export const BoxFit = { OTHER_BOX: 0, SAME_WIDTH: 1, SAME_BOX: 2 } as const
+
+export function boxFitOf({ source = '' }: DerivedTextData, { x, y }: Vector): number {
+  const { width, height } = parseSourceId(source)
+  return width !== roundLength(x)
+    ? BoxFit.OTHER_BOX
+    : height !== roundLength(y)
+      ? BoxFit.SAME_WIDTH
+      : BoxFit.SAME_BOX
+}
+
+/**
+ * Returns the stored outlines for a text with this stamp that suit its box best, preferring those in the layer's own
+ * record. Returns null if there are none.
+ */
+export function findStoredGlyphs(layer: Layer, stamp: string, box: Vector): DerivedTextData | null {
+  const own = layer.node.rec.derivedTextData
+  let best = own?.source?.startsWith(`${stamp} `) ? own : null
+  let fit = best ? boxFitOf(best, box) : -1
+  const shelf = storedGlyphsIn(layer.node.doc)
+  // Keep the outlines even if the layer is deleted, because it may be pasted again
+  if (best) shelf.put(best)
+  if (fit === BoxFit.SAME_BOX) return best
+  if (layer.holder || !best) shelf.search('instances')
+  if (!best && !(layer.holder && shelf.get(stamp).length)) shelf.search('texts')
+  for (const letters of shelf.get(stamp)) {
+    const next = boxFitOf(letters, box)
+    if (next > fit) [best, fit] = [letters, next]
+  }
+  return best
+}

@@ -1,0 +1,223 @@
+import type {
+  FontVariation,
+  Hyperlink,
+  Number as Length,
+  NodeChange,
+  TextCase,
+  TextData,
+  TextLineData,
+} from '../../src/shared/schema/index.ts'
+import type { Fields } from '../layer.ts'
+import type { Feature } from './harfbuzz.ts'
+
+/** The fields of a text layer that determine its text and style, including the values of variables and styles. */
+export type TextSource = Readonly<Partial<NodeChange>>
+
+/** The style of a run of characters, as far as it affects the layout. */
+export interface RunStyle {
+  /** ID of the entry in the text's style table; 0 is the style of the whole layer. */
+  id: number
+  family: string
+  style: string
+  size: number
+  variations?: readonly FontVariation[]
+  ownOpticalSize: boolean
+  lineHeight: Length
+  /** Letter spacing in pixels, added after each cluster. */
+  spacing: number
+  textCase: TextCase
+  /** Whether the text is known to be Turkish. If absent, this is judged by its letters. */
+  turkish?: true
+  features: readonly Feature[]
+  featureKey: string
+  decoration: Decoration | null
+  link: Hyperlink | null
+}
+
+export interface Decoration {
+  under: boolean
+  kind: 'SOLID' | 'DOTTED' | 'DASHED' | 'WAVY'
+  /** Thickness of the line in pixels. Null uses the font's own value. */
+  thickness: number | null
+  /** Distance from the baseline to the underline in pixels. Null uses the font's own value. */
+  offset: number | null
+  skipInk: boolean
+}
+
+/** The text and all settings that determine its layout, except the size of its box. */
+export interface TextSpec {
+  characters: string
+  styles: readonly RunStyle[]
+  /** Where each run of characters starts, and the index of its style in `styles`. */
+  runs: readonly { from: number; style: number }[]
+  paragraphs: readonly TextLineData[]
+  align: 'LEFT' | 'CENTER' | 'RIGHT' | 'JUSTIFIED'
+  alignVertical: 'TOP' | 'CENTER' | 'BOTTOM'
+  wrap: 'AUTO' | 'BALANCE' | 'PRETTY'
+  trim: boolean
+  /**
+   * Number of lines after which the text is truncated with an ellipsis. 0 shows as many lines as fit into the box; null
+   * never truncates.
+   */
+  maxLines: number | null
+  paragraphSpacing: number
+  paragraphIndent: number
+  listSpacing: number
+}
+
+/** Layer fields that `textSpecOf` reads. If none of them changes, the layout stays valid. */
+export const TEXT_LAYOUT_FIELDS = [
+  'textData',
+  'fontName',
+  'fontSize',
+  'fontVariations',
+  'detachOpticalSizeFromFontSize',
+  'lineHeight',
+  'letterSpacing',
+  'textCase',
+  'textLanguage',
+  'toggledOnOTFeatures',
+  'toggledOffOTFeatures',
+  'fontVariantNumericFigure',
+  'fontVariantNumericSpacing',
+  'fontVariantNumericFraction',
+  'fontVariantOrdinal',
+  'fontVariantSlashedZero',
+  'textDecoration',
+  'textDecorationStyle',
+  'textDecorationThickness',
+  'textUnderlineOffset',
+  'textDecorationSkipInk',
+  'hyperlink',
+  'textAlignHorizontal',
+  'textAlignVertical',
+  'textWrapStyle',
+  'leadingTrim',
+  'textTruncation',
+  'maxLines',
+  'paragraphSpacing',
+  'paragraphIndent',
+  'listSpacing',
+  'textPathStart',
+  'vectorData',
+] as const satisfies readonly (keyof Fields)[]
+
+const NO_LINES: readonly TextLineData[] = []
+
+export function textSpecOf(layer: TextSource): TextSpec {
+  const data: TextData = layer.textData ?? {}
+  const characters = data.characters ?? ''
+  const own = runStyle(0, layer)
+  const styles = [own]
+  const runs: { from: number; style: number }[] = [{ from: 0, style: 0 }]
+  const ids = data.characterStyleIDs
+  if (ids?.length) {
+    const index = new Map<number, number>([[0, 0]])
+    for (const entry of data.styleOverrideTable ?? []) {
+      if (!entry.styleID || index.has(entry.styleID)) continue
+      index.set(entry.styleID, styles.length)
+      styles.push(runStyle(entry.styleID, { ...layer, ...withoutAbsent(entry) }))
+    }
+    let last = 0
+    for (let i = 0; i <= ids.length && i < characters.length; i++) {
+      const style = index.get(ids[i] ?? 0) ?? 0
+      if (style === last) continue
+      if (i === 0) runs.length = 0
+      runs.push({ from: i, style })
+      last = style
+    }
+  }
+  return {
+    characters,
+    styles,
+    runs,
+    paragraphs: data.lines ?? NO_LINES,
+    align: layer.textAlignHorizontal ?? 'LEFT',
+    alignVertical: layer.textAlignVertical ?? 'TOP',
+    wrap: layer.textWrapStyle ?? 'AUTO',
+    trim: layer.leadingTrim === 'CAP_HEIGHT',
+    maxLines: layer.textTruncation === 'ENDING' ? Math.max(0, layer.maxLines ?? 0) : null,
+    paragraphSpacing: layer.paragraphSpacing ?? 0,
+    paragraphIndent: layer.paragraphIndent ?? 0,
+    listSpacing: layer.listSpacing ?? 0,
+  }
+}
+
+/** Creates the settings for a text that belongs to no layer, such as a label. */
+export const specForLabel = (characters: string, fields: TextSource = {}): TextSpec =>
+  textSpecOf({ textData: { characters }, ...fields })
+
+const withoutAbsent = (entry: NodeChange) =>
+  Object.fromEntries(Object.entries(entry).filter(([, value]) => value != null))
+
+const AUTOMATIC: Length = { value: 100, units: 'PERCENT' }
+
+function runStyle(id: number, run: TextSource): RunStyle {
+  const font = run.fontName
+  const size = Math.max(1, run.fontSize ?? 12)
+  const spacing = toPixels(run.letterSpacing, size) ?? 0
+  const features = featuresOf(run, spacing !== 0)
+  return {
+    id,
+    family: font?.family || 'Inter',
+    style: font?.style || 'Regular',
+    size,
+    variations: run.fontVariations,
+    ownOpticalSize: run.detachOpticalSizeFromFontSize ?? false,
+    lineHeight: run.lineHeight ?? AUTOMATIC,
+    spacing,
+    textCase: run.textCase ?? 'ORIGINAL',
+    features,
+    featureKey: features.length ? features.map((f) => `${f.tag}${f.value}`).join() : '',
+    decoration: decorationOf(run, size),
+    link: linkOf(run.hyperlink),
+    ...(run.textLanguage === 'tr' && { turkish: true }),
+  }
+}
+
+/** Converts a length to pixels. Returns null if there is none, which leaves it to the font. */
+export function toPixels(length: Length | undefined, size: number): number | null {
+  if (!length) return null
+  if (length.units === 'PIXELS') return length.value
+  if (length.units === 'PERCENT') return (length.value / 100) * size
+  return length.value * size
+}
+
+function featuresOf(run: TextSource, spaced: boolean): Feature[] {
+  const features: Feature[] = []
+  // Turn off ligatures, which would join letters that are meant to be spaced
+  if (spaced) features.push({ tag: 'liga', value: 0 }, { tag: 'clig', value: 0 })
+  if (run.fontVariantNumericFigure === 'LINING') features.push(enabledFeature('lnum'))
+  if (run.fontVariantNumericFigure === 'OLDSTYLE') features.push(enabledFeature('onum'))
+  if (run.fontVariantNumericSpacing === 'TABULAR') features.push(enabledFeature('tnum'))
+  if (run.fontVariantNumericSpacing === 'PROPORTIONAL') features.push(enabledFeature('pnum'))
+  if (run.fontVariantNumericFraction === 'DIAGONAL') features.push(enabledFeature('frac'))
+  if (run.fontVariantOrdinal) features.push(enabledFeature('ordn'))
+  if (run.fontVariantSlashedZero) features.push(enabledFeature('zero'))
+  // If a feature is listed twice, the shaper uses the last value
+  for (const name of run.toggledOffOTFeatures ?? [])
+    if (name.length === 4) features.push({ tag: name.toLowerCase(), value: 0 })
+  for (const name of run.toggledOnOTFeatures ?? [])
+    if (name.length === 4) features.push(enabledFeature(name.toLowerCase()))
+  return features
+}
+
+const enabledFeature = (tag: string): Feature => ({ tag, value: 1 })
+
+function decorationOf(run: TextSource, size: number): Decoration | null {
+  const line = run.textDecoration
+  if (line !== 'UNDERLINE' && line !== 'STRIKETHROUGH') return null
+  const under = line === 'UNDERLINE'
+  const own = (length: Length | undefined) => (length?.units === 'RAW' ? null : toPixels(length, size))
+  return {
+    under,
+    kind: under ? (run.textDecorationStyle ?? 'SOLID') : 'SOLID',
+    thickness: under ? own(run.textDecorationThickness) : null,
+    offset: under ? own(run.textUnderlineOffset) : null,
+    skipInk: under && (run.textDecorationSkipInk ?? false),
+  }
+}
+
+function linkOf(link: Hyperlink | undefined): Hyperlink | null {
+  return link && (link.guid || link.url) ? link : null
+}

@@ -1,0 +1,120 @@
+import { INTERNAL_CANVAS_GUID, keysBetween, type NodeChange } from '../../src/shared/schema/index.ts'
+import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
+import { E_READONLY } from '../engine.ts'
+import { type EngineInstance, FailedWithStatus } from '../instance.ts'
+import { type AssetRegistry, assetRegistryOf, type Collection } from './asset-registry.ts'
+import { bySortPosition } from './variable-order.ts'
+
+export { bySortPosition }
+
+export const isNotDeleted = ({ rec }: DocNode) => !rec.isSoftDeleted
+
+/**
+ * Returns the hidden page that contains variables, styles and copies of library assets, or null if the document doesn't
+ * have it yet.
+ */
+export function internalPageOf(doc: Doc): DocNode | null {
+  return (
+    doc.internalPage ?? (doc.root?.nodes.find(({ rec }) => rec.type === 'CANVAS' && rec.internalOnly) || null)
+  )
+}
+
+export function ensureInternalPage(it: EngineInstance): DocNode {
+  return (
+    internalPageOf(it.doc) ??
+    it.steps.write!.create(it.doc.root!, {
+      guid: INTERNAL_CANVAS_GUID,
+      type: 'CANVAS',
+      name: 'Internal Only Canvas',
+      internalOnly: true,
+      visible: false,
+    })
+  )
+}
+
+const sortPositionOf = (node: DocNode) => node.rec.sortPosition ?? ''
+
+/** Returns the document's collections in order. Includes those from libraries if `includesLibraryCopies` is set. */
+export function collectionsOf(doc: Doc, includesLibraryCopies = false): DocNode[] {
+  return (internalPageOf(doc)?.nodes ?? [])
+    .filter(
+      (node) =>
+        node.rec.type === 'VARIABLE_SET' &&
+        isNotDeleted(node) &&
+        (includesLibraryCopies || !node.rec.sourceLibraryKey),
+    )
+    .sort(bySortPosition)
+}
+
+/**
+ * Returns a collection's variables in order. Includes deleted ones that are still in use if `includesDeleted` is set.
+ */
+export function variablesOf(
+  shelf: AssetRegistry,
+  collection: string,
+  includesDeleted = false,
+): readonly DocNode[] {
+  if (!includesDeleted) return shelf.order.variablesInOrder(collection, () => shelf.usersOf(collection))
+  return shelf
+    .usersOf(collection)
+    .filter(({ rec }) => {
+      const set = rec.type === 'VARIABLE' && rec.variableSetID?.guid
+      return set && `${set.sessionID}:${set.localID}` === collection
+    })
+    .sort(bySortPosition)
+}
+
+/**
+ * Returns sort positions for `count` new items before the item at `index`. If its neighbours have equal positions, all
+ * items get new ones first.
+ */
+export function sortPositionsAt(
+  it: EngineInstance,
+  sorted: readonly DocNode[],
+  index: number,
+  count = 1,
+): string[] {
+  const at = Math.max(0, Math.min(Math.floor(index), sorted.length))
+  const low = at ? sortPositionOf(sorted[at - 1]!) : ''
+  const high = at < sorted.length ? sortPositionOf(sorted[at]!) : null
+  if (high === null || low < high) return keysBetween(low, high, count)
+  const fresh = keysBetween('', null, sorted.length + count)
+  const taken = fresh.splice(at, count)
+  for (const [i, node] of sorted.entries()) it.steps.write!.set(node, { sortPosition: fresh[i]! })
+  return taken
+}
+
+/**
+ * Returns a node that commands may change. Refuses nodes that came from a library, which only library updates change.
+ */
+export function requireEditable(
+  it: EngineInstance,
+  id: unknown,
+  type: NonNullable<NodeChange['type']> | null,
+  what: string,
+): DocNode {
+  const node = typeof id === 'string' ? it.doc.node(id) : null
+  if (!node || (type && node.rec.type !== type)) it.refuse({ code: 'not-found', name: what })
+  if (node.rec.sourceLibraryKey) throw new FailedWithStatus(E_READONLY)
+  return node
+}
+
+export function requireEditableCollection(
+  it: EngineInstance,
+  id: unknown,
+): { node: DocNode; collection: Collection } {
+  const node = requireEditable(it, id, 'VARIABLE_SET', 'The collection')
+  return { node, collection: assetRegistryOf(it.doc).collection(node.key)! }
+}
+
+/**
+ * Sets the undo label of a command whose label depends on what it did. If the command is part of a larger undo step,
+ * that step keeps its label.
+ */
+export function setUndoLabel(it: EngineInstance, label: string) {
+  if (it.steps.open === 'call') it.steps.write!.label = label
+}
+
+export const stringsIn = (value: unknown): string[] =>
+  (Array.isArray(value) ? value : [value]).filter((each): each is string => typeof each === 'string')

@@ -1,0 +1,312 @@
+import { type ArgumentValues, number, optional, text } from '../../src/shared/calls/arguments.ts'
+import type { GUID, NodeChange, VariableSetMode } from '../../src/shared/schema/index.ts'
+import { nextFreeName, withoutTrailingNumber } from '../../src/shared/variables/names.ts'
+import { sortModes } from '../../src/shared/variables/records.ts'
+import {
+  aliasData,
+  idText,
+  MAX_EXTENSIONS,
+  VARIABLE_LIMITS,
+  valueInMode,
+  withValueInMode,
+} from '../../src/shared/variables/values.ts'
+import { newAssetTime } from '../assets/keys.ts'
+import { defineCommand } from '../commands/command.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Command } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
+import {
+  collectionsOf,
+  ensureInternalPage,
+  requireEditable,
+  requireEditableCollection,
+  setUndoLabel,
+  sortPositionsAt,
+  variablesOf,
+} from './asset-lists.ts'
+import { assetRegistryOf, type Collection } from './asset-registry.ts'
+import { extensionsOf, sameId, updateInheritedModes } from './extended-collections.ts'
+import { deleteVariables } from './unused-variables.ts'
+
+const COLLECTION = { collection: text('its id') }
+const MODE = { ...COLLECTION, mode: text('its id') }
+const NAME = { name: optional(text()) }
+
+const textOf = ({ sessionID, localID }: GUID) => `${sessionID}:${localID}`
+
+/** Returns the next unused name, such as "Mode 2". */
+function nextModeName(collection: Collection): string {
+  const names = new Set(collection.modes.map(({ name }) => name))
+  let n = collection.modes.length + 1
+  while (names.has(`Mode ${n}`)) n++
+  return `Mode ${n}`
+}
+
+/**
+ * Whether a mode of an extended collection comes from its parent. If the parent's mode was deleted, the mode belongs to
+ * the extension itself.
+ */
+function isInheritedMode(collection: Collection, mode: string): boolean {
+  const from = collection.modes.find(({ id }) => id === mode)?.parentMode
+  return !!from && !!collection.parentCollection?.modes.some(({ id }) => id === from)
+}
+
+function requireMode(it: EngineInstance, collection: Collection, mode: string) {
+  const found = collection.modes.find(({ id }) => id === mode)
+  if (!found) it.refuse({ code: 'not-found', name: 'The mode' })
+  return found
+}
+
+/** Sets a collection's modes and updates all collections that extend it. */
+function setModes(it: EngineInstance, node: DocNode, modes: VariableSetMode[]) {
+  it.steps.write!.set(node, { variableSetModes: modes })
+  it.settle()
+  for (const extension of extensionsOf(it.doc, node)) updateInheritedModes(it, extension, node)
+}
+
+/** Adds a mode that copies the values of the mode `from`, or of the first mode. */
+function addMode(it: EngineInstance, id: string, name: string | undefined, from?: string): string[] {
+  const { node, collection } = requireEditableCollection(it, id)
+  if (collection.parent) it.refuse({ code: 'inherited', name: collection.name })
+  if (collection.modes.length >= VARIABLE_LIMITS.modes) it.refuse({ code: 'limit', n: VARIABLE_LIMITS.modes })
+  const source = from === undefined ? collection.modes[0] : requireMode(it, collection, from)
+  const modes = sortModes(node.rec.variableSetModes)
+  const at = from === undefined ? modes.length : modes.findIndex((mode) => sameId(mode.id, from)) + 1
+  const guid = it.doc.newGuid()
+  const label = (name?.trim() || nextModeName(collection)).slice(0, VARIABLE_LIMITS.modeName)
+  const shelf = assetRegistryOf(it.doc)
+  for (const each of variablesOf(shelf, node.key, true)) {
+    const variable = shelf.variable(each.key)!
+    const value = valueInMode(variable, source?.id ?? '', collection)
+    it.steps.write!.set(each, {
+      variableDataValues: withValueInMode(each.rec.variableDataValues, variable.type, textOf(guid), value),
+    })
+  }
+  setModes(
+    it,
+    node,
+    withSortPositions([...modes.slice(0, at), { id: guid, name: label }, ...modes.slice(at)]),
+  )
+  return [textOf(guid)]
+}
+
+/** Assigns new sort positions to all modes, which is simpler than inserting one and just as good for short lists. */
+const withSortPositions = (modes: readonly VariableSetMode[]): VariableSetMode[] =>
+  modes.map((mode, i) => ({ ...mode, sortPosition: String.fromCharCode(33 + i) }))
+
+function createCollection(it: EngineInstance, { name }: ArgumentValues<typeof NAME>): string[] {
+  const own = collectionsOf(it.doc)
+  const id = it.doc.newGuid()
+  const node = it.steps.write!.create(ensureInternalPage(it), {
+    type: 'VARIABLE_SET',
+    name:
+      name?.trim() ||
+      nextFreeName(
+        'Collection',
+        own.map(({ rec }) => rec.name ?? ''),
+      ),
+    sortPosition: sortPositionsAt(it, own, own.length)[0]!,
+    variableSetModes: [{ id, name: 'Mode 1', sortPosition: '!' }],
+    editInfo: newAssetTime(),
+    visible: false,
+  })
+  return [node.key, textOf(id)]
+}
+
+function deleteCollection(it: EngineInstance, { collection: id }: ArgumentValues<typeof COLLECTION>) {
+  const { node } = requireEditableCollection(it, id)
+  const shelf = assetRegistryOf(it.doc)
+  const left = deleteVariables(it, variablesOf(shelf, node.key, true))
+  deleteWithExtensions(it, node, left.length > 0)
+}
+
+/**
+ * Deletes a collection and all that extend it. A collection whose variables are still used, or an extension whose modes
+ * layers use, is only marked as deleted and keeps providing its values.
+ */
+function deleteWithExtensions(it: EngineInstance, node: DocNode, isInUse: boolean) {
+  for (const extension of extensionsOf(it.doc, node)) deleteWithExtensions(it, extension, isInUse)
+  const shelf = assetRegistryOf(it.doc)
+  const isChosen = shelf.usersOf(node.key).some(({ type }) => type !== 'VARIABLE_SET')
+  if (isInUse || (shelf.collection(node.key)?.parent && isChosen))
+    it.steps.write!.set(node, { isSoftDeleted: true })
+  else it.steps.write!.remove(node)
+}
+
+function duplicateCollection(
+  it: EngineInstance,
+  { collection: id }: ArgumentValues<typeof COLLECTION>,
+): string[] {
+  const { node, collection } = requireEditableCollection(it, id)
+  const write = it.steps.write!
+  const shelf = assetRegistryOf(it.doc)
+  const own = collectionsOf(it.doc)
+  const modes = new Map(collection.modes.map((mode) => [mode.id, it.doc.newGuid()]))
+  const copy = write.create(ensureInternalPage(it), {
+    ...fieldsForAssetCopy(node.rec),
+    name: nextFreeName(
+      withoutTrailingNumber(collection.name),
+      own.map(({ rec }) => rec.name ?? ''),
+    ),
+    sortPosition: sortPositionsAt(it, own, own.indexOf(node) + 1)[0]!,
+    variableSetModes: node.rec.variableSetModes?.map((mode) => ({
+      ...mode,
+      id: modes.get(idText(mode.id)!),
+    })),
+  })
+  const moved = (values: NodeChange['variableDataValues'], copies: ReadonlyMap<string, GUID>) => ({
+    entries: (values?.entries ?? []).map(({ modeID, variableData }) => {
+      const alias = idText(variableData?.value?.alias?.guid)
+      const inside = alias && copies.get(alias)
+      return {
+        modeID: modes.get(idText(modeID)!) ?? modeID,
+        variableData: inside
+          ? aliasData(variableData!.resolvedDataType ?? 'FLOAT', textOf(inside))
+          : variableData,
+      }
+    }),
+  })
+  const variables = variablesOf(shelf, node.key)
+  const copies = new Map(variables.map((variable) => [variable.key, it.doc.newGuid()]))
+  for (const variable of variables)
+    write.create(ensureInternalPage(it), {
+      ...fieldsForAssetCopy(variable.rec),
+      guid: copies.get(variable.key),
+      variableSetID: { guid: copy.guid },
+      variableDataValues: moved(variable.rec.variableDataValues, copies),
+    })
+  for (const override of node.nodes)
+    write.create(copy, {
+      ...fieldsForAssetCopy(override.rec),
+      variableDataValues: moved(override.rec.variableDataValues, copies),
+    })
+  return [copy.key]
+}
+
+/** Returns the fields for a copy of an asset, without its identity and its link to a published version. */
+export function fieldsForAssetCopy(rec: Readonly<NodeChange>): Partial<NodeChange> {
+  const { guid, phase, parentIndex, key, version, publishedVersion, publishID, libraryMoveInfo, ...rest } =
+    rec
+  return rest
+}
+
+const EXTEND = { ...COLLECTION, ...NAME }
+
+function extendCollection(
+  it: EngineInstance,
+  { collection: id, name }: ArgumentValues<typeof EXTEND>,
+): string[] {
+  const node = it.doc.node(id)
+  const collection = node && assetRegistryOf(it.doc).collection(node.key)
+  if (!node || !collection) it.refuse({ code: 'not-found', name: 'The collection' })
+  if (assetRegistryOf(it.doc).withExtendedCollections(node.key).length >= MAX_EXTENSIONS)
+    it.refuse({ code: 'limit', n: MAX_EXTENSIONS })
+  const own = collectionsOf(it.doc)
+  const modes = sortModes(node.rec.variableSetModes).map(
+    ({ id: parentModeId, name: label, sortPosition }): VariableSetMode => ({
+      id: it.doc.newGuid(),
+      name: label,
+      sortPosition,
+      parentVariableSetId: { guid: node.guid },
+      parentModeId,
+    }),
+  )
+  const extension = it.steps.write!.create(ensureInternalPage(it), {
+    type: 'VARIABLE_SET',
+    name:
+      name?.trim() ||
+      nextFreeName(
+        withoutTrailingNumber(collection.name),
+        own.map(({ rec }) => rec.name ?? ''),
+      ),
+    sortPosition: sortPositionsAt(it, own, own.indexOf(node) + 1 || own.length)[0]!,
+    variableSetModes: modes,
+    visible: false,
+  })
+  return [extension.key, ...modes.map((mode) => textOf(mode.id!))]
+}
+
+const RENAME_MODE = { ...MODE, name: text() }
+
+function renameMode(it: EngineInstance, { collection: id, mode, name }: ArgumentValues<typeof RENAME_MODE>) {
+  const { node, collection } = requireEditableCollection(it, id)
+  requireMode(it, collection, mode)
+  if (isInheritedMode(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
+  const label = name.trim().slice(0, VARIABLE_LIMITS.modeName)
+  if (!label) it.refuse({ code: 'name-invalid', name: 'An empty text' })
+  setModes(
+    it,
+    node,
+    (node.rec.variableSetModes ?? []).map((each) =>
+      sameId(each.id, mode) ? { ...each, name: label } : each,
+    ),
+  )
+}
+
+function deleteMode(it: EngineInstance, { collection: id, mode }: ArgumentValues<typeof MODE>) {
+  const { node, collection } = requireEditableCollection(it, id)
+  requireMode(it, collection, mode)
+  if (collection.modes.length < 2) it.refuse({ code: 'last-mode' })
+  if (isInheritedMode(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
+  const without = (values: NodeChange['variableDataValues']) => ({
+    entries: (values?.entries ?? []).filter(({ modeID }) => !sameId(modeID, mode)),
+  })
+  for (const each of [...variablesOf(assetRegistryOf(it.doc), node.key, true), ...node.nodes])
+    if (each.rec.variableDataValues?.entries?.some(({ modeID }) => sameId(modeID, mode)))
+      it.steps.write!.set(each, { variableDataValues: without(each.rec.variableDataValues) })
+  setModes(
+    it,
+    node,
+    (node.rec.variableSetModes ?? []).filter((each) => !sameId(each.id, mode)),
+  )
+}
+
+const MOVE_MODE = { ...MODE, index: number('0 makes it the default') }
+
+function moveMode(it: EngineInstance, { collection: id, mode, index }: ArgumentValues<typeof MOVE_MODE>) {
+  const { node, collection } = requireEditableCollection(it, id)
+  requireMode(it, collection, mode)
+  if (isInheritedMode(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
+  const modes = sortModes(node.rec.variableSetModes)
+  const from = modes.findIndex((each) => sameId(each.id, mode))
+  const to = Math.max(0, Math.min(modes.length - 1, Math.trunc(index)))
+  if (from === to) return
+  setUndoLabel(it, to === 0 ? 'Set as default' : to < from ? 'Move mode left' : 'Move mode right')
+  const [moved] = modes.splice(from, 1)
+  modes.splice(to, 0, moved!)
+  setModes(it, node, withSortPositions(modes))
+}
+
+export const collectionCommands: Record<string, Command> = {
+  CREATE_VARIABLE_COLLECTION: defineCommand('Create collection', NAME, createCollection),
+  RENAME_VARIABLE_COLLECTION: defineCommand(
+    'Rename',
+    { ...COLLECTION, name: text() },
+    (it, { collection, name }) => {
+      const label = name.trim()
+      if (!label) it.refuse({ code: 'name-invalid', name: 'An empty text' })
+      it.steps.write!.set(requireEditable(it, collection, 'VARIABLE_SET', 'The collection'), { name: label })
+    },
+  ),
+  DELETE_VARIABLE_COLLECTION: defineCommand('Delete', COLLECTION, deleteCollection),
+  DUPLICATE_VARIABLE_COLLECTION: defineCommand('Duplicate collection', COLLECTION, duplicateCollection),
+  MOVE_VARIABLE_COLLECTION: defineCommand(
+    'Reorder collections',
+    { ...COLLECTION, index: number() },
+    (it, args) => {
+      const { node } = requireEditableCollection(it, args.collection)
+      const others = collectionsOf(it.doc).filter((each) => each !== node)
+      it.steps.write!.set(node, { sortPosition: sortPositionsAt(it, others, args.index)[0]! })
+    },
+  ),
+  EXTEND_VARIABLE_COLLECTION: defineCommand('Extend collection', EXTEND, extendCollection),
+  ADD_VARIABLE_MODE: defineCommand('New variable mode', { ...COLLECTION, ...NAME }, (it, args) =>
+    addMode(it, args.collection, args.name),
+  ),
+  DUPLICATE_VARIABLE_MODE: defineCommand('Duplicate mode', { ...MODE, ...NAME }, (it, args) =>
+    addMode(it, args.collection, args.name, args.mode),
+  ),
+  RENAME_VARIABLE_MODE: defineCommand('Rename mode', RENAME_MODE, renameMode),
+  DELETE_VARIABLE_MODE: defineCommand('Delete mode', MODE, deleteMode),
+  MOVE_VARIABLE_MODE: defineCommand('Set as default', MOVE_MODE, moveMode),
+}

@@ -1,0 +1,48 @@
+import type { VariableSetMode } from '../../src/shared/schema/index.ts'
+import { sortModes } from '../../src/shared/variables/records.ts'
+import { idText } from '../../src/shared/variables/values.ts'
+import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import { isNotDeleted } from './asset-lists.ts'
+import { assetRegistryOf } from './asset-registry.ts'
+
+export const sameId = (a: unknown, b: unknown) => idText(a) === idText(b)
+
+/** Returns the collections that directly extend a collection. */
+export function extensionsOf(doc: Doc, { key }: DocNode): DocNode[] {
+  const shelf = assetRegistryOf(doc)
+  return shelf
+    .usersOf(key)
+    .filter(
+      (node) =>
+        node.rec.type === 'VARIABLE_SET' && isNotDeleted(node) && shelf.collection(node.key)?.parent === key,
+    )
+}
+
+/**
+ * Updates an extended collection's modes to match its parent's: adds new modes and takes over names and order. Modes
+ * that were deleted in the parent stay with the values set for them.
+ */
+export function updateInheritedModes(it: EngineInstance, extension: DocNode, parent: DocNode) {
+  const own = extension.rec.variableSetModes ?? []
+  const followed = sortModes(parent.rec.variableSetModes).map((mode): VariableSetMode => {
+    const known = own.find((each) => sameId(each.parentModeId, mode.id))
+    return {
+      ...(known ?? {
+        id: it.doc.newGuid(),
+        parentVariableSetId: { guid: parent.guid },
+        parentModeId: mode.id,
+      }),
+      name: mode.name,
+      sortPosition: mode.sortPosition,
+    }
+  })
+  const last = followed.at(-1)?.sortPosition ?? ''
+  const orphans = own
+    .filter((mode) => !followed.some((each) => sameId(each.id, mode.id)))
+    .map((mode, i) => ({ ...mode, sortPosition: `${last}~${String.fromCharCode(33 + i)}` }))
+  it.steps.write!.set(extension, { variableSetModes: [...followed, ...orphans] })
+  it.settle()
+  for (const next of extensionsOf(it.doc, extension)) updateInheritedModes(it, next, extension)
+}

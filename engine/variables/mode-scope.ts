@@ -1,0 +1,158 @@
+import type { Paint, VariableModeBySetMap } from '../../src/shared/schema/index.ts'
+import { chosenModes, withChosenMode } from '../../src/shared/variables/records.ts'
+import {
+  type Literal,
+  MAX_ALIAS_DEPTH,
+  type VariableLike,
+  type VariableValue,
+  valueInMode,
+} from '../../src/shared/variables/values.ts'
+import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
+import { type AssetRegistry, assetRegistryOf, type Collection } from './asset-registry.ts'
+
+/** A chosen mode, with the collection it belongs to: the variables' own collection or one that extends it. */
+export interface ModeChoice {
+  mode: string
+  through: Collection
+}
+
+/**
+ * The variable modes that apply to a layer, with the resulting values of variables. Only layers that choose a mode have
+ * a scope of their own; the layers below share it.
+ */
+export class ModeScope {
+  #choices = new Map<string, ModeChoice | null>()
+  #values = new Map<string, Literal | null>()
+  #version = -1
+  #paints = new WeakMap<readonly Paint[], Paint[]>()
+
+  constructor(
+    readonly shelf: AssetRegistry,
+    readonly parent: ModeScope | null,
+    readonly map: VariableModeBySetMap | null,
+  ) {}
+
+  /**
+   * Returns the mode that applies to a collection, or null if none was chosen, which means the collection's default
+   * mode.
+   */
+  chosenMode(collection: string): ModeChoice | null {
+    this.#refresh()
+    let choice = this.#choices.get(collection)
+    if (choice === undefined) {
+      choice = this.ownChosenMode(collection) ?? this.parent?.chosenMode(collection) ?? null
+      this.#choices.set(collection, choice)
+    }
+    return choice
+  }
+
+  /**
+   * Returns the mode that this layer itself chooses for a collection or one that extends it, without considering its
+   * parents.
+   */
+  ownChosenMode(collection: string): ModeChoice | null {
+    if (!this.map) return null
+    let best: ModeChoice | null = null
+    let reach = -1
+    for (const [id, mode] of chosenModes(this.map ? { variableModeBySetMap: this.map } : {})) {
+      const lineage = this.shelf.withExtendedCollections(id)
+      const depth = lineage.findIndex((each) => each.id === collection)
+      if (depth < reach || depth < 0 || !lineage[0]!.modes.some((each) => each.id === mode)) continue
+      reach = depth
+      best = { mode, through: lineage[0]! }
+    }
+    return best
+  }
+
+  /**
+   * Returns a variable's value, following references to other variables. With `mode`, returns the value as if that mode
+   * of the collection were chosen here.
+   */
+  value(variable: string, mode?: string, collection?: string): Literal | null {
+    this.#refresh()
+    if (mode !== undefined) {
+      const id = collection ?? this.shelf.variable(variable)?.collection ?? ''
+      return new ModeScope(this.shelf, this, withChosenMode({}, id, mode)).value(variable)
+    }
+    let value = this.#values.get(variable)
+    if (value === undefined) this.#values.set(variable, (value = this.#resolve(variable)))
+    return value
+  }
+
+  /** Caches lists of paints with the values of their variables. Thousands of layers may share the same list. */
+  get paints(): WeakMap<readonly Paint[], Paint[]> {
+    this.#refresh()
+    return this.#paints
+  }
+
+  /** Returns a variable's value in the current mode without following a reference to another variable. */
+  unresolvedValue(variable: VariableLike): VariableValue {
+    const choice = this.chosenMode(variable.collection)
+    const collection = choice?.through ?? this.shelf.collection(variable.collection)
+    return valueInMode(variable, choice?.mode ?? collection?.defaultMode ?? '', collection)
+  }
+
+  #resolve(id: string): Literal | null {
+    const seen = new Set<string>()
+    let at = id
+    for (let depth = 0; depth <= MAX_ALIAS_DEPTH; depth++) {
+      const variable = this.shelf.variable(at)
+      if (!variable || seen.has(at)) return null
+      seen.add(at)
+      const value = this.unresolvedValue(variable)
+      if (value.kind === 'literal') return value.value
+      at = value.id
+    }
+    return null
+  }
+
+  #refresh() {
+    if (this.#version === this.shelf.version) return
+    this.#version = this.shelf.version
+    this.#choices.clear()
+    this.#values.clear()
+    this.#paints = new WeakMap()
+  }
+}
+
+interface Scopes {
+  top: ModeScope
+  at: WeakMap<DocNode, ModeScope>
+}
+const scopes = new WeakMap<AssetRegistry, Scopes>()
+
+function scopesOf(doc: Doc): Scopes {
+  const shelf = assetRegistryOf(doc)
+  let own = scopes.get(shelf)
+  if (!own) scopes.set(shelf, (own = { top: new ModeScope(shelf, null, null), at: new WeakMap() }))
+  return own
+}
+
+/** Returns the variable modes that apply to a stored layer, including those it chooses itself. */
+export function modeScopeOf(node: DocNode | null, doc: Doc): ModeScope {
+  const { top, at } = scopesOf(doc)
+  // Nodes outside any page are ignored, because damaged files may contain loops of parents
+  for (let up = node?.page ? node : null; up; up = up.parent) {
+    const map = up.rec.variableModeBySetMap
+    if (!map?.entries?.length) continue
+    const parent = modeScopeOf(up.parent, doc)
+    const known = at.get(up)
+    if (known?.map === map && known.parent === parent) return known
+    const scope = new ModeScope(top.shelf, parent, map)
+    at.set(up, scope)
+    return scope
+  }
+  return top
+}
+
+/** Returns the scope for a layer inside an instance, which has chosen the modes in `map`. */
+export function innerModeScope(scope: ModeScope, map: VariableModeBySetMap | undefined): ModeScope {
+  if (!map?.entries?.length) return scope
+  let known = inner.get(scope)
+  if (!known) inner.set(scope, (known = new WeakMap()))
+  let own = known.get(map)
+  if (!own) known.set(map, (own = new ModeScope(scope.shelf, scope, map)))
+  return own
+}
+const inner = new WeakMap<ModeScope, WeakMap<VariableModeBySetMap, ModeScope>>()

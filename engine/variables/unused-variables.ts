@@ -1,0 +1,54 @@
+import { idText } from '../../src/shared/variables/values.ts'
+import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import { assetRegistryOf } from './asset-registry.ts'
+
+/** Returns the variable whose values a node overrides in an extended collection, or null for other nodes. */
+const overriddenVariableOf = (node: DocNode) => idText(node.rec.overriddenVariableId?.guid)
+
+/**
+ * Returns which of the variables are used by layers, styles, instances, interactions or other variables. Uses by
+ * variables of the list that are themselves unused don't count, so that all of them can be deleted together.
+ */
+export function usedVariablesAmong(doc: Doc, variables: readonly DocNode[]): Set<DocNode> {
+  const shelf = assetRegistryOf(doc)
+  const going = new Set(variables)
+  const used = new Set<DocNode>()
+  for (let more = true; more; ) {
+    more = false
+    for (const variable of going) {
+      if (used.has(variable)) continue
+      for (const user of shelf.usersOf(variable.key)) {
+        // An override in an extended collection counts as part of the variable it overrides
+        const own = overriddenVariableOf(user)
+        const holder = own ? doc.node(own) : user
+        if (!holder || holder === variable || (going.has(holder) && !used.has(holder))) continue
+        used.add(variable)
+        more = true
+        break
+      }
+    }
+  }
+  return used
+}
+
+/**
+ * Deletes unused variables. Those still in use are only marked as deleted and keep providing their values. Returns the
+ * variables still in use.
+ */
+export function deleteVariables(it: EngineInstance, variables: readonly DocNode[]): DocNode[] {
+  const write = it.steps.write!
+  const shelf = assetRegistryOf(it.doc)
+  const used = usedVariablesAmong(it.doc, variables)
+  for (const variable of variables) {
+    if (used.has(variable)) {
+      write.set(variable, { isSoftDeleted: true })
+      continue
+    }
+    for (const user of shelf.usersOf(variable.key))
+      if (overriddenVariableOf(user) === variable.key) write.remove(user)
+    write.remove(variable)
+  }
+  return [...used]
+}

@@ -1,0 +1,283 @@
+import { type ArgumentValues, layerRefs, optional, text } from '../../src/shared/calls/arguments.ts'
+import { keepImplicitPaddings, sameValue } from '../../src/shared/document/index.ts'
+import { isText } from '../../src/shared/document/layer-kinds.ts'
+import type { ColorStopVar, NodeChange, Paint } from '../../src/shared/schema/index.ts'
+import { STYLE_SLOT } from '../../src/shared/styles/styles.ts'
+import { valueToText as asText, isTruthy } from '../../src/shared/variables/expressions.ts'
+import {
+  changesForGapBinding,
+  FIELDS_BY_PROPERTY,
+  fieldsForBoundValue,
+} from '../../src/shared/variables/fields.ts'
+import {
+  variableIdOfBinding,
+  withChosenMode,
+  withVariableBinding,
+} from '../../src/shared/variables/records.ts'
+import { aliasData } from '../../src/shared/variables/values.ts'
+import { defineCommand } from '../commands/command.ts'
+import { indexesInWriteOrder } from '../commands/write-order.ts'
+import {
+  canBindVariableType,
+  findInstanceProperty,
+  toStoredPropertyValue,
+} from '../components/property-values.ts'
+import { variableModesOf, visibleRecordOf } from '../components/visible-values.ts'
+import { setPropertyValue, storedFieldsOf, writeUnchecked } from '../components/write-overrides.ts'
+import { checkFields } from '../doc/record-values.ts'
+import { OK } from '../engine.ts'
+import { type Command, hooks } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer } from '../layer.ts'
+import { withUpdatedFontBindings } from '../text/followed-fonts.ts'
+import { fillsOfStyledRange, textDataWithFields } from '../text/style-range.ts'
+import { assetRegistryOf, type Variable } from './asset-registry.ts'
+import { type BindingTarget, parseBindingTarget } from './binding-targets.ts'
+import { fieldsFromCurrentShape } from './position-fields.ts'
+
+type Fields = Partial<NodeChange>
+
+const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }
+
+/**
+ * Binds a variable to a field, paint, effect or property of a layer, or removes the binding if the variable is null.
+ * Also stores the variable's current value, so that the layer looks the same if the variable becomes unavailable.
+ * Returns false if the layer doesn't have the target.
+ */
+function bindVariable(
+  it: EngineInstance,
+  layer: Layer,
+  target: BindingTarget,
+  variable: Variable | null,
+): boolean {
+  const write = it.steps.write!
+  switch (target.kind) {
+    case 'field':
+      return bindField(it, layer, target.field, variable)
+    case 'property': {
+      const property = findInstanceProperty(layer, target.name)
+      if (!property) return false
+      if (variable && !canBindVariableType(property.def, variable.type))
+        it.refuse({ code: 'wrong-type', name: variable.name })
+      const value = variable && variableModesOf(layer).value(variable.id)
+      const varValue = variable ? { varValue: aliasData(variable.type, variable.id) } : {}
+      setPropertyValue(write, layer, property.id, {
+        ...toStoredPropertyValue(property.def, variable ? value : property.value),
+        ...varValue,
+      })
+      return true
+    }
+    case 'paint':
+    case 'stop':
+      return bindPaint(it, layer, target, variable)
+    case 'item': {
+      const list = [...((visibleRecordOf(layer)[target.list] ?? []) as Record<string, unknown>[])]
+      const item = list[target.index]
+      if (!item) return false
+      const value = variable && variableModesOf(layer).value(variable.id)
+      const bound = variable ? aliasData(variable.type, variable.id) : undefined
+      const member = target.member
+      const plain =
+        value === null
+          ? {}
+          : member === 'x' || member === 'y'
+            ? { offset: { x: 0, y: 0, ...(item.offset as object), [member]: value } }
+            : { [member]: value }
+      list[target.index] = { ...item, ...plain, [`${member}Var`]: bound }
+      const reference = STYLE_SLOT[target.list === 'effects' ? 'effect' : 'grid'].field
+      writeUnlessInherited(it, layer, {
+        [target.list]: list,
+        ...(visibleRecordOf(layer)[reference] && { [reference]: {} }),
+      })
+      return true
+    }
+  }
+}
+
+/**
+ * Writes fields to a layer. Inside an instance, writes them only if they differ from what the main component gives,
+ * because they would otherwise count as overrides.
+ */
+function writeUnlessInherited(it: EngineInstance, layer: Layer, fields: Fields) {
+  const shown = visibleRecordOf(layer) as Record<string, unknown>
+  const given = checkFields(fields as Record<string, unknown>)
+  if (!layer.holder || Object.keys(given).some((field) => !sameValue(shown[field], given[field])))
+    writeUnchecked(it.steps.write!, layer, fields)
+}
+
+const OF_TEXT = /^(TEXT_DATA|FONT_|LINE_HEIGHT|LETTER_SPACING|PARAGRAPH_)/
+
+function canBindField(layer: Layer, field: string): boolean {
+  if (OF_TEXT.test(field)) return isText(layer.get('type'))
+  // The main component determines the position and size of layers in its instances
+  return !(layer.holder && FIELDS_BY_PROPERTY[field as 'WIDTH']?.includes('transform'))
+}
+
+/** Returns the variable or expression bound to a field, but not a component property. */
+const bindingOf = (rec: Readonly<NodeChange>, field: string) =>
+  rec.parameterConsumptionMap?.entries?.find(
+    ({ variableField, variableData }) => variableField === field && !variableData?.value?.propRefValue,
+  )?.variableData
+
+function bindField(it: EngineInstance, layer: Layer, field: string, variable: Variable | null): boolean {
+  if (!canBindField(layer, field)) return false
+  const shown = visibleRecordOf(layer)
+  const binding = bindingOf(shown, field)
+  if (!variable && !binding) return true
+  if (variable && layer.holder && variableIdOfBinding(binding) === variable.id) return true
+  const map = withVariableBinding(
+    storedFieldsOf(layer),
+    field,
+    variable && { id: variable.id, type: variable.type },
+  )
+  let plain: Fields = {}
+  if (variable) {
+    const value = variableModesOf(layer).value(variable.id)
+    if (value !== null) {
+      if (field === 'VISIBLE') plain = { visible: isTruthy(value) }
+      else if (field === 'TEXT_DATA') plain = { textData: { characters: asText(value) } }
+      else
+        plain = fieldsForBoundValue(field, value, shown) ?? fieldsFromCurrentShape(field, value, shown) ?? {}
+    }
+    const [unpacked] = changesForGapBinding([shown], [field])
+    Object.assign(plain, unpacked?.fields)
+    plain = keepImplicitPaddings(shown, plain)
+    if (OF_TEXT.test(field) && !plain.textData) {
+      const textData = textDataWithFields(layer, plain, field === 'FONT_STYLE' ? 'style' : 'family')
+      if (textData) plain = { ...plain, textData }
+    }
+    // A size that adapts to the content or the parent would hide the variable, so it is changed to a fixed size
+    if (plain.size) {
+      const axes = { x: field === 'WIDTH', y: field === 'HEIGHT' }
+      Object.assign(plain, hooks.resizeFields(layer, plain.size, axes))
+    }
+  }
+  // In an instance, the plain value also overrides the main component's binding
+  else
+    for (const name of FIELDS_BY_PROPERTY[field as 'WIDTH'] ?? [])
+      (plain as Record<string, unknown>)[name] = shown[name]
+  const words = plain.textData ?? shown.textData
+  if (words && (field === 'FONT_FAMILY' || field === 'FONT_STYLE')) {
+    const bound = { parameterConsumptionMap: withVariableBinding(shown, field, variable) }
+    const textData = withUpdatedFontBindings(it.doc, words, shown, { ...shown, ...plain, ...bound })
+    if (textData !== shown.textData) plain = { ...plain, textData }
+  }
+  writeUnchecked(it.steps.write!, layer, { ...plain, parameterConsumptionMap: map })
+  return true
+}
+
+function bindPaint(
+  it: EngineInstance,
+  layer: Layer,
+  target: Extract<BindingTarget, { kind: 'paint' | 'stop' }>,
+  variable: Variable | null,
+): boolean {
+  const shown = visibleRecordOf(layer)
+  const words = target.list === 'fillPaints' ? fillsOfStyledRange(layer) : null
+  const paints = [...(words ?? shown[target.list] ?? [])]
+  const { index } = target
+  if (index > paints.length || (!variable && !paints[index])) return false
+  let paint = paints[index] ?? WHITE
+  const bound = variable ? aliasData(variable.type, variable.id) : undefined
+  const value = variable && variableModesOf(layer).value(variable.id)
+  if (target.kind === 'stop') {
+    const stops: ColorStopVar[] = paint.stopsVar ?? (paint.stops ?? []).map((stop) => ({ ...stop }))
+    const stop = stops[target.stop]
+    if (!stop) return false
+    const color = (value as ColorStopVar['color']) ?? paint.stops?.[target.stop]?.color
+    const stopsVar = stops.with(target.stop, { ...stop, color, colorVar: bound })
+    paint = {
+      ...paint,
+      stops: stopsVar.map((each) => ({ color: each.color!, position: each.position ?? 0 })),
+      stopsVar: stopsVar.some(({ colorVar }) => colorVar) ? stopsVar : undefined,
+    }
+  } else if (target.member === 'color') {
+    if (variable && paint.type !== 'SOLID') paint = { ...WHITE, opacity: paint.opacity ?? 1 }
+    paint = { ...paint, ...(value && { color: value as Paint['color'] }), colorVar: bound }
+    if (!variable) paint = withAlphaAsOpacity(paint)
+  } else {
+    const opacity = typeof value === 'number' ? Math.min(100, Math.max(0, value)) / 100 : paint.opacity
+    paint = { ...paint, opacity, opacityVar: bound }
+    // The colour may have been detached earlier, while the opacity was still bound to this variable
+    if (!variable && !paint.colorVar) paint = withAlphaAsOpacity(paint)
+  }
+  paints[index] = paint
+  if (words) return it.steps.write!.setVisibleFields(layer, { fillPaints: paints }) === OK
+  const reference = STYLE_SLOT[target.list === 'fillPaints' ? 'fill' : 'stroke'].field
+  writeUnlessInherited(it, layer, {
+    [target.list]: paints,
+    ...(shown[reference]?.guid && { [reference]: {} }),
+  })
+  return true
+}
+
+/** Returns a paint without its variables. It keeps its current colour and opacity. */
+export function withoutVariables(paint: Paint): Paint {
+  const { colorVar, opacityVar, stopsVar, ...plain } = paint
+  return colorVar || opacityVar || stopsVar ? withAlphaAsOpacity(plain) : paint
+}
+
+/** Moves a colour's own alpha into the paint's opacity. Only colours from variables have an alpha value. */
+function withAlphaAsOpacity(paint: Paint): Paint {
+  const { color, opacity = 1, opacityVar } = paint
+  if (!color || color.a >= 1 || opacityVar) return paint
+  return { ...paint, color: { ...color, a: 1 }, opacity: opacity * color.a }
+}
+
+const TARGET = {
+  refs: layerRefs,
+  target: text('a field, "fillPaints[0].color", "effects[0].radius", "componentProperties.Name"'),
+}
+
+/** Runs the commands that bind a variable to layers. Removes the binding if `id` is null. */
+function runBindingCommand(it: EngineInstance, name: string, refs: readonly string[], id: string | null) {
+  const target = parseBindingTarget(name)
+  if (!target) it.refuse({ code: 'no-such-field', name })
+  const variable = id === null ? null : assetRegistryOf(it.doc).variable(id)
+  if (variable === undefined) it.refuse({ code: 'not-found', name: 'The variable' })
+  if (variable && 'types' in target && !target.types.includes(variable.type))
+    it.refuse({ code: 'wrong-type', name: variable.name })
+  const layers = it.layers(refs)
+  if (!layers.length) it.refuse({ code: refs.length ? 'not-found' : 'nothing-selected', name: 'The layer' })
+  let some = false
+  for (const i of indexesInWriteOrder(it, layers))
+    some = bindVariable(it, layers[i]!, target, variable) || some
+  if (!some) it.refuse({ code: 'no-such-field', name: layers[0]!.get('name') })
+}
+
+const SET_MODE = {
+  refs: layerRefs,
+  page: optional(text('its id, in place of layers')),
+  collection: text('its id'),
+  mode: text('its id; "" clears the choice'),
+}
+
+function setVariableMode(it: EngineInstance, args: ArgumentValues<typeof SET_MODE>, refs: readonly string[]) {
+  const lineage = assetRegistryOf(it.doc).withExtendedCollections(args.collection)
+  if (!lineage.length) it.refuse({ code: 'not-found', name: 'The collection' })
+  const mode = args.mode || null
+  if (mode && !lineage[0]!.modes.some(({ id }) => id === mode))
+    it.refuse({ code: 'not-found', name: 'The mode' })
+  const page = args.page === undefined ? null : it.doc.node(args.page)
+  const layers: Layer[] = page ? [page] : it.layers(refs)
+  if (!layers.length) it.refuse({ code: 'nothing-selected' })
+  const base = lineage.length > 1 ? lineage.at(-1)!.id : undefined
+  for (const layer of layers) {
+    const map = withChosenMode(storedFieldsOf(layer), lineage[0]!.id, mode, base)
+    writeUnchecked(it.steps.write!, layer, {
+      variableModeBySetMap: map.entries.length ? map : undefined,
+    })
+  }
+}
+
+export const bindingCommands: Record<string, Command> = {
+  BIND_VARIABLE: defineCommand(
+    'Apply variable',
+    { ...TARGET, variable: text('its id') },
+    (it, { target, variable }, refs) => runBindingCommand(it, target, refs, variable),
+  ),
+  DETACH_VARIABLE: defineCommand('Detach variable', TARGET, (it, { target }, refs) =>
+    runBindingCommand(it, target, refs, null),
+  ),
+  SET_VARIABLE_MODE: defineCommand('Apply variable mode', SET_MODE, setVariableMode),
+}

@@ -1,0 +1,208 @@
+import { isStyleNode } from '../../src/shared/styles/styles.ts'
+import { chosenModes, isHiddenName, variableIdOfBinding } from '../../src/shared/variables/records.ts'
+import { type Literal, type VariableValue, valueInMode } from '../../src/shared/variables/values.ts'
+import type { CallTable } from '../calls/run-call.ts'
+import { contentOf } from '../components/property-values.ts'
+import { variableModesOf, visibleRecordOf } from '../components/visible-values.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { StyleInfo, VariableCollectionInfo, VariableInfo } from '../engine.ts'
+import type { EngineInstance } from '../instance.ts'
+import { bySortPosition, collectionsOf, internalPageOf, isNotDeleted, variablesOf } from './asset-lists.ts'
+import { assetRegistryOf, type Collection, type Variable } from './asset-registry.ts'
+import { type ModeChoice, modeScopeOf } from './mode-scope.ts'
+import { usedVariablesAmong } from './unused-variables.ts'
+
+/**
+ * Converts a variable's value to the form that callers receive. References to other variables have the ID twice, as
+ * `id` and `alias`, because callers use either.
+ */
+const valueForCallers = (value: VariableValue | undefined): unknown =>
+  value?.kind === 'alias' ? { type: 'VARIABLE_ALIAS', id: value.id, alias: value.id } : (value?.value ?? null)
+
+function collectionInfo(it: EngineInstance, node: DocNode): VariableCollectionInfo {
+  const shelf = assetRegistryOf(it.doc)
+  const collection = shelf.collection(node.key)!
+  const lineage = shelf.withExtendedCollections(node.key)
+  const { rec } = node
+  return {
+    id: node.key,
+    name: collection.name,
+    modes: collection.modes.map(({ id, name, parentMode }) => ({
+      modeId: id,
+      name,
+      ...(parentMode && { parentModeId: parentMode }),
+    })),
+    defaultModeId: collection.defaultMode,
+    variableIds: variablesOf(shelf, lineage.at(-1)!.id).map(({ key }) => key),
+    hiddenFromPublishing: collection.hidden,
+    remote: !!rec.sourceLibraryKey,
+    ...(rec.sourceLibraryKey && { libraryKey: rec.sourceLibraryKey }),
+    key: rec.key ?? '',
+    isExtension: !!collection.parent,
+    ...(collection.parent && { parentCollectionId: collection.parent, rootCollectionId: lineage.at(-1)!.id }),
+    ...(collection.parent && {
+      variableOverrides: Object.fromEntries(
+        [...collection.overrides].map(([variable, values]) => [
+          variable,
+          Object.fromEntries([...values].map(([mode, value]) => [mode, valueForCallers(value)])),
+        ]),
+      ),
+    }),
+  }
+}
+
+function variableInfo(
+  it: EngineInstance,
+  node: DocNode,
+  variable: Variable,
+  through?: Collection,
+): VariableInfo {
+  const shelf = assetRegistryOf(it.doc)
+  const collection = through ?? shelf.collection(variable.collection)
+  const { rec } = node
+  const resolved = modeScopeOf(null, it.doc)
+  const modes = collection?.modes ?? []
+  const overrides = through?.overrides.get(variable.id)
+  return {
+    id: node.key,
+    name: variable.name,
+    description: variable.description,
+    key: rec.key ?? '',
+    remote: !!rec.sourceLibraryKey,
+    ...(rec.sourceLibraryKey && { libraryKey: rec.sourceLibraryKey }),
+    collectionId: collection?.id ?? variable.collection,
+    variableCollectionId: variable.collection,
+    resolvedType: variable.type,
+    valuesByMode: Object.fromEntries(
+      modes.map(({ id }) => [id, valueForCallers(valueInMode(variable, id, collection))]),
+    ),
+    resolvedValuesByMode: Object.fromEntries(
+      modes.map(({ id }): [string, Literal | null] => [id, resolved.value(variable.id, id, collection?.id)]),
+    ),
+    ...(through && { overriddenModes: [...(overrides?.keys() ?? [])] }),
+    scopes: variable.scopes ?? ['ALL_SCOPES'],
+    codeSyntax: Object.fromEntries(variable.codeSyntax.map(({ platform, value }) => [platform, value])),
+    hiddenFromPublishing: variable.hidden || isHiddenName(variable.name),
+    ...(rec.isSoftDeleted && { deletedButReferenced: true }),
+  }
+}
+
+/**
+ * Returns the collection's mode that applies. If a mode of an extended collection was chosen, returns the mode of this
+ * collection on which it is based.
+ */
+function effectiveModeOf({ id, defaultMode }: Collection, choice: ModeChoice | null): string {
+  if (!choice) return defaultMode
+  let { mode, through }: { mode: string; through: Collection | undefined } = choice
+  for (; through && through.id !== id; through = through.parentCollection)
+    mode = through.modes.find((each) => each.id === mode)?.parentMode ?? defaultMode
+  return mode
+}
+
+export const variableCalls = {
+  variableCollections(it, { includeRemote = false } = {}) {
+    it.settle()
+    return collectionsOf(it.doc, includeRemote).map((node) => collectionInfo(it, node))
+  },
+
+  variables(it, collection, { includeRemote = false } = {}) {
+    it.settle()
+    const shelf = assetRegistryOf(it.doc)
+    const asked = collection ? [it.doc.node(collection)] : collectionsOf(it.doc, includeRemote)
+    return asked.flatMap((node) => {
+      const own = node && shelf.collection(node.key)
+      if (!node || !own || (node.rec.isSoftDeleted && !collection)) return []
+      if (own.parent && !collection) return []
+      const base = shelf.withExtendedCollections(node.key).at(-1)!
+      return variablesOf(shelf, base.id).map((each) =>
+        variableInfo(it, each, shelf.variable(each.key)!, own.parent ? own : undefined),
+      )
+    })
+  },
+
+  variable(it, id) {
+    it.settle()
+    const node = it.doc.node(id)
+    const variable = node && assetRegistryOf(it.doc).variable(node.key)
+    if (!node || !variable) return null
+    const info = variableInfo(it, node, variable)
+    return node.rec.isSoftDeleted && !usedVariablesAmong(it.doc, [node]).size ? null : info
+  },
+
+  variableModes(it, ref) {
+    it.settle()
+    const layer = it.doc.layer(ref)
+    if (!layer) return []
+    const scope = contentOf(layer)?.place.scope ?? variableModesOf(layer)
+    const own = chosenModes(visibleRecordOf(layer))
+    const shelf = assetRegistryOf(it.doc)
+    return collectionsOf(it.doc, true).map((node) => {
+      const collection = shelf.collection(node.key)!
+      const chosen = own.get(node.key)
+      return {
+        collectionId: node.key,
+        resolvedModeId: effectiveModeOf(collection, scope.chosenMode(node.key)),
+        explicitModeId: chosen && collection.modes.some(({ id }) => id === chosen) ? chosen : null,
+      }
+    })
+  },
+
+  boundVariables(it, ref) {
+    it.settle()
+    const layer = it.doc.layer(ref)
+    if (!layer) return []
+    const rec = visibleRecordOf(layer)
+    const scope = variableModesOf(layer)
+    const found: { target: string; variable: string; resolved: unknown }[] = []
+    const add = (target: string, data: unknown) => {
+      const variable = variableIdOfBinding(data as Parameters<typeof variableIdOfBinding>[0])
+      if (variable) found.push({ target, variable, resolved: scope.value(variable) })
+    }
+    for (const { variableField, variableData } of rec.parameterConsumptionMap?.entries ?? [])
+      add(variableField!, variableData)
+    for (const list of ['fillPaints', 'strokePaints', 'effects', 'layoutGrids'] as const)
+      for (const [i, item] of (rec[list] ?? []).entries()) {
+        for (const name in item)
+          if (name.endsWith('Var') && name !== 'stopsVar')
+            add(`${list}[${i}].${name.slice(0, -3)}`, item[name as keyof typeof item])
+        const stops = 'stopsVar' in item ? item.stopsVar : undefined
+        for (const [j, stop] of (stops ?? []).entries()) add(`${list}[${i}].stops[${j}].color`, stop.colorVar)
+      }
+    for (const { defID, varValue } of rec.componentPropAssignments ?? []) {
+      const name = defID && contentOf(layer)?.main.defs.get(`${defID.sessionID}:${defID.localID}`)?.name
+      if (name) add(`componentProperties.${name}`, varValue)
+    }
+    return found
+  },
+
+  resolveVariable(it, variable, ref) {
+    it.settle()
+    const layer = ref === undefined ? null : it.doc.layer(ref)
+    return (layer ? variableModesOf(layer) : modeScopeOf(null, it.doc)).value(variable)
+  },
+
+  styles(it, kind, { includeRemote = false } = {}) {
+    it.settle()
+    return (internalPageOf(it.doc)?.nodes ?? [])
+      .filter(
+        (node) =>
+          isStyleNode(node.rec) &&
+          isNotDeleted(node) &&
+          (!kind || node.rec.styleType === kind) &&
+          (includeRemote || !node.rec.sourceLibraryKey),
+      )
+      .sort(bySortPosition)
+      .map(
+        ({ key, rec }): StyleInfo => ({
+          id: key,
+          name: rec.name ?? '',
+          styleType: rec.styleType,
+          description: rec.description ?? '',
+          key: rec.key ?? '',
+          remote: !!rec.sourceLibraryKey,
+          ...(rec.sourceLibraryKey && { libraryKey: rec.sourceLibraryKey }),
+          hiddenFromPublishing: rec.isPublishable === false || isHiddenName(rec.name ?? ''),
+        }),
+      )
+  },
+} satisfies CallTable

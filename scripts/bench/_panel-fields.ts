@@ -1,0 +1,255 @@
+// Measures the design panel with 1,000 selected layers: what each step costs when the user drags a field's value,
+// presses arrow keys or types.
+import type { Frame, Page } from 'playwright-core'
+import { type Application, startApplication } from '../../e2e/application.ts'
+import { type EditorControls, openEditor } from '../../e2e/editor.ts'
+import { layer } from '../../e2e/panel.ts'
+import { whenShown } from './_large-editor.ts'
+import { traceFrames, traceTime } from './_trace-frames.ts'
+
+const LAYERS = 1000
+const STEPS = 40
+/** Number of values that are typed into a field. */
+const ENTRIES = 10
+/**
+ * Time to wait after a file was opened, in ms. The page first draws its thumbnail, saves a snapshot and prepares code,
+ * which other benchmarks measure. Users don't edit a thousand layers that early.
+ */
+const REST_MS = 12_000
+/**
+ * Time after which the canvas and the panel show a step, in ms. Asking the page whether they do would add script time.
+ */
+const STEP_MS = 60
+
+type Layer = ReturnType<typeof layer>
+const key = (at: number) => `a${String.fromCharCode(40 + Math.floor(at / 80), 40 + (at % 80))}`
+const solid = (r: number) => [
+  { type: 'SOLID', color: { r, g: 0.4, b: 0.8, a: 1 }, opacity: 1, visible: true },
+]
+const layerInGrid = (at: number, fields: Layer) =>
+  layer(`9:${at + 1}`, key(at), (at % 40) * 90, Math.floor(at / 40) * 90, fields)
+
+/** The kinds of layers to select. Each function returns one of the selected layers, followed by its children. */
+const DRAWINGS = {
+  /** Layers that differ in size, corner radius and colour, like a collection of icons. */
+  icons: (at: number) => [
+    layerInGrid(at, {
+      size: { x: 20 + (at % 7), y: 20 },
+      cornerRadius: at % 5,
+      fillPaints: solid((at % 10) / 10),
+    }),
+  ],
+  /** Equal layers at equal distances, so that their fill, stroke and spacing can be edited together. */
+  row: (at: number) => [
+    layer(`9:${at + 1}`, key(at), at * 110, 0, { strokePaints: solid(0), strokeWeight: 1 }),
+  ],
+  /** Auto-layout frames with two layers in a row. */
+  chips: (at: number) => [
+    layerInGrid(at, {
+      type: 'FRAME',
+      stackMode: 'HORIZONTAL',
+      stackSpacing: at % 5,
+      stackHorizontalPadding: at % 3,
+    }),
+    ...['a', 'b'].map((position, child) =>
+      layer(`${10 + child}:${at + 1}`, position, 0, 0, {
+        parentIndex: { guid: `9:${at + 1}`, position },
+        size: { x: 16, y: 16 },
+      }),
+    ),
+  ],
+}
+
+interface Field {
+  drawing: keyof typeof DRAWINGS
+  label: string
+  /** Whether to decrease the value, because it starts at its maximum. */
+  down?: boolean
+  /** Whether the value is dragged in the colour picker. */
+  picked?: boolean
+}
+
+/** The time of each step in ms, by the kind of input. */
+export type StepTimes = {
+  /** Dragging the value: each movement of the pointer, and its release. */
+  scrub: number[]
+  /** Pressing an arrow key. */
+  step: number[]
+  /** Typing a value: all its keys together, before Enter. */
+  type: number[]
+  /** Pressing Enter after a typed value. */
+  enter: number[]
+}
+
+const FIELDS: Record<string, Field> = {
+  position: { drawing: 'icons', label: 'X-position' },
+  size: { drawing: 'icons', label: 'Width' },
+  radius: { drawing: 'icons', label: 'Corner radius' },
+  opacity: { drawing: 'icons', label: 'Opacity', down: true },
+  rotation: { drawing: 'icons', label: 'Rotation' },
+  spacing: { drawing: 'row', label: 'Horizontal spacing' },
+  weight: { drawing: 'row', label: 'Stroke weight' },
+  color: { drawing: 'row', label: 'Fill', picked: true },
+  gap: { drawing: 'chips', label: 'Gap between items' },
+  padding: { drawing: 'chips', label: 'Horizontal padding' },
+}
+
+/**
+ * Creates the layers, opens their file again and selects them. Users mostly select this many layers in a file that they
+ * have opened, not right after creating them.
+ */
+async function createAndSelect({ page, waitUntilSaved }: EditorControls, drawing: Field['drawing']) {
+  const opened = () => page.waitForFunction(() => window.__quorixOpen?.firstFrame)
+  await opened()
+  const each = Array.from({ length: LAYERS }, (_, at) => DRAWINGS[drawing](at))
+  await page.evaluate((nodeChanges) => {
+    const { engine } = window.__quorixEditor!
+    if (engine.applyChanges({ nodeChanges } as never, 'user') !== 0) throw new Error('not made')
+  }, each.flat())
+  await waitUntilSaved()
+  await page.evaluate(() => {
+    delete window.__quorixOpen
+    location.reload()
+  })
+  await opened()
+  await page.evaluate(
+    (refs) => {
+      const { engine } = window.__quorixEditor!
+      engine.setCamera({ x: 0, y: 0, zoom: 1 })
+      engine.setSelection(refs)
+    },
+    each.map(([first]) => first?.guid as string),
+  )
+  await page.waitForTimeout(REST_MS)
+}
+
+/** Assigns the page's script time to single steps. */
+interface Meter {
+  /** Starts the first step. Script that ran before isn't counted. */
+  begin(): Promise<void>
+  /**
+   * Ends a step and immediately starts the next one, so that postponed work is counted too. `edits` says whether the
+   * step must have changed layers.
+   */
+  end(way: keyof StepTimes, options?: { edits?: boolean }): Promise<void>
+}
+
+async function operateField(
+  page: Frame,
+  { mouse, keyboard }: Page,
+  meter: Meter,
+  { label, down, picked }: Field,
+) {
+  const input = page.getByRole('textbox', { name: label, exact: true })
+  await input.scrollIntoViewIfNeeded()
+  if (picked) await page.locator('[data-paints="fillPaints"] [data-ds="ColorInput"] button').first().click()
+  const box = (await (picked ? page.getByLabel('Color picker reticle') : input).boundingBox())!
+  const [x, y] = [picked ? box.x + box.width / 2 : box.x - 10, box.y + box.height / 2]
+  const way = down || picked ? -1 : 1
+  await mouse.move(x, y)
+  await meter.begin()
+  await mouse.down()
+  await meter.end('scrub', { edits: false })
+  for (let at = 0; at < STEPS; at++) {
+    // move away from the start and back again
+    await mouse.move(x + (10 + 4 * Math.min(at, STEPS - at)) * way, y)
+    await meter.end('scrub', { edits: at > 0 })
+  }
+  await mouse.up()
+  await meter.end('scrub', { edits: false })
+  if (picked) await keyboard.press('Escape')
+
+  await input.focus()
+  await meter.begin()
+  for (let at = 0; at < STEPS; at++) {
+    await keyboard.press(way < 0 ? 'ArrowDown' : 'ArrowUp')
+    await meter.end('step')
+  }
+  for (let at = 0; at < ENTRIES; at++) {
+    await input.focus()
+    await input.selectText()
+    await meter.begin()
+    await keyboard.type(picked ? `33669${at}` : `${70 + at}`)
+    await meter.end('type', { edits: false })
+    await keyboard.press('Enter')
+    await meter.end('enter')
+  }
+}
+
+/**
+ * Returns the number of steps that changed layers. A step may cause several changes at once, but there is a pause
+ * between steps.
+ */
+const countSteps = (changes: readonly number[]): number =>
+  changes.filter((time, i) => i === 0 || time - changes[i - 1]! > STEP_MS / 2).length
+
+/**
+ * Returns the CPU time of each step in some fields, including the first steps. All fields are measured with the same
+ * layers.
+ */
+async function measureFields(
+  app: Application,
+  page: Frame,
+  names: string[],
+): Promise<Map<string, StepTimes>> {
+  const cdp = await app.window.context().newCDPSession(page)
+  await cdp.send('Performance.enable')
+  const times: { field: string; way: keyof StepTimes; from: number; to: number }[] = []
+  let [from, edited] = [0, 0]
+  const pause = () => new Promise((done) => setTimeout(done, STEP_MS))
+  const meterOf = (field: string): Meter => ({
+    async begin() {
+      await whenShown(page)
+      await pause()
+      from = await traceTime(cdp)
+    },
+    async end(way, { edits = true } = {}) {
+      await pause()
+      if (edits) edited++
+      const to = await traceTime(cdp)
+      times.push({ field, way, from, to })
+      from = to
+    },
+  })
+  const framesOf = await traceFrames(app.browser, page, async () => {
+    const changed = await page.evaluateHandle(() => {
+      const times: number[] = []
+      window.__quorixEditor!.engine.on('NODES_CHANGED', () => times.push(performance.now()))
+      return times
+    })
+    for (const name of names) {
+      const before = countSteps(await changed.jsonValue())
+      edited = 0
+      await operateField(page, app.window, meterOf(name), FIELDS[name]!)
+      if (countSteps(await changed.jsonValue()) - before < edited)
+        throw new Error(`A step of ${name} changed no layer`)
+    }
+  })
+  const steps = new Map<string, StepTimes>(
+    names.map((name) => [name, { scrub: [], step: [], type: [], enter: [] }]),
+  )
+  for (const { field, way, from, to } of times)
+    steps.get(field)![way].push(framesOf(from, to).reduce((sum, { cpuMs }) => sum + cpuMs, 0))
+  return steps
+}
+
+/**
+ * Measures every step of the fields while the canvas is painting. Without a graphics card, this includes the time for
+ * filling its pixels.
+ */
+export async function measurePanelSteps(names = Object.keys(FIELDS)): Promise<Map<string, StepTimes>> {
+  const app = await startApplication()
+  const steps = new Map<string, StepTimes>()
+  try {
+    for (const drawing of new Set(names.map((name) => FIELDS[name]!.drawing))) {
+      const editor = await openEditor(app, drawing)
+      const { page } = editor
+      await createAndSelect(editor, drawing)
+      const alike = names.filter((name) => FIELDS[name]!.drawing === drawing)
+      for (const [name, ways] of await measureFields(app, page, alike)) steps.set(name, ways)
+    }
+    return steps
+  } finally {
+    await app.stop()
+  }
+}

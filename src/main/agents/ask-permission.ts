@@ -1,0 +1,61 @@
+import type { QuestionSubject } from '../../shared/agents/questions.ts'
+import { createErrorResult } from '../../shared/agents/tool-call.ts'
+import { TOOL_BY_NAME } from '../../shared/agents/tools/index.ts'
+import { t } from '../../shared/i18n/index.ts'
+import type { PermissionQuestions } from './permission-questions.ts'
+import type { ToolCallHandler } from './router.ts'
+import { describeSubject, listFilesInFolder, type NameSources } from './subject-names.ts'
+
+function deletedIds(about: QuestionSubject): readonly unknown[] {
+  if ('files' in about) return [...about.files, ...about.folders]
+  return 'comment' in about ? [about.comment] : []
+}
+
+/**
+ * Returns the files inside the folders that would be deleted. The user may have refused to delete one of them, and the
+ * agent may have moved it into such a folder since.
+ */
+async function filesInDeletedFolders(
+  about: QuestionSubject,
+  { workspace }: NameSources,
+): Promise<readonly unknown[]> {
+  if (!('folders' in about) || about.folders.length === 0) return []
+  const known = await workspace.listFolders().catch(() => [])
+  const files = await Promise.all(about.folders.map((id) => listFilesInFolder(id, known, workspace)))
+  return files.flat().map(({ fileKey }) => fileKey)
+}
+
+/**
+ * Creates the handler that asks the user before a chat's agent does something that can't be undone. Agents outside
+ * chats ask their user themselves, so only actions that always need a confirmation here are refused to them.
+ */
+export const createPermissionHandler =
+  (questions: PermissionQuestions, nameSources: NameSources): ToolCallHandler =>
+  async (call) => {
+    const { name, args, turn, signal } = call
+    const tool = TOOL_BY_NAME.get(name)
+    const question = tool?.asks?.(args)
+    if (!question) return null
+    if (!turn)
+      return tool?.asksAlways
+        ? createErrorResult(
+            `${name} needs the owner's confirmation in Mirelo's Agents chat: ask them to do it in the app, or from an Agents chat.`,
+          )
+        : null
+    const { action, target, preview, about } = question
+    const confirm = {
+      action,
+      target: target && ((about && (await describeSubject(about, call, nameSources))) || t(target)),
+      ...(preview && { preview }),
+    }
+    const { allow } = await questions.ask(
+      turn.id,
+      { tool: name, confirm },
+      signal,
+      about && { things: deletedIds(about), along: await filesInDeletedFolders(about, nameSources) },
+    )
+    if (allow) return null
+    return createErrorResult(
+      `The owner didn't allow ${name} (${target}). Don't call it again for this request.`,
+    )
+  }

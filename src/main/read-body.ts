@@ -1,0 +1,28 @@
+/**
+ * Reads a response's whole body. Throws the error from `createError` as soon as the body is known to exceed `maxBytes`
+ * bytes.
+ */
+export async function readBodyUpTo(
+  response: Response,
+  maxBytes: number,
+  createError: () => Error,
+): Promise<Uint8Array> {
+  if (Number(response.headers.get('content-length')) > maxBytes) {
+    await response.body?.cancel()
+    throw createError()
+  }
+  const chunks: Uint8Array[] = []
+  let length = 0
+  const reader = response.body?.getReader()
+  while (reader) {
+    const { done, value } = await reader.read()
+    if (done) break
+    length += value.length
+    if (length > maxBytes) {
+      await reader.cancel()
+      throw createError()
+    }
+    chunks.push(value)
+  }
+  return new Uint8Array(Buffer.concat(chunks))
+}

@@ -1,0 +1,19 @@
+import { accessRuleOf } from '../load-and-run.ts'
+
+/**
+ * Runs a request that an organisation's access rules may refuse. If the user can meet the rule, shows how and then
+ * tries again. Returns null if the user cancels; all other errors are thrown.
+ */
+export async function retryAfterMeetingRule<T>(attempt: () => Promise<T>): Promise<T | null> {
+  for (;;) {
+    try {
+      return await attempt()
+    } catch (error) {
+      const gate = accessRuleOf(error)
+      const { orgId } = (error as { detail?: { gate?: { orgId?: string } } }).detail?.gate ?? {}
+      if (!orgId || (gate?.kind !== 'two_factor' && gate?.kind !== 'policy')) throw error
+      const { letUserMeetRule } = await import('./access-rule-dialogs.tsx')
+      if (!(await letUserMeetRule(gate, orgId))) return null
+    }
+  }
+}

@@ -1,0 +1,108 @@
+import {
+  flushInPageStore,
+  getStoreClient,
+  keepFilesOf,
+  type PageLogin,
+  type UserStore,
+} from '../../store/page/index.ts'
+import { keepDuringLogIn, takeAfterLogIn } from './data-during-log-in.ts'
+import { completeWebSignIn, connectWebSession } from './web-account.ts'
+import { currentWebSession, endWebSession, ensureWebGuest, onWebSession, webGuest } from './web-session.ts'
+
+const currentUserId = () => currentWebSession()?.user.id ?? null
+let pageUserId: string | null = null
+/** How often to check whether the user has finished a drag, in ms. */
+const DRAG_POLL_MS = 50
+
+/**
+ * Reloads the page if the user has logged out or another one has signed in, because the files of each user are kept
+ * separately. If unsaved work can't be saved, the page stays.
+ */
+async function reloadForNewUser(): Promise<void> {
+  if (currentUserId() === pageUserId) return
+  const editor = window.__quorixEditor
+  const { body } = document
+  try {
+    do {
+      while (editor?.isUserDragging) await new Promise((done) => setTimeout(done, DRAG_POLL_MS))
+      await editor?.flush()
+    } while (editor?.isUserDragging)
+    // block further edits, because they wouldn't be saved any more
+    body.inert = true
+    await editor?.source.flush()
+    await flushInPageStore()
+  } catch (error) {
+    body.inert = false
+    return console.warn('[account] this page stays: its work isn’t saved', error)
+  }
+  // the browser may ask whether to leave the page; a user who stays can edit again
+  addEventListener('beforeunload', ({ defaultPrevented }) => (body.inert = !defaultPrevented), { once: true })
+  location.reload()
+}
+
+const LINK_PASSWORDS_KEY = 'mirelo-passes'
+
+interface LinkPasswords {
+  person: string | null
+  passes: Record<string, string>
+}
+
+/**
+ * Shares the passwords of file links between this browser's pages, so that the user enters each password only once.
+ * They survive a reload.
+ */
+function shareLinkPasswords(store: UserStore): void {
+  const own = (): LinkPasswords => ({
+    person: (currentWebSession() ?? webGuest())?.user.id ?? null,
+    passes: store.passes(),
+  })
+  const keep = () => sessionStorage.setItem(LINK_PASSWORDS_KEY, JSON.stringify(own()))
+  const take = ({ person, passes }: LinkPasswords) => {
+    if (person !== own().person) return
+    store.takePasses(passes)
+    keep()
+  }
+  const pages = new BroadcastChannel(LINK_PASSWORDS_KEY)
+  const tell = () => pages.postMessage(own())
+  pages.onmessage = ({ data }: MessageEvent<LinkPasswords | 'asked'>) => {
+    if (data !== 'asked') take(data)
+    else if (Object.keys(store.passes()).length > 0) tell()
+  }
+  const kept = sessionStorage.getItem(LINK_PASSWORDS_KEY)
+  if (kept) take(JSON.parse(kept))
+  store.onPass(() => {
+    keep()
+    tell()
+  })
+  pages.postMessage('asked')
+}
+
+/**
+ * Tells the store whose files this page keeps. Without an account, the user becomes a guest, who can view files with an
+ * open link.
+ */
+const people: PageLogin = {
+  async person() {
+    await completeWebSignIn()
+    pageUserId = currentUserId()
+    if (pageUserId === null && new URLSearchParams(location.search).get('file')) await ensureWebGuest()
+    return pageUserId
+  },
+  connect(store, fileKey) {
+    shareLinkPasswords(store)
+    const guest = webGuest()
+    const passes = takeAfterLogIn<Record<string, string>>('passes')
+    if (guest && passes) store.goOnFromGuest({ token: guest.token, passes })
+    keepDuringLogIn('passes', () => (currentWebSession() ? null : store.passes()))
+    // when the service ends the session, log out here, too: otherwise the user would keep editing without noticing that
+    // changes no longer reach anybody
+    getStoreClient().multiplayer.watchSession(({ reason }) => endWebSession(reason === 'idle_timeout'))
+    connectWebSession(store, fileKey)
+    onWebSession(() => void reloadForNewUser())
+    // the session may have ended while the store was opening
+    void reloadForNewUser()
+  },
+}
+
+/** Keeps the files of each signed-in user separately. Call this before the page opens its store. */
+export const separateFilesByUser = () => keepFilesOf(people)

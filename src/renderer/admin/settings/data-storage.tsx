@@ -1,0 +1,162 @@
+/**
+ * Dialogs that choose the region where an organisation's data is stored, and turn on its own encryption key. Existing
+ * files are then moved or encrypted one after another.
+ */
+import { useEffect, useRef, useState } from 'react'
+import { DATA_REGION_LABEL, type DataRegion } from '../../../shared/cloud/governance.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { Button, RadioGroup } from '../../design/index.ts'
+import { showError, useAdmin, useAdminData, useStorePart } from '../admin-state.ts'
+import { DoneDialog, FormDialog } from '../dialogs.tsx'
+import { formatCount, toOptions } from '../labels.ts'
+
+interface Progress {
+  done: number
+  total: number
+}
+
+/** Repeats a step, such as moving one file, until everything is done, a step fails or the dialog is closed. */
+function useStepwiseProgress<State>(step: () => Promise<State>, progressOf: (state: State) => Progress) {
+  const { changed } = useAdmin()
+  const [progress, setProgress] = useState<Progress>()
+  const [running, setRunning] = useState(false)
+  const shown = useRef(true)
+  useEffect(() => {
+    shown.current = true
+    return () => {
+      shown.current = false
+    }
+  }, [])
+  const start = async () => {
+    setRunning(true)
+    try {
+      for (let next = progressOf(await step()); ; next = progressOf(await step())) {
+        if (!shown.current) break
+        setProgress(next)
+        if (next.done >= next.total) break
+      }
+    } catch (reason) {
+      showError(reason)
+    }
+    setRunning(false)
+    changed()
+  }
+  return { progress, running, start }
+}
+
+const ProgressLine = ({ done, total }: Progress) => (
+  <div className="admin-progress">
+    <progress max={total} value={done} aria-label={t('Progress')} />
+    <span>{t('{done} of {total}', { done: formatCount(done), total: formatCount(total) })}</span>
+  </div>
+)
+
+export function DataRegionDialog({ onClose }: { onClose: () => void }) {
+  const { orgId, run } = useAdmin()
+  const identity = useStorePart('identity')
+  const { data } = useAdminData(() => identity.dataRegion(orgId), [orgId])
+  const [choice, setChoice] = useState<DataRegion>()
+  const steps = useStepwiseProgress(
+    () => identity.moveNext(orgId),
+    ({ files, libraries }) => ({
+      done: files.moved + libraries.moved,
+      total: files.total + libraries.total,
+    }),
+  )
+  if (!data) return null
+  const { files, libraries } = data
+  const progress = steps.progress ?? {
+    done: files.moved + libraries.moved,
+    total: files.total + libraries.total,
+  }
+  const region = choice ?? data.region
+  if (region === data.region && (progress.done < progress.total || steps.progress))
+    return (
+      <DoneDialog
+        title={t('Data region')}
+        onClose={onClose}
+        more={
+          progress.done < progress.total && (
+            <Button loading={steps.running} onClick={steps.start}>
+              {t('Move files now')}
+            </Button>
+          )
+        }
+      >
+        <p>{t('Files and libraries in {region}', { region: t(DATA_REGION_LABEL[data.region]) })}</p>
+        <ProgressLine {...progress} />
+        <p className="admin-note">{t('New files are there from the start. You can go on later.')}</p>
+      </DoneDialog>
+    )
+  return (
+    <FormDialog
+      title={t('Data region')}
+      confirm={t('Save')}
+      ok={region !== data.region}
+      // null keeps the dialog open, in which the admin can now move the existing files
+      onConfirm={async () => {
+        await run(() => identity.setDataRegion(orgId, region), t('Data region saved'))
+        return null
+      }}
+      onClose={onClose}
+    >
+      <RadioGroup
+        label={t('Data region')}
+        value={region}
+        options={toOptions(DATA_REGION_LABEL).map((option) => ({
+          ...option,
+          disabled: option.value === 'eu' && !data.available,
+        }))}
+        onChange={setChoice}
+      />
+      <p className="admin-note">
+        {t('Where files and libraries are kept. Names and addresses of people stay where they are.')}
+      </p>
+    </FormDialog>
+  )
+}
+
+export function KeyManagementDialog({ onClose }: { onClose: () => void }) {
+  const { orgId, run } = useAdmin()
+  const governance = useStorePart('governance')
+  const { data } = useAdminData(() => governance.ekm(orgId), [orgId])
+  const progressOf = ({ files = 0, encrypted = 0 }) => ({ done: encrypted, total: files })
+  const steps = useStepwiseProgress(() => governance.encryptNext(orgId), progressOf)
+  if (!data) return null
+  if (!data.enabled)
+    return (
+      <FormDialog
+        title={t('Key management')}
+        confirm={t('Turn on')}
+        onConfirm={async () => {
+          const done = await run(
+            () => governance.enableEkm(orgId, { source: 'managed' }),
+            t('Key management is on'),
+          )
+          if (done) void steps.start()
+          return null
+        }}
+        onClose={onClose}
+      >
+        <p>{t('Files are encrypted with a key that belongs to your organization alone.')}</p>
+        <p className="admin-note">{t("Key management can't be turned off again.")}</p>
+      </FormDialog>
+    )
+  const progress = steps.progress ?? progressOf(data)
+  return (
+    <DoneDialog
+      title={t('Key management')}
+      onClose={onClose}
+      more={
+        progress.done < progress.total && (
+          <Button loading={steps.running} onClick={steps.start}>
+            {t('Encrypt files now')}
+          </Button>
+        )
+      }
+    >
+      <p>{t('Encrypted files')}</p>
+      <ProgressLine {...progress} />
+    </DoneDialog>
+  )
+}

@@ -1,0 +1,130 @@
+import { findPressedAccelerator } from '../../shared/accelerator.ts'
+import { isBrowserKey } from '../../shared/browser-keys.ts'
+import type { BridgeStart } from '../../shared/page-messages.ts'
+import { listenLast } from './listen-last.ts'
+import type { MainConnection } from './main-connection.ts'
+import { isPreviewName, type PreviewOpener } from './preview-window.ts'
+import { restoreFocus } from './restore-focus.ts'
+
+/**
+ * Turns off what a browser does on its own but an application shouldn't: shortcuts, context menus, zoom and navigation.
+ */
+export function disableBrowserDefaults(
+  start: BridgeStart,
+  line: MainConnection,
+  previews: PreviewOpener | null,
+  leave: () => void,
+) {
+  handleShortcuts(start, line, leave)
+  handleNavigation(line, previews)
+  restoreFocus(line)
+
+  listenLast('wheel', (event) => {
+    if (event.ctrlKey) event.preventDefault()
+  })
+  // the browser would replace the page with a dropped file that no element accepts
+  for (const type of ['dragover', 'drop'] as const) {
+    listenLast(type, (event) => {
+      const { dataTransfer } = event
+      const isText = isEditable(event.target) && !dataTransfer?.types.includes('Files')
+      if (event.defaultPrevented || isText) return
+      event.preventDefault()
+      if (dataTransfer) dataTransfer.dropEffect = 'none'
+    })
+  }
+  listenLast('contextmenu', (event) => {
+    const { target, clientX: x, clientY: y } = event
+    const isField = isEditable(target)
+    // the browser's own menu offers corrections in fields with a spelling check
+    if (event.defaultPrevented || (isField && (target as HTMLElement).spellcheck)) return
+    event.preventDefault()
+    const hasWords = String(getSelection()) !== ''
+    if (hasWords || isField) line.notify('page:selectionMenu', { x, y, hasWords, isField })
+  })
+}
+
+function handleShortcuts(start: BridgeStart, line: MainConnection, leave: () => void) {
+  const mac = start.platform === 'darwin'
+  let { keys, leaving } = start
+  let lent = false
+  line.on('keys', (message) => {
+    keys = message.keys
+    leaving = message.leaving
+  })
+  line.on('lend', (message) => {
+    lent = message.on
+  })
+
+  // while a menu is open above the page, the page keeps the focus and passes its keys to the menu
+  const lend = (event: KeyboardEvent) => {
+    // an editing command may arrive before this page knows that the menu has been closed
+    if (!lent || isEditingCommand(event.key)) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    if (event.type === 'keydown') line.send({ t: 'menukey', key: event.key })
+  }
+  for (const type of ['keydown', 'keypress', 'keyup'] as const) addEventListener(type, lend, true)
+  // an open menu covers the page, so a press that reaches the page means that the menu has been closed
+  addEventListener(
+    'pointerdown',
+    () => {
+      lent = false
+    },
+    true,
+  )
+
+  listenLast('keydown', (event) => {
+    if (event.defaultPrevented) return
+    // without a focused field, the browser would undo typing in a field that the user left long ago
+    if (isUndoCommand(event.key) && !isEditable(event.target)) return event.preventDefault()
+    const accelerator = event.isComposing ? null : findPressedAccelerator(keys, event, mac)
+    if (accelerator || isBrowserKey(event)) event.preventDefault()
+    if (!accelerator) return
+    line.send({ t: 'key', accelerator })
+    if (leaving.includes(accelerator)) leave()
+  })
+}
+
+function isEditable(target: EventTarget | null): boolean {
+  if (!(target instanceof HTMLElement)) return false
+  return (
+    target.isContentEditable || target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
+  )
+}
+
+/**
+ * Whether the key event is an editing command from the application's menu. Such commands arrive as key events without a
+ * character.
+ */
+const isEditingCommand = (key: string) => key === 'Unidentified' || isUndoCommand(key)
+const isUndoCommand = (key: string) => key === 'Undo' || key === 'Redo'
+
+const EXTERNAL_URL = /^(https?|mailto|tel):/i
+
+interface Navigation {
+  addEventListener(type: 'navigate', run: (event: NavigateEvent) => void): void
+}
+interface NavigateEvent extends Event {
+  readonly destination: { url: string }
+  readonly hashChange: boolean
+  readonly downloadRequest: string | null
+}
+
+function handleNavigation(line: MainConnection, previews: PreviewOpener | null) {
+  const { navigation } = window as unknown as { navigation: Navigation }
+  navigation.addEventListener('navigate', (event) => {
+    const to = new URL(event.destination.url)
+    // the application's page has the path "/"; all other URLs on this host contain data
+    const own = to.origin === location.origin && to.pathname === '/'
+    if (own || event.downloadRequest !== null || !event.cancelable) return
+    event.preventDefault()
+    if (/^https?:/i.test(to.href)) line.send({ t: 'external', url: to.href })
+  })
+
+  window.open = (url, name, features) => {
+    const address = String(url ?? '')
+    if (previews && isPreviewName(name) && address === 'about:blank') return previews.openNow(name!, features)
+    if (EXTERNAL_URL.test(address)) line.send({ t: 'external', url: address })
+    return null
+  }
+}

@@ -1,0 +1,112 @@
+/** Positions a menu's panel once its size is known. */
+import { EDGE } from '../../../shared/design/interaction.ts'
+import { positionMenu, type Rect, windowSizeOf } from '../overlay/position.ts'
+
+export interface MenuPosition {
+  x: number
+  y: number
+  /** Opens the panel over a field, with the checked line exactly over the field's value. */
+  over?: { rect: DOMRect | Rect; align?: 'left' | 'right'; dy?: number }
+  /** Where the panel's right edge goes if there isn't enough space to the right of `x`. */
+  flipX?: number
+  /** Where the panel's bottom edge goes if there isn't enough space below `y`. */
+  flipY?: number
+  /** Opens the panel to the left if possible: its parent submenu opened to the left, too. */
+  leftwards?: boolean
+}
+
+export interface MenuPlacing {
+  above?: boolean
+  keepTop?: boolean
+  extend?: boolean
+  submenu?: boolean
+  edges?: { top: number; bottom: number }
+}
+
+/** A panel is shortened to fit below its button only if this much space is left there, in px. */
+const MIN_SHORTENED_HEIGHT = 160
+
+const roundedSizeOf = (panel: HTMLElement) => {
+  const { width, height } = panel.getBoundingClientRect()
+  return { width: Math.ceil(width), height: Math.ceil(height) }
+}
+
+const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high))
+
+export function positionMenuPanel(panel: HTMLElement, at: MenuPosition, placing: MenuPlacing): void {
+  const view = windowSizeOf(panel.ownerDocument.defaultView ?? window)
+  const edges = placing.edges ?? { top: EDGE, bottom: EDGE }
+  const { style } = panel
+  style.maxHeight = placing.extend ? 'none' : ''
+  // Round up to whole pixels: otherwise a fraction of a pixel would be outside the window.
+  const { width, height } = roundedSizeOf(panel)
+  const put = (left: number, top: number) => {
+    style.left = `${left}px`
+    style.top = `${top}px`
+    style.visibility = ''
+  }
+
+  if (at.over) {
+    const { rect, align = 'left', dy = 0 } = at.over
+    const checked = panel.querySelector<HTMLElement>('[aria-checked="true"]')
+    const top = checked ? rect.top - checked.offsetTop + dy : rect.bottom + 4
+    const left = align === 'right' ? rect.right - width : rect.left
+    put(
+      Math.round(clamp(left, EDGE, view.width - EDGE - width)),
+      Math.round(clamp(top, EDGE, view.height - EDGE - height)),
+    )
+    checked?.scrollIntoView({ block: 'nearest' })
+    return
+  }
+  if (placing.extend) {
+    put(positionMenu(at.x, at.y, { width, height }, view, at.flipX).x, at.y)
+    panel.dataset.home = String(at.y)
+    updateOverflowArrow(panel)
+    return
+  }
+  const x = at.leftwards && at.flipX! - width >= EDGE ? at.flipX! - width : at.x
+  const tall = view.height - edges.top - edges.bottom
+  if (placing.submenu && panel.scrollHeight > tall) {
+    style.maxHeight = `${tall}px`
+    put(positionMenu(x, edges.top, { width, height: tall }, view, at.flipX, edges).x, edges.top)
+    return
+  }
+  const room = view.height - EDGE - at.y
+  let top = at.y
+  let kept = height
+  if (placing.above) top = Math.max(EDGE, at.y - height)
+  else if (at.flipY !== undefined && at.y + height > view.height - 2 * EDGE && at.flipY - height >= EDGE)
+    top = at.flipY - height
+  else if (placing.keepTop && height > room && room >= MIN_SHORTENED_HEIGHT) {
+    style.maxHeight = `${room}px`
+    kept = room
+  }
+  // A shortened panel gets a scrollbar, which may make it wider, so measure it again.
+  const corner = positionMenu(
+    x,
+    top,
+    { width: roundedSizeOf(panel).width, height: kept },
+    view,
+    at.flipX,
+    edges,
+  )
+  put(corner.x, corner.y)
+}
+
+/** Shows an arrow at the bottom of the window while a panel continues below the window's edge. */
+function updateOverflowArrow(panel: HTMLElement): void {
+  const view = windowSizeOf(panel.ownerDocument.defaultView ?? window)
+  panel.toggleAttribute('data-more', panel.getBoundingClientRect().bottom > view.height - EDGE)
+  const bar = panel.querySelector<HTMLElement>('.ds-menu-below')
+  if (bar) bar.style.width = `${panel.offsetWidth}px`
+}
+
+/** Scrolls a panel that is taller than the window by moving the whole panel. */
+export function scrollTallPanel(panel: HTMLElement, distance: number): void {
+  const view = windowSizeOf(panel.ownerDocument.defaultView ?? window)
+  const box = panel.getBoundingClientRect()
+  const home = Number(panel.dataset.home)
+  const highest = Math.min(home, view.height - EDGE - box.height)
+  panel.style.top = `${clamp(box.top - distance, highest, home)}px`
+  updateOverflowArrow(panel)
+}

@@ -1,0 +1,108 @@
+import { FOCUS_KEEPERS, KEEPS_FOCUS_ON_PRESS, OVERLAYS_AND_MENUS } from './focus-selectors.ts'
+
+/** Whether an element can't have the focus anymore, because it was removed, disabled or hidden. */
+const cannotHaveFocus = (element: HTMLElement): boolean =>
+  !element.isConnected || element.matches(':disabled') || element.getClientRects().length === 0
+
+/**
+ * Returns the element that gets the focus for a window: its own element marked `data-focus-home`, or else the window
+ * itself.
+ */
+const focusTargetOf = (windowElement: HTMLElement): HTMLElement =>
+  [...windowElement.querySelectorAll<HTMLElement>('[data-focus-home]')].find(
+    (home) => home.closest(FOCUS_KEEPERS) === windowElement,
+  ) ?? windowElement
+
+function makeFocusable(element: HTMLElement): void {
+  if (!element.matches('[tabindex], textarea')) element.tabIndex = -1
+}
+
+function focusWindow(holder: HTMLElement): void {
+  const home = focusTargetOf(holder)
+  makeFocusable(home)
+  home.focus({ preventScroll: true })
+}
+
+/**
+ * Takes the focus from a field. If the field is in a floating window, the window gets the focus, so that the next keys
+ * don't reach the page behind it.
+ */
+export function moveFocusOutOfField(field: HTMLElement): void {
+  const holder = field.closest<HTMLElement>(FOCUS_KEEPERS)
+  if (holder) focusWindow(holder)
+  else field.blur()
+}
+
+/**
+ * Keeps the keyboard focus in a floating window when the user presses its text, when its focused button or field
+ * disappears, or when a menu over it closes. Otherwise the next key would reach the page behind the window, where
+ * Delete removes the selected layers. Call this once per page.
+ */
+export function keepFocusInWindows(win: Window & typeof globalThis = window): () => void {
+  const doc = win.document
+  /** The windows that the user has worked in since last using the page behind them, the most recent one last. */
+  let holders: HTMLElement[] = []
+  /** The element that is being pressed, until the browser has moved the focus. */
+  let pressed: Element | null = null
+
+  const follow = ({ target }: Event) => {
+    if (!(target instanceof win.Element)) return
+    const around: HTMLElement[] = []
+    for (
+      let at = target.closest<HTMLElement>(FOCUS_KEEPERS);
+      at;
+      at = at.parentElement?.closest(FOCUS_KEEPERS) ?? null
+    )
+      around.unshift(at)
+    if (around.length > 0) holders = [...holders.filter((each) => !around.includes(each)), ...around]
+    else if (!target.closest(OVERLAYS_AND_MENUS)) holders = []
+  }
+  const press = (event: Event) => {
+    follow(event)
+    const { target } = event
+    if (!(target instanceof win.Element)) return
+    // Browsers focus the nearest focusable element around the press, so make the window focusable.
+    const holder = target.closest<HTMLElement>(FOCUS_KEEPERS)
+    if (holder) makeFocusable(holder)
+    pressed = target
+    setTimeout(() => {
+      pressed = null
+      // Some presses move no focus, such as those that start a drag on the window's edge. Focus the window then, unless
+      // the user is typing somewhere. Chats aren't windows: their buttons leave the focus on the canvas.
+      const isWindow = holder?.isConnected && holder.matches('[role="dialog"]')
+      if (isWindow && !doc.activeElement?.closest(KEEPS_FOCUS_ON_PRESS)) focusWindow(holder)
+    })
+  }
+  /**
+   * Moves the focus to a window after the element `left` has lost it. Returns false if `left` is still in the page, and
+   * may be removed next.
+   */
+  const giveBack = (left: HTMLElement): boolean => {
+    if (doc.activeElement !== doc.body || doc.visibilityState === 'hidden') return true
+    if (pressed?.isConnected === false && !cannotHaveFocus(left)) {
+      left.focus({ preventScroll: true })
+      return true
+    }
+    const isModal = left.closest('[aria-modal="true"]') !== null
+    if (!isModal && !cannotHaveFocus(left)) return false
+    holders = holders.filter((each) => !cannotHaveFocus(each))
+    const holder = holders.at(-1)
+    if (!holder) return true
+    focusWindow(holder)
+    return true
+  }
+  const hold = ({ target, relatedTarget }: FocusEvent) => {
+    if (relatedTarget || !(target instanceof win.HTMLElement)) return
+    // Run this in the same task, after the page has made its changes: the next key may already be waiting.
+    queueMicrotask(() => {
+      // A field for a new name first loses the focus and is removed after that, so try again.
+      if (!giveBack(target)) queueMicrotask(() => giveBack(target))
+    })
+  }
+  const stop = new AbortController()
+  const options = { capture: true, signal: stop.signal }
+  win.addEventListener('pointerdown', press, options)
+  win.addEventListener('focusin', follow, options)
+  win.addEventListener('focusout', hold, options)
+  return () => stop.abort()
+}

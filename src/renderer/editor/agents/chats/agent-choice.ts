@@ -1,0 +1,94 @@
+import type { AgentChat } from '../../../../shared/agents/chats.ts'
+import { canRespondWithoutModel, selectModel } from '../../../../shared/ai/default-provider.ts'
+import { readDeviceObject, writeDeviceObject } from '../../../device-storage.ts'
+import type { Store } from '../../controller/store.ts'
+import type { ProviderInfo, UsageInfo } from './api.ts'
+import type { AgentsState } from './state.ts'
+
+/** Finds the agent, model and effort to use: those of the chat, or else of the file, or else of the application. */
+
+export interface AgentChoice {
+  providerId: string
+  model?: string
+  effort?: string
+}
+
+const RESOLVED_KEY = 'quorix.agents.resolved'
+const choiceKey = (file: string) => `quorix.agents.choice.${file}`
+
+export const readChoice = (file: string): AgentChoice | null => {
+  const choice: Partial<AgentChoice> = readDeviceObject(choiceKey(file))
+  return typeof choice.providerId === 'string' ? (choice as AgentChoice) : null
+}
+export const saveChoice = (file: string, choice: AgentChoice): boolean =>
+  writeDeviceObject(choiceKey(file), choice)
+export const readResolvedModels = (): AgentsState['resolved'] =>
+  readDeviceObject(RESOLVED_KEY) as AgentsState['resolved']
+export const saveResolvedModels = (resolved: AgentsState['resolved']): boolean =>
+  writeDeviceObject(RESOLVED_KEY, resolved)
+
+type Known = Pick<AgentsState, 'providers' | 'settings'>
+
+export const usableProviders = ({ providers }: Pick<AgentsState, 'providers'>): ProviderInfo[] =>
+  providers.filter(({ available }) => available)
+
+export function activeProvider(
+  state: Known,
+  chat: AgentChat | undefined,
+  choice: AgentChoice | null,
+): ProviderInfo | undefined {
+  const can = usableProviders(state)
+  const wanted = [chat?.providerId, choice?.providerId, state.settings.providerId]
+  for (const id of wanted) {
+    const found = id && can.find((each) => each.id === id)
+    if (found) return found
+  }
+  return can.find(canRespondWithoutModel) ?? can[0]
+}
+
+export function chosenModel(
+  { settings }: Pick<AgentsState, 'settings'>,
+  provider: ProviderInfo,
+  chat: AgentChat | undefined,
+  choice: AgentChoice | null,
+): string | undefined {
+  const { id } = provider
+  return selectModel(provider, [
+    chat?.providerId === id ? chat.model : undefined,
+    choice?.providerId === id ? choice.model : undefined,
+    Object.hasOwn(settings.models, id) ? settings.models[id] : undefined,
+  ])
+}
+
+export function chosenEffort(
+  { id, efforts }: ProviderInfo,
+  chat: AgentChat | undefined,
+  choice: AgentChoice | null,
+): string | undefined {
+  const wanted = [
+    chat?.providerId === id ? chat.effort : undefined,
+    choice?.providerId === id ? choice.effort : undefined,
+  ]
+  return wanted.find((effort) => effort !== undefined && (efforts?.includes(effort) ?? true))
+}
+
+/** Merges new usage limits into the known ones. Limits that the new data doesn't contain stay as they were. */
+export function mergeUsage(old: UsageInfo | null | undefined, now: UsageInfo): UsageInfo {
+  const key = ({ label, group = '' }: UsageInfo['windows'][number]) => `${group}\n${label}`
+  const told = new Set(now.windows.map(key))
+  return {
+    ...now,
+    windows: [...(old?.windows ?? []).filter((window) => !told.has(key(window))), ...now.windows],
+  }
+}
+
+/** Stores how much of an agent's plan is used, as reported during a response. */
+export function storeUsageLimits(
+  state: Store<Pick<AgentsState, 'usage'>>,
+  providerId: string,
+  limits: UsageInfo['windows'],
+): void {
+  const { usage } = state.get()
+  const now = { providerId, windows: limits, at: Date.now() }
+  state.set({ usage: { ...usage, [providerId]: mergeUsage(usage[providerId], now) } })
+}

@@ -1,0 +1,47 @@
+import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
+import { isAutoLayoutMode } from '../../../../shared/document/layer-kinds.ts'
+import { boxOf } from './responsive/reading-order.ts'
+
+/** Changes the order of a container's layers, from back to front, with as few moves as possible. */
+export function reorderChildren(
+  engine: Pick<Engine, 'moveNodes'>,
+  parent: string,
+  before: readonly string[],
+  after: readonly string[],
+): void {
+  const now = [...before]
+  for (const [i, id] of after.entries()) {
+    if (now[i] === id) continue
+    engine.moveNodes([id], parent, i, { keepLocal: true })
+    now.splice(now.indexOf(id), 1)
+    now.splice(i, 0, id)
+  }
+}
+
+/**
+ * Keeps layers where they are when their frame becomes a row or a column, by sorting them by position. If layers
+ * overlap, their order is visible and stays as it is.
+ */
+export function sortByPosition(
+  engine: Pick<Engine, 'moveNodes' | 'readNode' | 'readNodes'>,
+  { guid, stackMode: old }: NodeRecord,
+  stackMode: NodeRecord['stackMode'],
+): void {
+  if (isAutoLayoutMode(old) || (stackMode !== 'HORIZONTAL' && stackMode !== 'VERTICAL')) return
+  const { childIds = [] } = engine.readNode(guid, { fields: [], childIds: true }) ?? {}
+  const placed = engine.readNodes(childIds, { fields: ['transform', 'size'] }).map((node) => {
+    const { x, y, width, height } = boxOf(node)
+    return {
+      id: node.guid,
+      ...(stackMode === 'VERTICAL' ? { from: y, to: y + height } : { from: x, to: x + width }),
+    }
+  })
+  const sorted = placed.toSorted((a, b) => a.from - b.from)
+  if (sorted.some(({ from }, i) => i > 0 && from < sorted[i - 1]!.to)) return
+  reorderChildren(
+    engine,
+    guid,
+    childIds,
+    sorted.map(({ id }) => id),
+  )
+}

@@ -1,0 +1,332 @@
+import type { VectorTool } from '../../../../engine/index.ts'
+import { OK } from '../../../../engine/index.ts'
+import { IS_MAC } from '../../../shared/design/keys.ts'
+import { comboOfKeyPress, isSameCombo, type KeyCombo } from '../../../shared/shortcuts/combos.ts'
+import { hasNoTypedText } from '../../boot/text-field-keys.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { preferenceValue } from '../controller/preferences.ts'
+import {
+  isCanvasOutOfUse,
+  isEditable,
+  isForPrototype,
+  isInChat,
+  isInOverlay,
+  isInPopover,
+  isKeyboardControl,
+} from '../input/key-targets.ts'
+import { modifiersOf } from '../input/keys.ts'
+import { isCanvasCovered } from '../screen-slots.ts'
+import { toBindingCode } from './key-labels.ts'
+import { type DigitPress, opacityForDigit } from './opacity-keys.ts'
+import { protectSelectedLayers, selectedBesideLayers, trackLastSelection } from './other-selections.ts'
+import { COMMANDS, isEnabled } from './registry.ts'
+import { followEditorContext, shortcutPrefs } from './shortcut-prefs.ts'
+import type { EditorCommand } from './types.ts'
+
+/** Keys that choose a tool while the user edits a path. */
+const VECTOR_KEYS: ReadonlyMap<string, VectorTool> = new Map([
+  ['KeyV', 'MOVE'],
+  ['KeyQ', 'LASSO'],
+  ['KeyP', 'PEN'],
+  ['KeyB', 'PAINT_BUCKET'],
+  ['KeyC', 'CUT'],
+  ['KeyE', 'ERASE'],
+  ['KeyM', 'SHAPE_BUILDER'],
+])
+/** Keys that choose a tool together with Shift while the user edits a path. */
+const VECTOR_SHIFT_KEYS: ReadonlyMap<string, VectorTool> = new Map([
+  ['KeyB', 'BEND'],
+  ['KeyW', 'VARIABLE_WIDTH'],
+])
+
+/** A pointer movement this soon after a key press, in ms, doesn't mean that the user has stopped typing. */
+const TYPING_MS = 5000
+/**
+ * Keys that also edit text together with Control or Option. They select everything, delete a selection or remove the
+ * previous word.
+ */
+const TEXT_EDITING_KEYS = /^(?:Key[AX]|Backspace|Delete|Arrow\w+|Home|End)$/
+const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta']
+
+/**
+ * Whether a key press with AltGr types a character, such as @ on a German keyboard. It isn't a shortcut then. On a Mac,
+ * some browsers report Option as AltGr, but shortcuts use Option.
+ */
+const typesCharacter = (event: KeyboardEvent): boolean =>
+  !IS_MAC && event.getModifierState?.('AltGraph') === true
+
+/** Parts of the page in which Tab moves to the next control. Elsewhere, it selects the next layer. */
+const TAB_NAVIGATION_AREAS = '[data-panel=right], .agents-panel'
+
+/** Returns the command whose shortcut was pressed. `mode` is the edit mode on the canvas, if any. */
+export function findCommandForKey(event: KeyboardEvent, mode?: string): EditorCommand | null {
+  const code = toBindingCode(event.code)
+  const press = code && comboOfKeyPress(event, code)
+  // On other systems than a Mac, the Meta key belongs to the system.
+  if (!press || (!IS_MAC && event.metaKey) || typesCharacter(event)) return null
+  const meant = (combo: KeyCombo) => isSameCombo(combo, press) && !(mode && combo.except?.includes(mode))
+  return COMMANDS.find((command) => command.keys?.some(meant)) ?? null
+}
+
+/** Places with fields for things that others can delete, such as the blur of an effect or the colour of a fill. */
+const PANELS = '[data-panel=right], .ds-popover'
+
+/**
+ * Protects users whose text or panel field is removed by another user while they are typing. They may not notice at
+ * once, and their next keys would run shortcuts. So keys are ignored until the user moves the pointer, presses Escape
+ * or uses a shortcut. The same applies if they lose the right to edit.
+ */
+function protectInterruptedTyping(ed: EditorController): () => void {
+  const { engine, ui } = ed
+  /** Whether the user is editing a text on the canvas and has done nothing since that would end this. */
+  let typing = false
+  /** The panel field that the user is typing into, if any. */
+  let field: EventTarget | null = null
+  let isWaiting = false
+  let writesUntil = 0
+  const take = () => {
+    isWaiting = true
+    writesUntil = performance.now() + TYPING_MS
+  }
+  const off = engine.on('TEXT_EDIT', ({ active, ref }) => {
+    const isTaken = !active && (ui.get().viewOnly || !engine.readNode(ref))
+    if (active) isWaiting = false
+    else if (isTaken && typing) take()
+    typing = active
+  })
+  const press = () => {
+    typing = false
+    field = null
+    isWaiting = false
+  }
+  const move = ({ timeStamp }: PointerEvent) => {
+    if (timeStamp > writesUntil) isWaiting = false
+  }
+  const down = (event: KeyboardEvent) => {
+    const { target, key } = event
+    if (isWaiting && MODIFIERS.includes(key)) return
+    const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey
+    const types = isPlain || (isWaiting && TEXT_EDITING_KEYS.test(toBindingCode(event.code) ?? ''))
+    if (!types || key === 'Escape') return press()
+    if (isEditable(target)) {
+      const isOver = key === 'Enter' || key === 'Tab' || !(target as Element).closest(PANELS)
+      field = isOver ? null : target
+      return
+    }
+    if (!isWaiting) return
+    writesUntil = event.timeStamp + TYPING_MS
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  const leave = ({ target }: FocusEvent) => {
+    if (target !== field) return
+    // The field may lose the focus because it is being removed.
+    queueMicrotask(() => {
+      if (!(field instanceof Element) || field.isConnected) return
+      field = null
+      take()
+      // Even after a pause, a user who was correcting a value doesn't want "Delete" to remove the layer.
+      protectSelectedLayers(ed)
+    })
+  }
+  window.addEventListener('pointerdown', press, { capture: true })
+  window.addEventListener('pointermove', move, { capture: true })
+  window.addEventListener('keydown', down, { capture: true })
+  window.addEventListener('focusout', leave, { capture: true })
+  return () => {
+    off()
+    window.removeEventListener('pointerdown', press, { capture: true })
+    window.removeEventListener('pointermove', move, { capture: true })
+    window.removeEventListener('keydown', down, { capture: true })
+    window.removeEventListener('focusout', leave, { capture: true })
+  }
+}
+
+/**
+ * Handles the editor's keyboard input. Each key press goes to the engine, the path that is being edited, the opacity
+ * digits or a command. The focused element, which may be the canvas, receives the key before.
+ */
+export function attachKeyboard(ed: EditorController): () => void {
+  shortcutPrefs.start()
+  const unfollow = followEditorContext(ed)
+  const typedOn = protectInterruptedTyping(ed)
+  const unchoose = trackLastSelection(ed)
+  let digits: DigitPress | null = null
+  /** The element that was last pressed with the pointer, and its ancestors. Empty after Tab was pressed. */
+  let pressed: readonly EventTarget[] = []
+
+  const setOpacity = (digit: number, time: number) => {
+    const next = opacityForDigit(digits, digit, time)
+    digits = next.buffer
+    // Two digits of the same number become one undo step.
+    if (ed.engine.txnBeginRun('Opacity', next.buffer === null) !== OK) return
+    const status = ed.engine.setProps(ed.selection, { opacity: next.opacity })
+    if (status === OK) ed.engine.txnCommit()
+    else ed.engine.txnCancel()
+  }
+
+  /** Returns true if the canvas has handled a key: its engine, the path that is being edited, or the opacity digits. */
+  const takeOnCanvas = (event: KeyboardEvent, vector: boolean): boolean => {
+    const plainKey = !event.metaKey && !event.ctrlKey && !event.altKey && !typesCharacter(event)
+    if (event.target !== ed.canvas && ed.sendKeyToEngine('down', event, modifiersOf(event))) return true
+    if (vector && plainKey) {
+      const tool = (event.shiftKey ? VECTOR_SHIFT_KEYS : VECTOR_KEYS).get(toBindingCode(event.code) ?? '')
+      if (tool) {
+        ed.vector.setTool(tool)
+        return true
+      }
+    }
+    const digit = /^(?:Digit|Numpad)(\d)$/.exec(event.code)?.[1]
+    const opacity = digit && plainKey && event.shiftKey !== preferenceValue(ed.ui.get(), 'numberKeysOpacity')
+    if (opacity && !vector && ed.selection.length > 0) {
+      setOpacity(Number(digit), event.timeStamp || performance.now())
+      return true
+    }
+    return false
+  }
+
+  /**
+   * Returns the element in which the user is working. After a press on text or empty space, the browser reports the
+   * whole page as the target, so use the pressed element.
+   */
+  const placeOf = ({ target }: KeyboardEvent): EventTarget | null => {
+    const last = pressed[0]
+    return target === document.body && last instanceof Element && last.isConnected ? last : target
+  }
+
+  /** Whether the focused control, such as a button, handles a key itself. */
+  const isForControl = (event: KeyboardEvent): boolean => {
+    const { target, code } = event
+    // A user who has clicked a button returns to the canvas with the mouse, where Space must pan.
+    const clicked = pressed.includes(target!)
+    // A user who navigates in a chat by keyboard, or presses Delete there, doesn't mean the selected layer.
+    if (isInChat(placeOf(event)) && !event.ctrlKey && !event.metaKey)
+      if (!clicked || findCommandForKey(event)?.id === 'edit.delete') return true
+    if (target === ed.canvas || !isKeyboardControl(target)) return false
+    if (code === 'Space') return !clicked
+    // The buttons in a layer's row are different: after a click on one, Enter applies to the layer.
+    const inRow = (target as Element).closest('[data-ds=LayerRow]') !== null
+    if (code === 'Enter' || code === 'NumpadEnter') return !(clicked && inRow)
+    return code === 'Tab' && (target as Element).closest(TAB_NAVIGATION_AREAS) !== null
+  }
+
+  /** Handles a key, and returns true if its default action must be prevented. */
+  const take = (event: KeyboardEvent): boolean => {
+    if (isForControl(event)) return false
+    const vector = ed.vector.state.get().active
+    if (!isCanvasCovered(ed.ui.get()) && takeOnCanvas(event, vector)) return true
+    const command = findCommandForKey(event, vector ? 'VECTOR' : undefined)
+    if (!command) return false
+    // Cut would remove the selected layers as well. Text in the chat can only be copied, so do nothing.
+    if (command.id === 'edit.cut' && isInChat(placeOf(event))) return true
+    if (command.native) {
+      command.prepare?.(ed)
+      return false
+    }
+    // While a key is held, switch a setting only once. Delete isn't repeated either: after an item in a panel, it would
+    // remove the selected layers.
+    if (event.repeat && (command.checked || command.id === 'edit.delete')) return true
+    if (isEnabled(ed, command)) {
+      command.run(ed)
+      if (!event.repeat) shortcutPrefs.markUsed(command.id)
+    } else command.whenDisabled?.(ed)
+    return true
+  }
+
+  /**
+   * Runs undo or redo if the key asks for it, even in a field or popover, so that the user needn't leave it first.
+   * Returns false for other keys.
+   */
+  const travel = (event: KeyboardEvent): boolean => {
+    const command = findCommandForKey(event)
+    if (command?.id !== 'edit.undo' && command?.id !== 'edit.redo') return false
+    if (isEnabled(ed, command)) command.run(ed)
+    return true
+  }
+
+  /**
+   * Deletes an item that is selected besides layers, such as a keyframe. This works wherever the focus is, because
+   * entering a value in a field moves the focus to the canvas.
+   */
+  const deleteChoice = (event: KeyboardEvent) => {
+    if (ed.engine.destroyed || event.isComposing || isEditable(event.target)) return
+    if (isCanvasOutOfUse(ed, event.target) || isInChat(placeOf(event)) || !selectedBesideLayers(ed)) return
+    const command = findCommandForKey(event)
+    if (command?.id !== 'edit.delete') return
+    if (isEnabled(ed, command)) command.run(ed)
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+
+  /**
+   * Whether a key continues the text that the user is typing on the canvas. Pressing labels or buttons in a panel
+   * doesn't end typing. A popover that has opened meanwhile has the focus, but can't use letters.
+   */
+  const goesOnWriting = (event: KeyboardEvent): boolean => {
+    const { target, code, key, ctrlKey, metaKey } = event
+    if (!ed.engine.textEdit || isEditable(target) || code === 'Tab') return false
+    const isHeld = ctrlKey || metaKey
+    const isPressed = pressed.includes(target!)
+    if (isInPopover(target)) {
+      const isButton = isKeyboardControl(target) && !(target as Element).matches('[role=slider]')
+      const presses = code === 'Space' && isButton && !isPressed
+      return key.length === 1 && !isHeld && !presses
+    }
+    // Text that is selected in a chat can be copied.
+    if (isCanvasOutOfUse(ed, target) || (isHeld && isInChat(placeOf(event)))) return false
+    return target === document.body || (target !== ed.canvas && isPressed)
+  }
+
+  const down = (event: KeyboardEvent) => {
+    if (event.code === 'Tab') pressed = []
+    if (ed.engine.destroyed || isForPrototype(ed, event.target)) return
+    if (event.isComposing || event.defaultPrevented) return
+    const { target } = event
+    if (goesOnWriting(event)) {
+      // Move the focus now, so that the text still receives the character of this key press.
+      ed.focusCanvas()
+      if (ed.sendKeyToEngine('down', event, modifiersOf(event)) || runCommandWhileTyping(ed, event))
+        event.preventDefault()
+    } else if (isEditable(target) ? hasNoTypedText(target) : isInPopover(target)) {
+      if (travel(event)) event.preventDefault()
+    } else if (!isEditable(target) && !isInOverlay(target) && take(event)) event.preventDefault()
+  }
+  const up = (event: KeyboardEvent) => {
+    if (ed.engine.destroyed || event.target === ed.canvas || isForPrototype(ed, event.target)) return
+    if (!isEditable(event.target) && !isInOverlay(event.target))
+      ed.sendKeyToEngine('up', event, modifiersOf(event))
+  }
+  const press = (event: PointerEvent) => {
+    pressed = event.composedPath()
+  }
+  window.addEventListener('pointerdown', press, { capture: true })
+  // Listen on the document, not on the window, so that listeners such as the one that records a new shortcut come
+  // first.
+  document.addEventListener('keydown', deleteChoice, { capture: true })
+  window.addEventListener('keydown', down)
+  window.addEventListener('keyup', up)
+  return () => {
+    window.removeEventListener('pointerdown', press, { capture: true })
+    document.removeEventListener('keydown', deleteChoice, { capture: true })
+    window.removeEventListener('keydown', down)
+    window.removeEventListener('keyup', up)
+    unchoose()
+    typedOn()
+    unfollow()
+  }
+}
+
+/**
+ * Runs a command for a key that a text on the canvas hasn't used. Only shortcuts with Command or Control work there.
+ * Returns whether a command was run.
+ */
+export function runCommandWhileTyping(ed: EditorController, event: KeyboardEvent): boolean {
+  if (preferenceValue(ed.ui.get(), 'textInputShortcutBlocking')) return false
+  const command = findCommandForKey(event)
+  const held = IS_MAC ? event.metaKey || event.ctrlKey : event.ctrlKey
+  // In a text, this shortcut pastes without formatting.
+  const isTextKey = command?.native || command?.id === 'edit.paste-over'
+  if (!command || isTextKey || !held || !isEnabled(ed, command)) return false
+  command.run(ed)
+  return true
+}

@@ -1,0 +1,142 @@
+import type { EditorController } from '../controller/controller.ts'
+import { perFileService } from '../file-services.ts'
+
+declare module '../controller/ui-state.ts' {
+  interface EditorUiState {
+    /**
+     * Set while "Delete" must not remove the selected layers: until the user selects something, or until the comment
+     * tool is left.
+     */
+    layersLeft?: 'until-chosen' | 'commenting' | null
+  }
+}
+
+/**
+ * A kind of item besides layers that the user can select, such as keyframes or a row in a panel. "Delete" then applies
+ * to this item.
+ */
+export interface OtherSelection {
+  /** Whether an item of this kind is selected now. */
+  isSelected(): boolean
+  /**
+   * Whether the selected item can be deleted. If it can't, as with an easing, "Delete" doesn't remove anything else
+   * instead.
+   */
+  canDelete(): boolean
+  delete(): void
+  /** Called when the user turns to the canvas or to layers. The item must then be deselected. */
+  deselect(): void
+  /** Whether the item stays selected while these layers are selected. Without this function, it doesn't. */
+  goesWith?(refs: readonly string[]): boolean
+}
+
+/**
+ * The kinds of items besides layers that can be selected in a file. Each feature adds its own. What is selected is part
+ * of the editor's UI state.
+ */
+export const otherSelectionsOf = perFileService((_: EditorController) => new Set<OtherSelection>())
+
+/**
+ * Returns the kind of item that is selected besides layers, if any. For agents this is always undefined, because they
+ * only delete layers.
+ */
+export function selectedBesideLayers(ed: EditorController): OtherSelection | undefined {
+  if (ed.store.isAgentWriting) return undefined
+  return [...otherSelectionsOf(ed)].find((choice) => choice.isSelected())
+}
+
+/** Whether "Delete" and "Cut" must do nothing now, because the user doesn't mean the layers that are still selected. */
+export const isDeleteDisabled = (ed: EditorController): boolean =>
+  !ed.store.isAgentWriting && !!ed.ui.get().layersLeft && !selectedBesideLayers(ed)
+
+/**
+ * Deletes the item that is selected besides layers. Returns false if there is none. Afterwards, pressing "Delete" again
+ * doesn't remove the selected layers either.
+ */
+export function deleteSelectedBesideLayers(ed: EditorController): boolean {
+  const choice = selectedBesideLayers(ed)
+  if (!choice) return false
+  choice.delete()
+  protectSelectedLayers(ed)
+  return true
+}
+
+/** Call this after deleting something other than layers, so that "Delete" doesn't remove the selected layers next. */
+export const protectSelectedLayers = (ed: EditorController) => ed.ui.set({ layersLeft: 'until-chosen' })
+
+/** Call this when the user selects layers, even if they were selected before. "Delete" then applies to them again. */
+export function onLayersChosen(ed: EditorController): void {
+  for (const choice of otherSelectionsOf(ed)) if (choice.isSelected()) choice.deselect()
+  ed.ui.set({ layersLeft: null })
+}
+
+/** Prepares for a new comment: "Delete" no longer applies to anything that was selected before. */
+function onCommentStarted(ed: EditorController) {
+  const wasBeside = selectedBesideLayers(ed) !== undefined
+  const { layersLeft } = ed.ui.get()
+  onLayersChosen(ed)
+  ed.ui.set({ layersLeft: wasBeside ? 'until-chosen' : (layersLeft ?? 'commenting') })
+}
+
+/** Cursors with which a press selects nothing, because it moves the view or picks a colour. */
+const NON_SELECTING_CURSORS = ['HAND', 'GRABBING', 'EYEDROPPER']
+
+/**
+ * Keeps track of what the user has selected last, on the canvas, in the list of layers or elsewhere, because "Delete"
+ * applies to that. Returns a function that ends this.
+ */
+export function trackLastSelection(ed: EditorController): () => void {
+  let latest: OtherSelection | undefined
+  const settle = () => {
+    const all = [...otherSelectionsOf(ed)].filter((choice) => choice.isSelected())
+    const next = all.find((choice) => choice !== latest) ?? latest
+    if (all.length > 1) {
+      latest?.deselect()
+      protectSelectedLayers(ed)
+    }
+    latest = all.length > 0 ? next : undefined
+  }
+  let cursor = ''
+  const press = ({ target, button }: PointerEvent) => {
+    if (!(target instanceof Element)) return
+    if (target.closest('.layers, .pages-list, .posts-table')) onLayersChosen(ed)
+    // Opening a page restores the selection on it, but a user who wants to delete the page doesn't mean those layers.
+    // Likewise, a user who edits cells in the table of posts doesn't mean the selected post, unless they press its
+    // name.
+    if (target.closest('.pages-list, .posts-table') && !target.closest('.posts-row > button'))
+      protectSelectedLayers(ed)
+    if (target !== ed.canvas || button === 1 || NON_SELECTING_CURSORS.includes(cursor)) return
+    if (button === 0 && ed.store.tool === 'COMMENT') onCommentStarted(ed)
+    else onLayersChosen(ed)
+  }
+  window.addEventListener('pointerdown', press, { capture: true })
+  let { selection } = ed
+  let { page, tool } = ed.store
+  const offs = [
+    ed.engine.onCursor((kind) => {
+      cursor = kind
+    }),
+    ed.engine.on('SELECTION_CHANGED', ({ pageId, refs }) => {
+      const isNew = pageId === page && refs.some((ref) => !selection.includes(ref))
+      page = pageId
+      if (refs.join() === selection.join()) return
+      selection = refs
+      for (const choice of otherSelectionsOf(ed))
+        if (choice.isSelected() && !choice.goesWith?.(refs)) choice.deselect()
+      // Layers that colleagues delete also leave the selection, so only a newly selected layer counts.
+      if (isNew) ed.ui.set({ layersLeft: null })
+    }),
+    ed.store.subscribe('tool', () => {
+      const before = tool
+      tool = ed.store.tool
+      if (tool === 'COMMENT') onCommentStarted(ed)
+      else if (before === 'COMMENT' && ed.ui.get().layersLeft === 'commenting')
+        ed.ui.set({ layersLeft: null })
+    }),
+    ed.ui.subscribe(settle),
+  ]
+  return () => {
+    for (const off of offs) off()
+    window.removeEventListener('pointerdown', press, { capture: true })
+  }
+}

@@ -1,0 +1,24 @@
+import { timing } from '../../../shared/design/tokens.ts'
+import { missingContentMessage } from '../../../shared/export/loss-messages.ts'
+import type { MissingContent } from '../../../shared/export/render-export.ts'
+import { showToast } from '../../design/index.ts'
+
+/**
+ * Shows an error if images or texts are missing in an exported file. Returns false if nothing is missing, so that the
+ * caller can report success.
+ */
+export function showMissingContent(lacking: MissingContent | undefined): boolean {
+  if (!lacking) return false
+  showToast({ kind: 'error', message: missingContentMessage(lacking), duration: timing.toastLong })
+  return true
+}
+
+/** Shows that an export has finished, and whether images or texts are missing in the file. */
+export function showExportDone(message: string, lacking: MissingContent | undefined): void {
+  if (!lacking) return void showToast({ message })
+  showToast({
+    kind: 'error',
+    message: `${message}. ${missingContentMessage(lacking)}`,
+    duration: timing.toastLong,
+  })
+}

@@ -1,0 +1,110 @@
+import type { PointerEvent as ReactPointerEvent } from 'react'
+import { t } from '../../../../shared/i18n/index.ts'
+import { showToast } from '../../../design/index.ts'
+import { insertInstance } from '../../components/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { zoomTo } from '../../controller/zoom.ts'
+import { insertLibraryComponent } from '../../libraries/import-assets.ts'
+import { addRecentComponent } from '../../menus/recent-components.ts'
+import type { PanelAsset } from './panel-assets.ts'
+
+interface Point {
+  x: number
+  y: number
+}
+
+/**
+ * Inserts an instance of a component at a point of the canvas, or in the middle of the view if `at` is missing. Shows a
+ * message if that isn't possible.
+ */
+export async function insertAsset(ed: EditorController, asset: PanelAsset, at?: Point): Promise<void> {
+  if (ed.source.fileKey) addRecentComponent(ed.source.fileKey, asset.id)
+  let placed: string | null
+  try {
+    placed = asset.remote
+      ? await insertLibraryComponent(ed, asset.library!, asset.remote, at)
+      : insertInstance(ed, asset.target, at)
+  } catch (error) {
+    console.error('editor: no instance of a library’s component', error)
+    showToast({ kind: 'error', message: t("The library component couldn't be loaded") })
+    return
+  }
+  if (placed) ed.focusCanvas()
+  else showToast({ message: t("The instance couldn't be inserted") })
+}
+
+/** How far the pointer has to move before a press becomes a drag, in px. */
+const MIN_DRAG_PX = 4
+
+const dropTargets = new WeakMap<EditorController, HTMLElement>()
+/** Sets the element where components can be dropped. It covers the part of the canvas that no panel covers. */
+export const setDropTarget = (ed: EditorController, view: HTMLElement) => void dropTargets.set(ed, view)
+
+export interface Dragged extends Point {
+  asset: PanelAsset
+}
+
+/**
+ * Handles a press on a component. A click inserts the component in the middle of the view, and a drag inserts it where
+ * the drag ends.
+ */
+export function startAssetDrag(
+  ed: EditorController,
+  asset: PanelAsset,
+  press: ReactPointerEvent,
+  show: (drag: Dragged | null) => void,
+): void {
+  if (press.button !== 0 || press.ctrlKey) return
+  const start = { x: press.clientX, y: press.clientY }
+  let dragging = false
+  let fitted = false
+  const over = ({ clientX, clientY }: PointerEvent) => {
+    const box = dropTargets.get(ed)?.getBoundingClientRect()
+    return !!box && clientX >= box.left && clientX < box.right && clientY >= box.top && clientY < box.bottom
+  }
+  const move = (event: PointerEvent) => {
+    const { clientX: x, clientY: y } = event
+    dragging ||= Math.hypot(x - start.x, y - start.y) >= MIN_DRAG_PX
+    if (!dragging) return
+    if (!fitted && over(event)) {
+      fitted = true
+      zoomOutToFit(ed, asset)
+    }
+    show({ asset, x, y })
+  }
+  const up = (event: PointerEvent) => {
+    end()
+    if (!dragging) return void insertAsset(ed, asset)
+    const canvas = ed.canvas?.getBoundingClientRect()
+    if (canvas && over(event))
+      void insertAsset(ed, asset, { x: event.clientX - canvas.left, y: event.clientY - canvas.top })
+  }
+  const key = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || !dragging) return
+    event.preventDefault()
+    event.stopPropagation()
+    end()
+  }
+  const end = () => {
+    window.removeEventListener('pointermove', move)
+    window.removeEventListener('pointerup', up)
+    window.removeEventListener('pointercancel', end)
+    window.removeEventListener('keydown', key, true)
+    show(null)
+  }
+  window.addEventListener('pointermove', move)
+  window.addEventListener('pointerup', up)
+  window.addEventListener('pointercancel', end)
+  window.addEventListener('keydown', key, true)
+}
+
+/** Zooms out if a component is too large for the view, so that it fills half of the view when it is dropped. */
+function zoomOutToFit(ed: EditorController, { remote, target }: PanelAsset): void {
+  const view = dropTargets.get(ed)?.getBoundingClientRect()
+  const size = !remote && ed.engine.readNode(target, { fields: ['size'] })?.size
+  if (!view || !size || size.x <= 0 || size.y <= 0) return
+  const { zoom } = ed.engine.getCamera()
+  if (size.x * zoom <= view.width && size.y * zoom <= view.height) return
+  const wanted = Math.min(view.width / 2 / size.x, view.height / 2 / size.y)
+  if (wanted < zoom) zoomTo(ed, wanted)
+}

@@ -1,0 +1,169 @@
+import {
+  isListSegment,
+  isMentionSegment,
+  type Mentionable,
+  type MessageSegment,
+} from '../../../../shared/comments/records.ts'
+import { isCommentLink, plainTextOfSegments } from '../../../../shared/comments/text.ts'
+import { normalizeForSearch } from '../../../../shared/store/browse.ts'
+import { UNSPACED_SCRIPTS } from '../../../../shared/text/unspaced.ts'
+import type { ListCommand } from '../../../design/index.ts'
+import { hasFormatting } from './segments.ts'
+import type { CommentContent } from './view.ts'
+
+// Rules of the comment field for mentions, shortcuts and links. They don't access the field itself.
+
+/**
+ * Matches an "@" and the start of a name at the end of a text. The "@" must follow a space or a script without spaces,
+ * such as Chinese. In email addresses it doesn't.
+ */
+const MENTION_BEFORE_CARET = new RegExp(`(?:^|[\\s${UNSPACED_SCRIPTS}])@([^\\s@]*)$`, 'u')
+
+/** Returns what was typed after an "@" before the caret, or null if no mention is being typed. */
+export const typedMention = (textBeforeCaret: string): string | null =>
+  MENTION_BEFORE_CARET.exec(textBeforeCaret)?.[1] ?? null
+
+const MAX_SUGGESTIONS = 6
+
+/**
+ * Suggests people for a typed name. Names that start with it come first, then those in which another word does. People
+ * rarely mention themselves, so `me` comes last among equal matches.
+ */
+export function suggestPeople(query: string, people: readonly Mentionable[], me?: string): Mentionable[] {
+  const wanted = normalizeForSearch(query)
+  const rank = ({ name, email }: Mentionable) => {
+    const text = normalizeForSearch(name)
+    if (text.startsWith(wanted)) return 0
+    if (text.split(/\s+/).some((word) => word.startsWith(wanted))) return 1
+    return text.includes(wanted) || (email && normalizeForSearch(email).startsWith(wanted)) ? 2 : 3
+  }
+  return people
+    .map((person) => ({ person, at: rank(person) }))
+    .filter(({ at }) => at < 3)
+    .sort(
+      (a, b) =>
+        a.at - b.at ||
+        Number(a.person.id === me) - Number(b.person.id === me) ||
+        a.person.name.localeCompare(b.person.name),
+    )
+    .slice(0, MAX_SUGGESTIONS)
+    .map(({ person }) => person)
+}
+
+export type FormatCommand = 'bold' | 'italic' | 'link' | 'strikeThrough' | ListCommand
+
+const FORMAT_KEYS: Record<string, FormatCommand> = {
+  KeyB: 'bold',
+  KeyI: 'italic',
+  KeyK: 'link',
+  'Shift KeyX': 'strikeThrough',
+  'Shift Digit7': 'insertOrderedList',
+  'Shift Digit8': 'insertUnorderedList',
+}
+
+export function formatCommandForKey(
+  event: Pick<KeyboardEvent, 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>,
+  mac: boolean,
+): FormatCommand | null {
+  const { code, metaKey, ctrlKey, altKey, shiftKey } = event
+  const primary = mac ? metaKey && !ctrlKey : ctrlKey && !metaKey
+  return (primary && !altKey && FORMAT_KEYS[shiftKey ? `Shift ${code}` : code]) || null
+}
+
+export type LineMove = 'start' | 'end' | 'up' | 'down'
+
+const LINE_MOVES: Record<string, LineMove> = {
+  ArrowUp: 'up',
+  ArrowDown: 'down',
+  Home: 'start',
+  End: 'end',
+}
+const MAC_LINE_MOVES: Record<string, LineMove> = {
+  ArrowUp: 'up',
+  ArrowDown: 'down',
+  'Meta ArrowLeft': 'start',
+  'Meta ArrowRight': 'end',
+}
+
+/** Returns where a key moves the caret: to another line, or to the start or end of its own. Null for other keys. */
+export function lineMoveForKey(
+  { key, metaKey, ctrlKey, altKey }: Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey'>,
+  mac: boolean,
+): LineMove | null {
+  if (ctrlKey || altKey) return null
+  return (mac ? MAC_LINE_MOVES : LINE_MOVES)[metaKey ? `Meta ${key}` : key] ?? null
+}
+
+/** Returns the URL of a typed link, adding "https://" if necessary. Null if comments don't support such a link. */
+export function completeLink(typed: string): string | null {
+  const address = typed.trim()
+  if (!address) return null
+  const whole = /^[a-z][a-z\d+.-]*:/i.test(address) ? address : `https://${address}`
+  return isCommentLink(whole) ? whole : null
+}
+
+/** Removes empty items from the end of a list. Pressing Enter there creates one. */
+function withoutEmptyLastItems(segments: MessageSegment[]): MessageSegment[] {
+  const last = segments.at(-1)
+  if (!last || !isListSegment(last)) return segments
+  const end = last.children.findLastIndex(({ children }) => plainTextOfSegments(children).trim()) + 1
+  const list = { ...last, children: last.children.slice(0, end) }
+  return end > 0 ? [...segments.slice(0, -1), list] : withoutEmptyLastItems(segments.slice(0, -1))
+}
+
+/**
+ * Converts the field's content to a message that can be sent. Formatting is included only if there is some and
+ * `allowFormatting` is true.
+ */
+export function messageFromSegments(
+  fieldSegments: MessageSegment[],
+  allowFormatting: boolean,
+): CommentContent {
+  const segments = withoutEmptyLastItems(fieldSegments)
+  const mentions = segments.flatMap((segment) =>
+    'user_id' in segment && isMentionSegment(segment) ? [segment.user_id] : [],
+  )
+  return {
+    message: plainTextOfSegments(segments).trim(),
+    mentions: [...new Set(mentions)],
+    ...(allowFormatting && hasFormatting(segments) && { messageMeta: segments }),
+  }
+}
+
+/** Splits a plain-text message at the names of mentioned people. `person` is the id of the person whom a part names. */
+export function splitAtMentions(
+  message: string,
+  people: readonly Mentionable[],
+  mentions: readonly string[],
+): { text: string; person: string | null }[] {
+  const named = people.filter(
+    ({ id, name, email }) => name && (mentions.includes(id) || (email && mentions.includes(email))),
+  )
+  if (named.length === 0) return [{ text: message, person: null }]
+  const names = named
+    .map(({ name }) => name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'))
+    .sort((a, b) => b.length - a.length)
+  return message
+    .split(new RegExp(`(@(?:${names.join('|')}))`))
+    .map((text, at) => ({
+      text,
+      person: at % 2 === 1 ? named.find(({ name }) => text === `@${name}`)!.id : null,
+    }))
+    .filter(({ text }) => text)
+}
+
+/**
+ * Restores mentions in plain text, where only the people's names are stored, so that the field shows them as mentions.
+ */
+export const restoreMentions = (
+  segments: readonly MessageSegment[],
+  people: readonly Mentionable[],
+  mentions: readonly string[],
+): MessageSegment[] =>
+  segments.flatMap((segment): MessageSegment[] => {
+    if (isListSegment(segment) || isMentionSegment(segment) || segment.styles || segment.link)
+      return [segment]
+    return splitAtMentions(segment.t, people, mentions).map(({ text, person }) =>
+      person ? { t: text, user_id: person } : { t: text },
+    )
+  })

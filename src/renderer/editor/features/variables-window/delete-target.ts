@@ -1,0 +1,49 @@
+import { type RefObject, useEffect, useRef } from 'react'
+import { type OtherSelection, otherSelectionsOf } from '../../commands/index.ts'
+import { isInOverlay } from '../../input/key-targets.ts'
+import type { WindowModel } from './window-model.ts'
+
+declare module '../../controller/ui-state.ts' {
+  interface EditorUiState {
+    /**
+     * Whether the user last worked in the variables window. "Delete" then removes the variables selected there, not
+     * layers.
+     */
+    variablesChosen?: boolean
+  }
+}
+
+/**
+ * Makes "Delete" remove the selected variables, also when it is chosen from a menu, until the user presses somewhere
+ * outside the window.
+ */
+export function useDeleteForVariables(root: RefObject<HTMLElement | null>, model: WindowModel) {
+  const { ed, selection } = model
+  const { selected } = selection
+  const latest = useRef(model)
+  latest.current = model
+  const ids = selected.join()
+  useEffect(() => {
+    if (ids) ed.ui.set({ variablesChosen: true })
+  }, [ed, ids])
+  useEffect(() => {
+    const choice: OtherSelection = {
+      isSelected: () => ed.ui.get().variablesChosen === true,
+      canDelete: () => !latest.current.locked && latest.current.selection.selected.length > 0,
+      delete: () => latest.current.remove(latest.current.selection.selected),
+      deselect: () => ed.ui.set({ variablesChosen: false }),
+    }
+    const press = ({ target }: PointerEvent) => {
+      if (!(target instanceof Element)) return
+      if (root.current?.contains(target)) ed.ui.set({ variablesChosen: true })
+      else if (!isInOverlay(target) && !target.closest('[aria-haspopup=menu]')) choice.deselect()
+    }
+    otherSelectionsOf(ed).add(choice)
+    window.addEventListener('pointerdown', press, { capture: true })
+    return () => {
+      otherSelectionsOf(ed).delete(choice)
+      window.removeEventListener('pointerdown', press, { capture: true })
+      choice.deselect()
+    }
+  }, [ed, root])
+}

@@ -1,0 +1,115 @@
+/** Images as layers show them: cropped, rotated, scaled or tiled. */
+import { transformPoint } from '../../../../shared/geometry/matrix.ts'
+import { type PlacedImage, placeImage } from '../../../../shared/look/image-placement.ts'
+import { rasterizePolygon } from './mask.ts'
+import { blankImage, clamp, type Mask, type PixelImage, round } from './pixel-image.ts'
+
+export interface Size {
+  width: number
+  height: number
+}
+export interface Point {
+  x: number
+  y: number
+}
+export interface Placement {
+  paint: PlacedImage
+  /** The size of the layer, in its own units. */
+  size: Size
+}
+
+/** The longest side of a layer's drawing, in px. Stored images aren't larger either. */
+const MAX_DRAWN_SIDE = 4096
+
+const imageMapOf = ({ paint, size }: Placement, image: Size) => {
+  const map = placeImage(paint, size.width, size.height, image)
+  // The image may be a smaller version of the one for which the paint was created.
+  return { ...map, density: (map.density * image.width) / (paint.originalImageWidth || image.width) }
+}
+
+/**
+ * Draws an image into the box of its layer, as the canvas shows it. The parts of the box that it doesn't cover are
+ * transparent.
+ */
+export function drawImageInLayer(
+  image: PixelImage,
+  placement: Placement,
+  width: number,
+  height: number,
+): PixelImage {
+  const { toPicture, tiled } = imageMapOf(placement, image)
+  const out = blankImage(width, height)
+  const [sx, sy] = [placement.size.width / width, placement.size.height / height]
+  const { data } = image
+  // Tolerance for rounding errors. Without it, pixels at the very edge of the image could be missing.
+  const near = 1e-9
+  for (let y = 0, at = 0; y < height; y++) {
+    for (let x = 0; x < width; x++, at += 4) {
+      let { x: u, y: v } = transformPoint(toPicture, (x + 0.5) * sx, (y + 0.5) * sy)
+      if (tiled) {
+        u -= Math.floor(u)
+        v -= Math.floor(v)
+      } else if (u < -near || v < -near || u > 1 + near || v > 1 + near) continue
+      const px = clamp(u * image.width - 0.5, 0, image.width - 1)
+      const py = clamp(v * image.height - 0.5, 0, image.height - 1)
+      const [x0, y0] = [Math.floor(px), Math.floor(py)]
+      const [tx, ty] = [px - x0, py - y0]
+      const right = x0 + 1 < image.width ? 4 : 0
+      const below = y0 + 1 < image.height ? image.width * 4 : 0
+      const a = (y0 * image.width + x0) * 4
+      const wa = (1 - tx) * (1 - ty) * data[a + 3]!
+      const wb = tx * (1 - ty) * data[a + right + 3]!
+      const wc = (1 - tx) * ty * data[a + below + 3]!
+      const wd = tx * ty * data[a + below + right + 3]!
+      const alpha = wa + wb + wc + wd
+      if (alpha > 0)
+        for (let k = 0; k < 3; k++)
+          out.data[at + k] = round(
+            (data[a + k]! * wa +
+              data[a + right + k]! * wb +
+              data[a + below + k]! * wc +
+              data[a + below + right + k]! * wd) /
+              alpha,
+          )
+      out.data[at + 3] = round(alpha)
+    }
+  }
+  return out
+}
+
+/**
+ * Draws an image as its layer shows it, without losing resolution. `k` is the number of pixels per unit of the layer.
+ */
+export function drawAtImageResolution(
+  image: PixelImage,
+  placement: Placement,
+): { image: PixelImage; k: number } {
+  const { width, height } = placement.size
+  const k = Math.min(imageMapOf(placement, image).density, MAX_DRAWN_SIDE / Math.max(width, height))
+  const drawn = drawImageInLayer(
+    image,
+    placement,
+    Math.max(1, round(width * k)),
+    Math.max(1, round(height * k)),
+  )
+  return { image: drawn, k }
+}
+
+/** Returns the mask of an area in a drawing of its layer. The area is in the layer's units. */
+export function maskInLayer(area: readonly Point[], { size }: Placement, { width, height }: Size): Mask {
+  const points = area.map(({ x, y }) => ({ x: (x * width) / size.width, y: (y * height) / size.height }))
+  return rasterizePolygon(points, width, height)
+}
+
+/**
+ * Returns the mask of an area in the layer's image itself, which may be cropped or rotated in the layer but not tiled.
+ * The area is in the layer's units.
+ */
+export function maskInImage(area: readonly Point[], placement: Placement, image: Size): Mask {
+  const { toPicture } = imageMapOf(placement, image)
+  const points = area.map((point) => {
+    const { x, y } = transformPoint(toPicture, point.x, point.y)
+    return { x: x * image.width, y: y * image.height }
+  })
+  return rasterizePolygon(points, image.width, image.height)
+}

@@ -1,0 +1,72 @@
+/**
+ * AI providers return images only in a few aspect ratios. To avoid distortion, an image is sent on a canvas with one of
+ * these ratios, and is cut out of the result again.
+ */
+
+import type { Size } from './image-in-layer.ts'
+import { blankImage, cropImage, type PixelImage, pasteImage, round } from './pixel-image.ts'
+import { resizeImage } from './resize.ts'
+
+/**
+ * The longest side of an image that is sent to a provider, in px. Providers ignore further detail, and it would take
+ * long to send.
+ */
+const MAX_PROVIDER_SIDE = 2048
+
+export interface ProviderCanvas {
+  /** The size of the canvas that is sent to the provider. */
+  canvas: Size
+  /** The position and size of the original image on the canvas. */
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+/** Returns the smallest canvas with an aspect ratio (width divided by height) that contains the whole image. */
+export function providerCanvasFor({ width, height }: Size, ratio: number): ProviderCanvas {
+  const whole = width / height < ratio ? { width: height * ratio, height } : { width, height: width / ratio }
+  const k = Math.min(1, MAX_PROVIDER_SIDE / Math.max(whole.width, whole.height))
+  const size = { width: Math.max(1, round(width * k)), height: Math.max(1, round(height * k)) }
+  const canvas = {
+    width: Math.max(size.width, round(whole.width * k)),
+    height: Math.max(size.height, round(whole.height * k)),
+  }
+  return {
+    canvas,
+    x: Math.floor((canvas.width - size.width) / 2),
+    y: Math.floor((canvas.height - size.height) / 2),
+    ...size,
+  }
+}
+
+/**
+ * Draws an image on its canvas for the provider. The pixels around it are transparent; in a mask, `surroundingAlpha`
+ * sets their alpha.
+ */
+export function drawOnCanvas(image: PixelImage, frame: ProviderCanvas, surroundingAlpha = 0): PixelImage {
+  const out = blankImage(frame.canvas.width, frame.canvas.height)
+  if (surroundingAlpha) for (let i = 3; i < out.data.length; i += 4) out.data[i] = surroundingAlpha
+  pasteImage(out, resizeImage(image, frame.width, frame.height), frame.x, frame.y)
+  return out
+}
+
+/**
+ * Cuts the original image's part out of a provider's result, and scales it to `size`. If the result doesn't have the
+ * requested aspect ratio, its edges are cropped.
+ */
+export function cutFromResult(result: PixelImage, frame: ProviderCanvas, size: Size): PixelImage {
+  const { canvas } = frame
+  const k = Math.min(result.width / canvas.width, result.height / canvas.height)
+  const left = (result.width - canvas.width * k) / 2
+  const top = (result.height - canvas.height * k) / 2
+  const x = Math.min(result.width - 1, round(left + frame.x * k))
+  const y = Math.min(result.height - 1, round(top + frame.y * k))
+  const part = cropImage(result, {
+    x,
+    y,
+    width: Math.max(1, Math.min(result.width - x, round(frame.width * k))),
+    height: Math.max(1, Math.min(result.height - y, round(frame.height * k))),
+  })
+  return resizeImage(part, size.width, size.height)
+}

@@ -1,0 +1,273 @@
+/** Putting new and changed images into layers. */
+import { E_READONLY, OK, refusalSentence, type Status, type WrittenFields } from '../../../../engine/index.ts'
+import { AiRunError } from '../../../shared/ai/errors.ts'
+import { isAutoLayoutMode, isIdInsideInstance, isInstance } from '../../../shared/document/layer-kinds.ts'
+import { type Matrix, multiply, translation } from '../../../shared/geometry/matrix.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { type EngineNodeChange, keyBetween } from '../../../shared/schema/index.ts'
+import { showToast } from '../../design/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { createNode } from '../controller/create-layers.ts'
+import type { ImportedImage } from '../images/import-media.ts'
+import { createImagePaint, IDENTITY_MATRIX, type Paint, paintImageHash } from '../images/paints.ts'
+import type { ImageTarget } from './image-target.ts'
+import { type ImageToolEnv, type ToolRun, writeInOneStep } from './tool-env.ts'
+
+const refusalError = (message: string, status: Status): AiRunError =>
+  new AiRunError('unsupported', status === E_READONLY ? t(refusalSentence({ code: 'read-only' })) : message)
+
+const assertChanged = (status: Status): void => {
+  if (status !== OK)
+    throw refusalError(t("This layer can't be changed (status {status}).", { status }), status)
+}
+
+/** Fields that describe only the old image. Without them, an animated image becomes a still one. */
+const OLD_IMAGE_FIELDS = ['imageThumbnail', 'thumbHash', 'animatedImage', 'animationFrame'] as const
+
+function replaceImageFields(paint: Paint, picture: ImportedImage): Paint {
+  const rest = { ...paint }
+  for (const field of OLD_IMAGE_FIELDS) delete rest[field]
+  const { image, originalImageWidth, originalImageHeight, imageThumbnail, thumbHash } = createImagePaint(
+    picture.hash,
+    picture,
+    picture.name,
+  )
+  return {
+    ...rest,
+    image,
+    originalImageWidth,
+    originalImageHeight,
+    ...(imageThumbnail && { imageThumbnail }),
+    ...(thumbHash && { thumbHash }),
+  }
+}
+
+/** Replaces the image of a paint. The new image is shown in the same position, and tiles keep their size. */
+export function replaceImage(paint: Paint, picture: ImportedImage): Paint {
+  const next = replaceImageFields(paint, picture)
+  if (paint.imageScaleMode === 'TILE' && paint.originalImageWidth)
+    next.scale = ((paint.scale || 1) * paint.originalImageWidth) / picture.width
+  return next
+}
+
+/** Replaces the image of a paint with one that covers the whole layer, neither tiled nor rotated. */
+export function coverWithImage(
+  paint: Paint,
+  picture: ImportedImage,
+  mode: 'FILL' | 'STRETCH' = 'FILL',
+): Paint {
+  const { rotation: _, scale: __, ...rest } = replaceImageFields(paint, picture)
+  return { ...rest, imageScaleMode: mode, transform: IDENTITY_MATRIX }
+}
+
+export const layerMissingError = () => new AiRunError('apply', t("This layer isn't there any more."))
+
+/**
+ * Returns the layer's current fills, and the index of the one that shows the tool's image. Colleagues may have changed
+ * both since the tool was opened.
+ */
+function readCurrentFills(ed: EditorController, target: ImageTarget): { fills: Paint[]; index: number } {
+  const node = ed.engine.readNode(target.id, { fields: ['fillPaints'] })
+  if (!node) throw layerMissingError()
+  const fills = [...(node.fillPaints ?? [])] as Paint[]
+  const shows = (paint: Paint | undefined) =>
+    paint?.type === 'IMAGE' && paint.visible !== false && paintImageHash(paint) === target.hash
+  const index = shows(fills[target.index]) ? target.index : fills.findLastIndex(shows)
+  if (index < 0) throw new AiRunError('apply', t('This layer shows another picture by now.'))
+  return { fills, index }
+}
+
+/** Tells the user if an animated GIF became a still image. Tools change only the frame that is currently shown. */
+function notifyIfGifBecameStill(old: Paint, made: Paint): void {
+  if (old.animatedImage && !made.animatedImage)
+    showToast({ message: t('The GIF is a still picture now, made from one of its frames.') })
+}
+
+export type ChangePaint = (paint: Paint) => Paint
+
+/** Adds the changed image as a new fill. The old fill stays below it, but is hidden. */
+export function addChangedFill(ed: EditorController, target: ImageTarget, repaint: ChangePaint): void {
+  const { fills, index } = readCurrentFills(ed, target)
+  const old = fills[index]!
+  const made = { ...repaint(old), visible: true }
+  fills.splice(index, 1, { ...old, visible: false }, made)
+  assertChanged(ed.engine.setProps([target.id], { fillPaints: fills }))
+  notifyIfGifBecameStill(old, made)
+}
+
+/**
+ * Adds changed images to several layers. Layers that were deleted in the meantime are skipped. If none is left, the
+ * first reason is thrown.
+ */
+function addChangedFills(
+  ed: EditorController,
+  made: readonly (readonly [ImageTarget, ImportedImage])[],
+): void {
+  const refusals: unknown[] = []
+  for (const [target, picture] of made)
+    try {
+      addChangedFill(ed, target, (paint) => replaceImage(paint, picture))
+    } catch (error) {
+      refusals.push(error)
+    }
+  if (refusals.length === made.length) throw refusals[0]
+}
+
+/**
+ * Changes one image after another, puts the results into the layers in a single undo step, and returns how many there
+ * are. After an error, the images finished before it are still used, because they have been paid for. Images that the
+ * tool can't process are skipped, and the reason is thrown at the end.
+ */
+export async function changeImagesInTurn<One extends { target: ImageTarget }>(
+  { ed }: Pick<ImageToolEnv, 'ed'>,
+  label: string,
+  run: Pick<ToolRun, 'signal'>,
+  list: readonly One[],
+  make: (one: One, index: number) => Promise<ImportedImage>,
+): Promise<number> {
+  const made: [ImageTarget, ImportedImage][] = []
+  let failure: { error: unknown } | undefined
+  for (const [i, one] of list.entries())
+    try {
+      made.push([one.target, await make(one, i)])
+    } catch (error) {
+      run.signal.throwIfAborted()
+      // The tool can't process this image, but may be able to process the others.
+      const isItsOwn = error instanceof AiRunError && error.code === 'unsupported'
+      failure = isItsOwn ? (failure ?? { error }) : { error }
+      if (!isItsOwn) break
+    }
+  if (made.length > 0) await writeInOneStep({ ed }, label, run, () => addChangedFills(ed, made))
+  if (failure) throw failure.error
+  return made.length
+}
+
+export function replaceFill(
+  ed: EditorController,
+  target: ImageTarget,
+  repaint: ChangePaint,
+  otherFields: WrittenFields = {},
+  options?: { keepChildren?: boolean },
+): void {
+  const { fills, index } = readCurrentFills(ed, target)
+  const old = fills[index]!
+  fills[index] = repaint(old)
+  assertChanged(ed.engine.setProps([target.id], { ...otherFields, fillPaints: fills }, options))
+  notifyIfGifBecameStill(old, fills[index])
+}
+
+/** Moves a layer's children, in the layer's units. Children that auto layout positions are left out. */
+export function moveChildren({ engine }: EditorController, id: string, x: number, y: number): void {
+  const { childIds = [], stackMode } = engine.readNode(id, { fields: ['stackMode'], childIds: true }) ?? {}
+  for (const { guid, transform, stackPositioning } of engine.readNodes(childIds, {
+    fields: ['transform', 'stackPositioning'],
+  }))
+    if (!isAutoLayoutMode(stackMode) || stackPositioning === 'ABSOLUTE')
+      engine.setProps([guid], { transform: multiply(translation(x, y), transform ?? IDENTITY_MATRIX) })
+}
+
+interface NewLayer {
+  parent: string
+  /** The position among the parent's children. Without it, the new layer is in front of them all. */
+  position?: string
+  size: { width: number; height: number }
+  transform: Matrix
+  /** The layer's constraints, and whether the parent's auto layout ignores it. */
+  standing?: Pick<EngineNodeChange, 'stackPositioning' | 'horizontalConstraint' | 'verticalConstraint'>
+}
+
+function insertImageLayer(ed: EditorController, picture: ImportedImage, layer: NewLayer): string {
+  const { parent, position, size, transform, standing } = layer
+  const fields = {
+    type: 'ROUNDED_RECTANGLE',
+    name: picture.name,
+    ...(position !== undefined && { parentIndex: { guid: parent, position } }),
+    size: { x: size.width, y: size.height },
+    transform,
+    fillPaints: [createImagePaint(picture.hash, picture, picture.name)],
+    strokeWeight: 1,
+    strokeAlign: 'INSIDE',
+    visible: true,
+    opacity: 1,
+    ...standing,
+  } as EngineNodeChange
+  return createNode(ed, parent, fields, (status) =>
+    refusalError(t("The new layer couldn't be added (status {status}).", { status }), status),
+  )
+}
+
+const childPositions = (ed: EditorController, parent: string): string[] => {
+  const ids = ed.engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
+  return ed.engine
+    .readNodes(ids, { fields: ['parentIndex'] })
+    .flatMap(({ parentIndex }) => parentIndex?.position ?? [])
+}
+
+/** Adds an image to the page, in front of all layers and in the centre of the view. */
+export function insertImageInView(ed: EditorController, picture: ImportedImage): string {
+  const middle = ed.engine.viewCenter()
+  const [x, y] = [middle.x - picture.width / 2, middle.y - picture.height / 2].map(Math.round) as [
+    number,
+    number,
+  ]
+  return insertImageLayer(ed, picture, {
+    parent: ed.store.page,
+    size: picture,
+    transform: translation(x, y),
+  })
+}
+
+/** Adds an image directly in front of a layer. `rect` is its position and size, in this layer's units. */
+export function insertImageAbove(
+  ed: EditorController,
+  id: string,
+  picture: ImportedImage,
+  rect: { x: number; y: number; width: number; height: number },
+): string {
+  const node = ed.engine.readNode(id, {
+    fields: ['parentIndex', 'transform', 'horizontalConstraint', 'verticalConstraint'],
+  })
+  const parent = node?.parentIndex
+  if (!node || !parent?.guid) throw new AiRunError('unsupported', t('This layer has no parent.'))
+  const own = parent.position ?? ''
+  const next = childPositions(ed, parent.guid)
+    .filter((position) => position > own)
+    .sort()[0]
+  const holder = ed.engine.readNode(parent.guid, { fields: ['stackMode'] })
+  return insertImageLayer(ed, picture, {
+    parent: parent.guid,
+    position: keyBetween(own, next ?? null),
+    size: rect,
+    transform: multiply(node.transform ?? IDENTITY_MATRIX, translation(rect.x, rect.y)),
+    standing: {
+      // If auto layout positioned the new layer, it would push its neighbours aside.
+      ...(isAutoLayoutMode(holder?.stackMode) && { stackPositioning: 'ABSOLUTE' }),
+      horizontalConstraint: node.horizontalConstraint,
+      verticalConstraint: node.verticalConstraint,
+    },
+  })
+}
+
+/**
+ * Throws an error with the reason if a layer can't be changed. Call this before running a model or paying a provider.
+ * It tries a change and reverts it.
+ */
+export async function assertCanChange(
+  ed: EditorController,
+  target: Pick<ImageTarget, 'id' | 'node'> | null,
+): Promise<void> {
+  await ed.whenFree()
+  const tried = {}
+  try {
+    ed.batch('Change image', () => {
+      if (target) assertChanged(ed.engine.setProps([target.id], { fillPaints: target.node.fillPaints ?? [] }))
+      throw tried
+    })
+  } catch (error) {
+    if (error === tried) return
+    throw error instanceof AiRunError ? error : new AiRunError('busy', (error as Error).message)
+  }
+}
+
+/** Whether the layer is an instance or part of one. Tools can't enlarge such a layer or add another one next to it. */
+export const isInInstance = ({ id, node }: ImageTarget): boolean => isIdInsideInstance(id) || isInstance(node)

@@ -1,9 +1,0 @@
-import { readUnitSettings, type UnitSettings } from '../../../shared/dev/units.ts'
-import { onDeviceValueChange, readDeviceValue, writeDeviceObject } from '../../kept.ts'
-
-const KEY = 'dev-units'
-
-/** Returns the units in which the user wants to read code. They are stored on this device. */
-export const readCodeUnits = (): UnitSettings => readUnitSettings(readDeviceValue(KEY))
-export const storeCodeUnits = (units: UnitSettings): boolean => writeDeviceObject(KEY, units)
-export const watchCodeUnits = (changed: () => void): (() => void) => onDeviceValueChange(KEY, changed)

@@ -1,0 +1,111 @@
+import { OK } from '../../../../engine/index.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { type AssetVersion, createAssetFinder, withDependencies } from '../../../shared/store/index.ts'
+import { showToast } from '../../design/index.ts'
+import { insertInstance } from '../components/actions.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { applyDefaultModes } from './default-modes.ts'
+import { listLibraryCopies } from './library-copies.ts'
+import { librariesOf } from './library-index.ts'
+
+export type LibraryPayload = AssetVersion & { message: Uint8Array }
+
+/** Returns the node ids of the file's copies of a library's assets, by asset key. */
+const copyIdsByKey = ({ engine }: EditorController, library: string) =>
+  new Map(
+    listLibraryCopies(engine).flatMap((copy) => (copy.library === library ? [[copy.key, copy.id]] : [])),
+  )
+
+/**
+ * Downloads assets and everything that they need, except for what the file already has. Throws an error if the library
+ * can't be read.
+ */
+async function downloadMissingAssets(
+  ed: EditorController,
+  library: string,
+  wants: readonly AssetVersion[],
+): Promise<LibraryPayload[]> {
+  const access = ed.source.libraries
+  const held = copyIdsByKey(ed, library)
+  const lacking = wants.filter(({ key }) => !held.has(key))
+  if (!access || lacking.length === 0) return []
+  const payloads = await access.payloads(library, lacking, { withDependencies: true })
+  await notifyLostDependencies(
+    ed,
+    library,
+    lacking,
+    new Set([...held.keys(), ...payloads.map(({ key }) => key)]),
+  )
+  return payloads.filter(({ key }) => !held.has(key))
+}
+
+/**
+ * Tells the user which assets are missing because the library has lost them, although the imported assets need them.
+ */
+async function notifyLostDependencies(
+  ed: EditorController,
+  library: string,
+  wants: readonly AssetVersion[],
+  availableKeys: ReadonlySet<string>,
+): Promise<void> {
+  const manifest = await librariesOf(ed).manifest(library)
+  if (!manifest) return
+  const find = createAssetFinder([manifest])
+  const needed = await withDependencies(async (key, versionHash) => find(key, versionHash), wants)
+  const lost = needed.flatMap(({ key, versionHash }) =>
+    availableKeys.has(key) ? [] : (find(key, versionHash) ?? []),
+  )
+  if (lost.length === 0) return
+  const names = lost.map(({ asset }) => `“${asset.name}”`).join(', ')
+  showToast({ message: t('It came without {names}: the library has lost that.', { names }) })
+}
+
+/**
+ * Adds downloaded assets to the document. Returns the ids of their copies by asset key, or nothing if the document
+ * can't be changed now.
+ */
+function importCopies(
+  ed: EditorController,
+  library: string,
+  payloads: readonly LibraryPayload[],
+): Map<string, string> {
+  if (payloads.length === 0) return new Map()
+  const { status, assets } = ed.engine.importAssets([...payloads], { libraryKey: library })
+  if (status === OK) applyDefaultModes(ed, library, assets)
+  return new Map(status === OK ? assets.map(({ key, id }) => [key, id]) : [])
+}
+
+/**
+ * Returns the id of the file's copy of a library asset. If there is none, the asset is imported, which isn't part of
+ * the undo history. Returns null if the library no longer has the asset, or if the file was closed in the meantime.
+ */
+export async function importAsset(
+  ed: EditorController,
+  library: string,
+  key: string,
+): Promise<string | null> {
+  const held = copyIdsByKey(ed, library).get(key)
+  if (held) return held
+  const manifest = await librariesOf(ed).manifest(library)
+  const asset = manifest?.assets.find((each) => each.key === key)
+  if (!asset || ed.engine.destroyed) return null
+  const payloads = await downloadMissingAssets(ed, library, [asset])
+  if (!(await ed.whenFree())) return null
+  return importCopies(ed, library, payloads).get(key) ?? copyIdsByKey(ed, library).get(key) ?? null
+}
+
+/**
+ * Inserts an instance of a library component, at a point of the canvas or in the centre of the view. Returns null if
+ * the component no longer exists or can't be inserted there. Throws an error if the library can't be read.
+ */
+export async function insertLibraryComponent(
+  ed: EditorController,
+  library: string,
+  asset: AssetVersion,
+  at?: { x: number; y: number },
+): Promise<string | null> {
+  const payloads = await downloadMissingAssets(ed, library, [asset])
+  if (!(await ed.whenFree())) return null
+  const main = importCopies(ed, library, payloads).get(asset.key) ?? copyIdsByKey(ed, library).get(asset.key)
+  return main ? insertInstance(ed, main, at) : null
+}

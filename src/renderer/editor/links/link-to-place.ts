@@ -1,0 +1,16 @@
+import { createFileLink } from '../../../shared/links.ts'
+import { addIntentToLink, type LinkedPosition } from '../../../shared/shared-link.ts'
+import { getStoreClient } from '../../../store/page/index.ts'
+import { editorBridge } from '../route/spare-page.ts'
+
+/**
+ * Returns a link to a place in a file. It works for everyone who may open the file. If the file isn't shared, it works
+ * only on this device.
+ */
+export async function createLinkToPlace(fileKey: string, place: LinkedPosition): Promise<string> {
+  const info = await getStoreClient()
+    .multiplayer.fileInfo(fileKey)
+    .catch(() => null)
+  const own = editorBridge() ? createFileLink(fileKey) : location.href
+  return addIntentToLink(info?.link ?? own, place)
+}

@@ -1,0 +1,292 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
+import type { PickerPaint } from '../../../../shared/design/paint.ts'
+import { findMovedEntries } from '../../../../shared/document/index.ts'
+import { aliasData } from '../../../../shared/variables/values.ts'
+import { isSameEngineValue } from '../../controller/canvas-facades.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { type Paint, toPickerPaint } from '../../images/paints.ts'
+import { bindPaint, variableValueOnLayer } from '../../variables/binding.ts'
+import type { StyleRecord } from '../../variables/variable-index.ts'
+import { isSameRgb, paintFromPicker } from '../paints/paint-edits.ts'
+import { isColor } from '../variables/asset-icons.tsx'
+import type { PaintField } from '../variables/field-bindings.ts'
+import { type ColorUse, partStyles } from './collect-colors.ts'
+
+type Painted = Pick<NodeRecord, PaintField | 'textData' | 'vectorData'>
+type PaintLists = Map<string, Painted>
+interface Color {
+  r: number
+  g: number
+  b: number
+}
+export interface ColorChange {
+  color?: Color
+  opacity?: number
+}
+
+const runOf = (node: Painted, run: number | undefined) =>
+  partStyles(node).find(({ styleID }) => styleID === run)
+
+type Table = Pick<NonNullable<NodeRecord['textData']>, 'styleOverrideTable'>
+
+/** Returns the changed fields of a layer in which only a part of the text or an area of the shape gets a new style. */
+function withChangedPart(
+  own: Painted,
+  node: NodeRecord,
+  { run }: ColorUse,
+  next: (entry: NodeRecord) => NodeRecord,
+): Painted {
+  const field = node.textData ? 'textData' : 'vectorData'
+  const data: Table = own[field] ?? node[field] ?? {}
+  const styleOverrideTable = data.styleOverrideTable?.map((entry) =>
+    entry.styleID === run ? next(entry as NodeRecord) : entry,
+  )
+  return { ...own, [field]: { ...data, styleOverrideTable } }
+}
+
+const NONE: readonly Paint[] = []
+
+const paintListOf = (node: Painted | null | undefined, { field, run }: ColorUse): readonly Paint[] =>
+  (run === undefined ? node?.[field] : node && runOf(node, run)?.fillPaints) ?? NONE
+
+/** Returns the paint to which a use refers, if it still exists. */
+export const paintOf = (node: Painted | null | undefined, use: ColorUse): Paint | undefined =>
+  paintListOf(node, use)[use.index]
+
+/** Returns the id of the style from which this paint comes, if there is one. */
+export const styleIdOf = (node: NodeRecord, { field, run }: ColorUse): string | undefined =>
+  (run === undefined ? node[STYLE_FIELD[field]] : runOf(node, run)?.styleIdForFill)?.guid
+
+const readPainted = (ed: EditorController, uses: readonly ColorUse[]): NodeRecord[] =>
+  ed.engine.readNodes([...new Set(uses.map(({ guid }) => guid))], {
+    fields: ['fillPaints', 'strokePaints', 'textData', 'vectorData'],
+  })
+
+/**
+ * Keeps track of the paints with a certain colour while the user changes it. If colleagues change a layer's list of
+ * paints in the meantime, the indices are corrected.
+ */
+export class TrackedUses {
+  readonly #lists = new Map<string, readonly Paint[]>()
+
+  constructor(
+    private readonly ed: EditorController,
+    private uses: readonly ColorUse[],
+  ) {
+    this.now()
+  }
+
+  now(): readonly ColorUse[] {
+    const nodes = new Map(readPainted(this.ed, this.uses).map((node) => [node.guid, node]))
+    const moves = new Map<string, readonly (number | null)[] | null>()
+    const next = this.uses.flatMap((use) => {
+      const key = `${use.guid} ${use.field} ${use.run}`
+      let to = moves.get(key)
+      if (to === undefined) {
+        const [before, after] = [this.#lists.get(key), paintListOf(nodes.get(use.guid), use)]
+        moves.set(key, (to = before && before !== after ? findMovedEntries(before, after) : null))
+        this.#lists.set(key, after)
+      }
+      const index = to ? to[use.index] : use.index
+      return index === use.index ? [use] : index == null ? [] : [{ ...use, index }]
+    })
+    return (this.uses = next)
+  }
+}
+
+/**
+ * Applies `next` to all uses of a colour, and returns the changed fields by layer. Paints that no longer exist are
+ * skipped.
+ */
+export function changedFields(
+  nodes: readonly NodeRecord[],
+  uses: readonly ColorUse[],
+  next: (paint: Paint) => Paint,
+): PaintLists {
+  const byId = new Map(nodes.map((node) => [node.guid, node]))
+  const lists: PaintLists = new Map()
+  for (const use of uses) {
+    const { guid, field, index, run } = use
+    const node = byId.get(guid)
+    const paint = paintOf(node, use)
+    if (!node || !paint) continue
+    let own = lists.get(guid) ?? {}
+    if (run === undefined) {
+      own[field] = (own[field] ?? node[field] ?? []).with(index, next(paint))
+      // Also write the fills of the text's parts. A new fill for the whole layer would otherwise replace them.
+      if (field === 'fillPaints' && node.textData?.styleOverrideTable?.length) own.textData ??= node.textData
+    } else
+      own = withChangedPart(own, node, use, ({ styleIdForFill: _, ...entry }) => ({
+        ...entry,
+        fillPaints: entry.fillPaints?.with(index, removeOverriddenVariables(paint, next(paint))),
+      }))
+    lists.set(guid, own)
+  }
+  return lists
+}
+
+/** Removes the variable from a value that the user has changed. For whole layers, the engine does this itself. */
+function removeOverriddenVariables(before: Paint, paint: Paint): Paint {
+  const next = { ...paint }
+  if (next.colorVar === before.colorVar && !isSameEngineValue(next.color, before.color)) delete next.colorVar
+  if (next.opacityVar === before.opacityVar && next.opacity !== before.opacity) delete next.opacityVar
+  return next
+}
+
+export const recolor =
+  ({ color, opacity }: ColorChange) =>
+  (paint: Paint): Paint => ({
+    ...paint,
+    ...(color && !isSameRgb({ ...color, a: 1 }, paint.color) && { color: { ...color, a: 1 } }),
+    ...(opacity !== undefined && { opacity }),
+  })
+
+const STYLE_FIELD = { fillPaints: 'styleIdForFill', strokePaints: 'styleIdForStrokeFill' } as const
+
+/**
+ * Returns the fields that apply a style to all uses of a colour. A style replaces the whole list of paints. Where a
+ * list has other paints too, only the colour is changed.
+ */
+export function fieldsWithStyle(
+  nodes: readonly NodeRecord[],
+  uses: readonly ColorUse[],
+  style: string,
+  paints: readonly Paint[],
+): PaintLists {
+  const byId = new Map(nodes.map((node) => [node.guid, node]))
+  const id = { guid: style }
+  const isAlone = (use: ColorUse) => {
+    const node = byId.get(use.guid)
+    return (
+      (use.run === undefined ? node?.[use.field] : node && runOf(node, use.run)?.fillPaints)?.length === 1
+    )
+  }
+  const [only, ...more] = paints
+  const color = more.length === 0 && only?.type === 'SOLID' ? only.color : undefined
+  const lists = color
+    ? changedFields(
+        nodes,
+        uses.filter((use) => !isAlone(use)),
+        // The colour can be transparent itself if it comes from a variable, so multiply both values.
+        (paint) => {
+          const opacity = (only?.opacity ?? 1) * color.a
+          return removeOverriddenVariables(paint, { ...paint, color: { ...color, a: 1 }, opacity })
+        },
+      )
+    : new Map<string, Painted>()
+  for (const use of uses.filter(isAlone)) {
+    const { guid, field, run } = use
+    const node = byId.get(guid)!
+    let own: Painted = lists.get(guid) ?? {}
+    const data = own.textData ?? node.textData
+    if (run === undefined) {
+      Object.assign(own, { [field]: paints, [STYLE_FIELD[field]]: id })
+      if (field === 'fillPaints' && data?.styleOverrideTable?.length) own.textData = data
+    } else
+      own = withChangedPart(own, node, use, (entry) => ({
+        ...entry,
+        fillPaints: [...paints],
+        styleIdForFill: id,
+      }))
+    lists.set(guid, own)
+  }
+  return lists
+}
+
+const UNDO_LABEL = 'Selection colors'
+
+function writePaints(ed: EditorController, uses: readonly ColorUse[], next: (paint: Paint) => Paint): void {
+  writeLists(ed, uses, (nodes) => changedFields(nodes, uses, next))
+}
+
+function writeLists(
+  ed: EditorController,
+  uses: readonly ColorUse[],
+  listsOf: (nodes: readonly NodeRecord[]) => PaintLists,
+): void {
+  const nodes = readPainted(ed, uses)
+  // Write layers that get the same paints together.
+  const groups = new Map<string, { refs: string[]; fields: Painted & Record<string, unknown> }>()
+  for (const [guid, fields] of listsOf(nodes)) {
+    const key = JSON.stringify(fields)
+    const group = groups.get(key)
+    if (group) group.refs.push(guid)
+    else groups.set(key, { refs: [guid], fields: { ...fields } })
+  }
+  if (groups.size > 0) ed.engine.setEach([...groups.values()])
+}
+
+/**
+ * Up to this many uses are changed immediately during a drag. If there are more, they are changed when the drag pauses.
+ */
+const SELECTION_COLORS_DEBOUNCE_USES = 300
+/** How long the drag must pause for this, in ms. */
+const DEBOUNCE_MS = 40
+const pending = new WeakMap<EditorController, ReturnType<typeof setTimeout>>()
+
+/**
+ * Discards a change that is waiting for a pause in the drag. If the user has cancelled the drag or selected something
+ * else, it would start an undo step that nothing ends.
+ */
+export function discardPendingColor(ed: EditorController): void {
+  clearTimeout(pending.get(ed))
+  pending.delete(ed)
+}
+
+export function writeSelectionColor(
+  ed: EditorController,
+  uses: readonly ColorUse[],
+  change: ColorChange,
+  info: Pick<ChangeInfo, 'final'>,
+): void {
+  discardPendingColor(ed)
+  const run = () => void ed.edit(UNDO_LABEL, info, () => writePaints(ed, uses, recolor(change)))
+  if (info.final || uses.length <= SELECTION_COLORS_DEBOUNCE_USES) return run()
+  pending.set(
+    ed,
+    setTimeout(() => {
+      pending.delete(ed)
+      if (!ed.engine.destroyed) run()
+    }, DEBOUNCE_MS),
+  )
+}
+
+export const writeGradientUses = (
+  ed: EditorController,
+  uses: readonly ColorUse[],
+  paint: PickerPaint,
+  info: Pick<ChangeInfo, 'final'>,
+): void =>
+  // Each gradient keeps its own position in its layer.
+  void ed.edit(UNDO_LABEL, info, () =>
+    writePaints(ed, uses, (old) => paintFromPicker(old, { ...toPickerPaint(old), ...paint })),
+  )
+
+export const bindSelectionColor = (ed: EditorController, uses: readonly ColorUse[], variable: string): void =>
+  void ed.batch('Apply variable', () => {
+    for (const { guid, field, index, run } of uses)
+      if (run === undefined) bindPaint(ed, [guid], field, index, variable)
+    const words = uses.filter(({ run }) => run !== undefined)
+    const color = variableValueOnLayer(ed, variable)
+    if (words.length > 0 && isColor(color))
+      writePaints(ed, words, (paint) => ({
+        ...paint,
+        color,
+        colorVar: aliasData('COLOR', variable) as never,
+      }))
+  })
+
+export const styleSelectionColor = (
+  ed: EditorController,
+  uses: readonly ColorUse[],
+  { id, node }: StyleRecord,
+): void =>
+  void ed.batch('Apply style', () =>
+    writeLists(ed, uses, (nodes) => fieldsWithStyle(nodes, uses, id, node.fillPaints ?? [])),
+  )
+
+export function cancelSelectionColor(ed: EditorController): void {
+  discardPendingColor(ed)
+  ed.cancelEdit()
+}

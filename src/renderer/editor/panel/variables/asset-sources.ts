@@ -1,0 +1,98 @@
+import { useEffect, useMemo, useRef, useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { showToast, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { useLibraries, useRemoteAssets } from '../../libraries/hooks.ts'
+import { importAsset } from '../../libraries/import-assets.ts'
+import { remoteVariableValue } from '../../libraries/remote-assets.ts'
+import { variableValueOnLayer } from '../../variables/binding.ts'
+import { type EditorVariable, freshLocalAssets, type LocalAssets } from '../../variables/variable-index.ts'
+import type { AssetSource, ListItem } from './asset-list.ts'
+import { useLocalAssets } from './pills.tsx'
+
+/**
+ * Returns the variables and styles to choose from, by source (the file and each library), and a function that returns a
+ * variable's value on a layer.
+ */
+export function useAssetSources(consumer?: string) {
+  const t = useT()
+  const ed = useEditor()
+  const assets = useLocalAssets()
+  const remote = useRemoteAssets()
+  const { names } = useLibraries()
+  const sources = useMemo((): AssetSource[] => {
+    const offered = new Set(remote.map(({ library }) => library))
+    return [
+      assets,
+      ...remote.map((source) => ({ ...source, libraryName: source.name })),
+      ...copiesFromOtherLibraries(offered, assets, (library) => names.get(library) ?? t('Library')),
+    ]
+  }, [assets, remote, names, t])
+  const valueOf = (variable: EditorVariable & ListedRemote) => {
+    const { remote: ref } = variable
+    const source = ref && !ref.imported && remote.find(({ library }) => library === ref.library)
+    return source ? remoteVariableValue(variable.id, source) : variableValueOnLayer(ed, variable.id, consumer)
+  }
+  return { sources, valueOf }
+}
+type ListedRemote = Extract<ListItem, { kind: 'variable' }>['variable']
+
+/**
+ * Returns copies that the file has of variables and styles from other libraries: from removed ones, or from libraries
+ * that aren't loaded yet.
+ */
+function copiesFromOtherLibraries(
+  offered: ReadonlySet<string>,
+  { library: { collections, variables, styles } }: LocalAssets,
+  nameOf: (library: string) => string,
+): AssetSource[] {
+  const libraryOf = ({ node }: { node: NodeRecord }) => node.sourceLibraryKey ?? ''
+  const libraries = new Set([...variables, ...styles].map(libraryOf))
+  return [...libraries]
+    .filter((library) => !offered.has(library))
+    .map((library) => {
+      const libraryName = nameOf(library)
+      const from = <Asset extends { node: NodeRecord }>(list: readonly Asset[]) =>
+        list
+          .filter((asset) => libraryOf(asset) === library)
+          .map((asset) => {
+            const remote = { library, libraryName, key: asset.node.key ?? '', imported: true }
+            return { ...asset, remote }
+          })
+      return { libraryName, collections: from(collections), variables: from(variables), styles: from(styles) }
+    })
+}
+
+/**
+ * Returns a function that passes on a chosen variable or style. If it belongs to a library, it is first copied into the
+ * file.
+ */
+export function useAssetImport() {
+  const t = useT()
+  const ed = useEditor()
+  const [coming, setComing] = useState<string | null>(null)
+  const latest = useRef<ListItem | null>(null)
+  // after the list has closed, ignore an item that is still being copied
+  useEffect(() => () => void (latest.current = null), [])
+  const bring = async (item: ListItem, use: (item: ListItem) => void) => {
+    latest.current = item
+    const remote =
+      item.kind === 'literal' ? undefined : (item.kind === 'style' ? item.style : item.variable).remote
+    if (!remote || remote.imported) return use(item)
+    setComing(item.id)
+    const id = await importAsset(ed, remote.library, remote.key).catch(() => null)
+    // another item was chosen meanwhile, or the list was closed
+    if (latest.current !== item || ed.engine.destroyed) return
+    setComing(null)
+    const copy = id && importedItem(item, id, freshLocalAssets(ed))
+    if (copy) use(copy)
+    else showToast({ kind: 'error', message: t("This couldn't be brought from the library") })
+  }
+  return { coming, bring }
+}
+
+function importedItem(item: ListItem, id: string, { lookup, style: styleOf }: LocalAssets): ListItem | null {
+  const variable = item.kind === 'variable' && lookup.variable(id)
+  const style = item.kind === 'style' && styleOf(id)
+  return variable ? { kind: 'variable', id, variable } : style ? { kind: 'style', id, style } : null
+}

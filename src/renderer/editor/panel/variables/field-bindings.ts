@@ -1,0 +1,109 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { MIXED, type Mixed } from '../../../../shared/design/interaction.ts'
+import { isFrame } from '../../../../shared/document/layer-kinds.ts'
+import type { VariableField as FieldName, VariableScope } from '../../../../shared/schema/index.ts'
+import { boundVariableIds, colorVariableId } from '../../../../shared/variables/records.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { bindVariable } from '../../variables/binding.ts'
+import { readLayers } from '../handlers.ts'
+import { commonValue } from '../mixed.ts'
+import { isTextNode } from '../sections.ts'
+
+const CORNER_FIELDS: readonly FieldName[] = [
+  'RECTANGLE_TOP_LEFT_CORNER_RADIUS',
+  'RECTANGLE_TOP_RIGHT_CORNER_RADIUS',
+  'RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS',
+  'RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS',
+]
+export const isCorner = (field: FieldName): boolean => CORNER_FIELDS.includes(field)
+
+type Bindings = ReadonlyMap<string, string>
+const NONE: Bindings = new Map()
+// cached, because every field of the panel reads the bindings of all selected layers, which can be thousands
+const bindingsCache = new WeakMap<NodeRecord, Bindings>()
+
+function bindingsOf(node: NodeRecord): Bindings {
+  if (!node.parameterConsumptionMap) return NONE
+  let found = bindingsCache.get(node)
+  if (!found) bindingsCache.set(node, (found = boundVariableIds(node)))
+  return found
+}
+
+const variableBoundTo = (node: NodeRecord, field: FieldName): string | null => {
+  const bindings = bindingsOf(node)
+  return bindings.get(field) ?? (isCorner(field) ? bindings.get('CORNER_RADIUS') : undefined) ?? null
+}
+
+/**
+ * Returns the variable that the layers' fields are bound to. MIXED if layers or fields differ, null if nothing is
+ * bound.
+ */
+export function commonBinding(
+  nodes: readonly NodeRecord[],
+  fields: readonly FieldName[],
+): string | Mixed | null {
+  if (!nodes.some((node) => node.parameterConsumptionMap)) return null
+  const [first] = fields
+  const found = first ? commonValue(nodes, (node) => variableBoundTo(node, first)) : null
+  for (const field of fields)
+    if (field !== first && commonValue(nodes, (node) => variableBoundTo(node, field)) !== found) return MIXED
+  return found
+}
+
+/**
+ * Binds fields of layers to a variable, or detaches them if `variable` is null. If a variable is bound to the radius of
+ * all corners and only one corner changes, the other corners stay bound to it.
+ */
+export function bindFields(
+  ed: EditorController,
+  refs: readonly string[],
+  fields: readonly FieldName[],
+  variable: string | null,
+): void {
+  const whole = fields.some(isCorner)
+    ? readLayers(ed, refs).filter((node) => bindingsOf(node).has('CORNER_RADIUS'))
+    : []
+  if (whole.length === 0) return bindVariable(ed, refs, fields, variable)
+  ed.batch(variable ? 'Apply variable' : 'Detach variable', () => {
+    for (const node of whole) {
+      const bindings = bindingsOf(node)
+      const held = bindings.get('CORNER_RADIUS') as string
+      const others = CORNER_FIELDS.filter((corner) => !bindings.has(corner) && !fields.includes(corner))
+      bindVariable(ed, [node.guid], 'CORNER_RADIUS', null)
+      if (others.length > 0) bindVariable(ed, [node.guid], others, held)
+    }
+    bindVariable(ed, refs, fields, variable)
+  })
+}
+
+export type PaintField = 'fillPaints' | 'strokePaints'
+
+/** Returns the scope that a colour variable must have to be offered for the layers' fills or strokes. */
+export function colorVariableScope(nodes: readonly NodeRecord[], field: PaintField): VariableScope {
+  if (field === 'strokePaints') return 'STROKE_COLOR'
+  if (nodes.every(isFrame)) return 'FRAME_FILL_COLOR'
+  if (nodes.every(isTextNode)) return 'TEXT_FILL_COLOR'
+  return nodes.some((node) => isFrame(node) || isTextNode(node)) ? 'FILL_COLOR' : 'SHAPE_FILL_COLOR'
+}
+
+type Effect = NonNullable<NodeRecord['effects']>[number]
+const EFFECT_VARIABLE_FIELD: Readonly<Record<string, keyof Effect>> = {
+  color: 'colorVar',
+  radius: 'radiusVar',
+  spread: 'spreadVar',
+  x: 'xVar',
+  y: 'yVar',
+}
+
+/**
+ * Returns the variable that one value of an effect is bound to, for example its radius. `index` is the effect's
+ * position in the layers' lists of effects.
+ */
+export const commonEffectBinding = (
+  nodes: readonly NodeRecord[],
+  index: number,
+  member: string,
+): string | Mixed | null =>
+  commonValue(nodes, (node) =>
+    colorVariableId({ colorVar: node.effects?.[index]?.[EFFECT_VARIABLE_FIELD[member] ?? 'colorVar'] }),
+  )

@@ -1,0 +1,121 @@
+import type { PresencePerson } from './people.ts'
+
+// Rules for following another person, and for the spotlight, with which a presenter invites everybody to follow. Times
+// are in ms since the epoch.
+
+/** How long an invitation to follow a presenter is shown before the user follows automatically, in ms. */
+export const AUTO_FOLLOW_DELAY_MS = 5000
+/** The countdown before the user follows the next presenter, after the one they followed has stopped, in ms. */
+export const NEXT_PRESENTER_DELAY_MS = 3000
+/** How long another person's request that the user presents is shown, in ms. */
+const PRESENT_REQUEST_MS = 15_000
+
+/**
+ * Whom the user follows, who invites them to follow, and whether they present themselves. People are identified by
+ * `who` of `PresencePerson`, which stays the same when they reconnect.
+ */
+export interface FollowState {
+  following: string | null
+  /** Whether the followed person was presenting when the user began to follow them. */
+  asPresenter: boolean
+  /** Presenters whom the user doesn't want to follow. They are removed from this list when they stop presenting. */
+  declined: readonly string[]
+  offer: {
+    who: string
+    /** Whether this presenter takes over from the one whom the user followed. */
+    switching: boolean
+    /** When the user starts to follow automatically, or null if only the user can start it. */
+    at: number | null
+  } | null
+  /** When the user started to present, or null if they don't. */
+  spotlightSince: number | null
+  ask: { who: string; until: number } | null
+}
+
+export const NOT_FOLLOWING: FollowState = {
+  following: null,
+  asPresenter: false,
+  declined: [],
+  offer: null,
+  spotlightSince: null,
+  ask: null,
+}
+
+type People = readonly PresencePerson[]
+
+const isPresenting = (people: People, who: string | null) =>
+  people.some((person) => person.who === who && person.presence?.spotlight === true)
+const withoutPerson = (list: readonly string[], who: string) => list.filter((each) => each !== who)
+
+/**
+ * Returns the new state after people joined, left, or started or stopped presenting. `followsAutomatically` says
+ * whether the user follows presenters automatically.
+ */
+export function followStateForPeople(
+  watching: FollowState,
+  people: People,
+  now: number,
+  followsAutomatically = true,
+): FollowState {
+  const isHere = (who: string) => people.some((person) => person.who === who)
+  let { following, asPresenter, offer, ask } = watching
+  if (following !== null && !isHere(following)) [following, asPresenter] = [null, false]
+  const declined = watching.declined.filter((who) => isPresenting(people, who))
+  const next = people.find(({ who, presence }) => presence?.spotlight && !declined.includes(who))
+  const switching =
+    following !== null && asPresenter && !isPresenting(people, following) && next !== undefined
+  if (switching) [following, asPresenter] = [null, false]
+  if (offer && (following !== null || !isPresenting(people, offer.who))) offer = null
+  if (next && !offer && following === null && watching.spotlightSince === null) {
+    const wait = switching ? NEXT_PRESENTER_DELAY_MS : AUTO_FOLLOW_DELAY_MS
+    offer = { who: next.who, switching, at: followsAutomatically ? now + wait : null }
+  }
+  if (ask && !isHere(ask.who)) ask = null
+  return { ...watching, following, asPresenter, declined, offer, ask }
+}
+
+export const startFollowing = (watching: FollowState, who: string, people: People): FollowState => ({
+  ...watching,
+  following: who,
+  asPresenter: isPresenting(people, who),
+  declined: withoutPerson(watching.declined, who),
+  offer: null,
+  // a user can't present and follow at the same time
+  spotlightSince: null,
+})
+
+const declinedWith = (watching: FollowState, who: string) => [...withoutPerson(watching.declined, who), who]
+
+export function stopFollowing(watching: FollowState, people: People): FollowState {
+  const { following } = watching
+  if (following === null) return watching
+  const declined = isPresenting(people, following) ? declinedWith(watching, following) : watching.declined
+  return { ...watching, following: null, asPresenter: false, declined }
+}
+
+export const declineOffer = (watching: FollowState): FollowState =>
+  watching.offer
+    ? { ...watching, declined: declinedWith(watching, watching.offer.who), offer: null }
+    : watching
+
+export const setPresenting = (watching: FollowState, on: boolean, now: number): FollowState =>
+  on
+    ? { ...watching, following: null, asPresenter: false, offer: null, ask: null, spotlightSince: now }
+    : { ...watching, spotlightSince: null }
+
+/** Notes that another person has asked the user to present. Ignored if the user is already presenting. */
+export const notePresentRequest = (watching: FollowState, who: string, now: number): FollowState =>
+  watching.spotlightSince === null ? { ...watching, ask: { who, until: now + PRESENT_REQUEST_MS } } : watching
+
+/** Returns when `endCountdowns` must be called next, or null if no countdown is running. */
+export function nextDeadline({ offer, ask }: FollowState): number | null {
+  const times = [offer?.at, ask?.until].filter((at) => at != null)
+  return times.length > 0 ? Math.min(...times) : null
+}
+
+/** Ends the countdowns that are over: follows the presenter who was offered, and removes an old request to present. */
+export function endCountdowns(watching: FollowState, people: People, now: number): FollowState {
+  const { offer, ask } = watching
+  const waiting = ask && ask.until <= now ? { ...watching, ask: null } : watching
+  return offer?.at != null && offer.at <= now ? startFollowing(waiting, offer.who, people) : waiting
+}

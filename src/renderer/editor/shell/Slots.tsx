@@ -1,0 +1,128 @@
+import { type ComponentType, type ReactNode, useMemo } from 'react'
+import { Rail, RailSpacer, ResizeHandle, size } from '../../design/index.ts'
+import { useEditor, useUi } from '../controller/hooks.ts'
+import type { EditorUiState } from '../controller/ui-state.ts'
+import { componentOfSlot } from '../registry.ts'
+import {
+  CANVAS_LAYERS,
+  CANVAS_VIEW,
+  LEFT_PANELS,
+  OVERLAYS,
+  PAGE,
+  RAIL_END,
+  RAIL_TOP,
+  RIGHT_PANELS,
+  type Slot,
+  type SlotName,
+} from '../screen-slots.ts'
+import { SlotErrorBoundary } from './SlotErrorBoundary.tsx'
+
+/** Draws the components that features provide for the slots of the editor's screen. */
+
+type Slots = readonly (Slot & { name: SlotName })[]
+
+/** Renders the component in a slot. If it fails, only this slot becomes empty. */
+export const slotContent = (name: SlotName, Part: ComponentType): ReactNode => (
+  <SlotErrorBoundary key={name} name={name}>
+    <Part />
+  </SlotErrorBoundary>
+)
+
+/** Returns the names of the slots to draw now, as one string. Components render again only when the string changes. */
+const visibleSlotNames = (slots: Slots, ui: EditorUiState) =>
+  slots
+    .filter((slot) => !slot.when || slot.when(ui))
+    .map((slot) => slot.name)
+    .join(' ')
+
+/** Returns the slots to draw now that a feature fills, with their components. */
+export function useFilledSlots(slots: Slots): [SlotName, ComponentType][] {
+  const names = useUi((ui) => visibleSlotNames(slots, ui))
+  return useMemo(
+    () =>
+      (names.split(' ').filter(Boolean) as SlotName[]).flatMap((name): [SlotName, ComponentType][] => {
+        const found = componentOfSlot(name)
+        return found ? [[name, found]] : []
+      }),
+    [names],
+  )
+}
+
+function SlotContents({ slots }: { slots: Slots }) {
+  return useFilledSlots(slots).map(([name, Part]) => slotContent(name, Part))
+}
+
+const arePanelsDocked = (ui: EditorUiState) => !ui.uiHidden && !ui.uiMinimized
+
+function rightWidthKey({ mode, socialSideTab, versionDialog }: EditorUiState) {
+  if (mode === 'dev') return 'devRightWidth'
+  if (mode !== 'social') return 'rightWidth'
+  // the preview of a phone is as wide as the panel's height allows, so its panel has a width of its own
+  return socialSideTab === 'prototype' && !versionDialog ? 'socialPreviewWidth' : 'socialRightWidth'
+}
+
+/**
+ * The panel at one side of the canvas. It has a resizable width, and shows the component of the first slot that
+ * applies.
+ */
+function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
+  const ed = useEditor()
+  // each kind of panel remembers its own width, because code needs more space than fields do
+  const key = useUi((ui) => (side === 'left' ? 'leftWidth' : rightWidthKey(ui)))
+  const usual = key === 'devRightWidth' ? size['dev-panel'] : size.panel
+  const width = useUi((ui) => ui[key]) ?? usual
+  const [shown] = useFilledSlots(slots)
+  if (!shown) return null
+  return (
+    <div className="editor-panel" data-side={side} style={{ width }}>
+      {slotContent(...shown)}
+      {key !== 'socialPreviewWidth' && (
+        <ResizeHandle
+          side={side === 'left' ? 'right' : 'left'}
+          value={width}
+          defaultValue={usual}
+          onChange={(next) => ed.ui.set({ [key]: next })}
+        />
+      )}
+    </div>
+  )
+}
+
+/** The content of the right panel. Used when the panels are minimised, and the content floats over the canvas. */
+export function RightPanelContent() {
+  const [shown] = useFilledSlots(RIGHT_PANELS)
+  return shown ? slotContent(...shown) : null
+}
+
+export function LeftSide() {
+  const shown = useUi(arePanelsDocked)
+  const minimized = useUi((ui) => ui.navMinimized === true)
+  if (!shown) return null
+  return (
+    <>
+      {!minimized && (
+        <Rail className="editor-rail" labels={false}>
+          <SlotContents slots={RAIL_TOP} />
+          <RailSpacer />
+          <SlotContents slots={RAIL_END} />
+        </Rail>
+      )}
+      <SidePanel side="left" slots={LEFT_PANELS} />
+    </>
+  )
+}
+
+export function RightSide() {
+  return useUi(arePanelsDocked) ? <SidePanel side="right" slots={RIGHT_PANELS} /> : null
+}
+
+export const CanvasLayers = () => <SlotContents slots={CANVAS_LAYERS} />
+export const CanvasViewContents = () => <SlotContents slots={CANVAS_VIEW} />
+export const Overlays = () => <SlotContents slots={OVERLAYS} />
+
+/** The components that are shown even if no file is open. */
+export const PageContents = () =>
+  PAGE.map(({ name }) => {
+    const found = componentOfSlot(name)
+    return found ? slotContent(name, found) : null
+  })

@@ -1,0 +1,184 @@
+import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
+import { type Rgba, rgbToHex } from '../../../../shared/design/color.ts'
+import { IDENTITY_MATRIX, translateMatrix } from '../../../../shared/geometry/matrix.ts'
+import { createGreyFill } from '../../../../shared/look/new-layer-defaults.ts'
+import { findFormat, parseProblemId, safeAreaOf } from '../../../../shared/social/index.ts'
+import { findLoadedBrand } from '../../../brands/brands-repository.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { localAssets } from '../../variables/variable-index.ts'
+import { BRAND_COLLECTION } from '../brand-library/brand-modes.ts'
+import { runOrThrow } from '../brand-library/run-or-throw.ts'
+import { newStepWriter, openStepWriter, readPost, type Writer } from '../post-data.ts'
+import { updatePostData } from '../posts.ts'
+import { checkPost, storeProblemsWithoutUndo } from './check-post.ts'
+import {
+  colourBehindText,
+  drawPostSample,
+  FINE_SAMPLE_SIZE,
+  legibleColour,
+  minimumContrast,
+  textColour,
+} from './contrast.ts'
+import {
+  canMoveLayer,
+  isLogo,
+  offsetIntoSafeArea,
+  outermostLogos,
+  type PostLayer,
+  visibleLayersOf,
+} from './post-layers.ts'
+
+/**
+ * Applies a planned fix and returns the id of the post. Call it in an open undo step right after planning, because it
+ * writes values that were calculated then.
+ */
+export type Fix = () => string
+
+/** Plans a change that fixes a problem automatically. Returns null if a person has to decide what to do. */
+export function planFix(ed: EditorController, id: string, problemId: string): Fix | null {
+  const post = readPost(ed, id)
+  const size = ed.engine.readNode(id, { fields: ['size'] })?.size
+  const found = post?.problems.some((problem) => problem.id === problemId) && parseProblemId(problemId)
+  if (!post || !size || !found) return null
+  const { kind, about } = found
+  const box = { width: size.x, height: size.y }
+  if (kind === 'safe-area') return planSafeAreaFix(ed, id, post.formatId, box, about)
+  if (kind === 'contrast') {
+    const colors = findLoadedBrand(post.brandId)?.colors ?? []
+    return planColorFix(
+      ed,
+      id,
+      box.width,
+      about,
+      colors.map(({ hex }) => hex),
+    )
+  }
+  if (kind === 'logo') return planLogoFix(ed, id, about)
+  const most = findFormat(post.formatId)?.caption.hashtags
+  if (kind !== 'caption' || about !== 'hashtags' || !most || post.hashtags.length <= most) return null
+  const hashtags = post.hashtags.slice(0, most)
+  return () => {
+    updatePostData(ed, openStepWriter, [id], { hashtags })
+    return id
+  }
+}
+
+const translated = ({ transform = IDENTITY_MATRIX }: NodeRecord, dx: number, dy: number) =>
+  translateMatrix(transform, dx, dy)
+
+function planSafeAreaFix(
+  ed: EditorController,
+  id: string,
+  formatId: string,
+  size: { width: number; height: number },
+  layerId: string,
+): Fix | null {
+  const { insets } = safeAreaOf(formatId, size.width, size.height)
+  const layers = new Map(visibleLayersOf(ed, id).map((layer) => [layer.node.guid, layer]))
+  const layer = layers.get(layerId)
+  if (!layer) return null
+  const write = (ref: string, fields: WrittenFields) => () => {
+    ed.engine.setProps([ref], fields)
+    return id
+  }
+  let carrier: PostLayer | undefined = layer
+  while (carrier && !canMoveLayer(ed, carrier)) carrier = layers.get(carrier.parent)
+  const move = carrier && offsetIntoSafeArea(layer.box, insets, size)
+  if (carrier && move && (move.dx || move.dy))
+    return write(carrier.node.guid, { transform: translated(carrier.node, move.dx, move.dy) })
+  // the text is too wide for the free area, so make its lines shorter
+  if (layer.node.type !== 'TEXT' || carrier !== layer) return null
+  const { box, node } = layer
+  const width = size.width - insets.left - insets.right
+  const down = offsetIntoSafeArea({ ...box, x: insets.left, width }, insets, size)?.dy ?? 0
+  return () => {
+    ed.engine.setProps([layerId], { textAutoResize: 'HEIGHT' })
+    ed.engine.setProps([layerId], {
+      size: { x: width, y: node.size?.y ?? box.height },
+      transform: translated(node, insets.left - box.x, down),
+    })
+    return id
+  }
+}
+
+function planColorFix(
+  ed: EditorController,
+  id: string,
+  width: number,
+  layerId: string,
+  brandHexes: readonly string[],
+): Fix | null {
+  const layer = visibleLayersOf(ed, id).find(({ node }) => node.guid === layerId && node.type === 'TEXT')
+  const own = layer && textColour(layer.node)
+  const picture = own && drawPostSample(ed, id, FINE_SAMPLE_SIZE)
+  const backdrop = picture && colourBehindText(picture, picture.width / Math.max(1, width), layer.box, own)
+  if (!backdrop) return null
+  const { r, g, b } = legibleColour(backdrop, minimumContrast(layer.node), brandHexes)
+  const color = { r, g, b, a: 1 }
+  const paints = layer.node.fillPaints ?? []
+  const at = paints.findIndex(({ type = 'SOLID', visible }) => type === 'SOLID' && visible !== false)
+  const plain = { color, opacity: 1, colorVar: undefined, opacityVar: undefined }
+  const fillPaints =
+    at < 0 ? [{ ...createGreyFill(0), color }] : paints.with(at, { ...paints[at]!, ...plain })
+  const variable = brandVariableWithColor(ed, layerId, color)
+  return () => {
+    ed.engine.setProps([layerId], { fillPaints })
+    const target = `fillPaints[${Math.max(0, at)}].color`
+    if (variable) runOrThrow(ed, 'BIND_VARIABLE', { refs: [layerId], target, variable })
+    return id
+  }
+}
+
+/**
+ * Returns the brand variable that has this colour on a layer. If the fix uses the variable, the colour changes with the
+ * post's brand.
+ */
+function brandVariableWithColor(ed: EditorController, layer: string, color: Rgba): string | null {
+  const { variables, library, lookup } = localAssets(ed)
+  const own = [...variables, ...library.variables].find(
+    ({ id, type, collection }) =>
+      type === 'COLOR' &&
+      lookup.collection(collection)?.name === BRAND_COLLECTION &&
+      isSameColor(ed.engine.resolveVariable(id, layer), color),
+  )
+  return own?.id ?? null
+}
+
+const isSameColor = (value: unknown, color: Rgba): boolean =>
+  !!value && typeof value === 'object' && rgbToHex(value as Rgba) === rgbToHex(color)
+
+function planLogoFix(ed: EditorController, id: string, about: string): Fix | null {
+  const show = (refs: readonly string[], visible: boolean) => () => {
+    ed.engine.setProps(refs, { visible })
+    return id
+  }
+  if (about === 'several') {
+    const others = outermostLogos(visibleLayersOf(ed, id)).slice(1)
+    return others.length
+      ? show(
+          others.map(({ node }) => node.guid),
+          false,
+        )
+      : null
+  }
+  const fields = ['name', 'visible', 'pluginData']
+  const hidden = ed.engine
+    .readNodes([id], { fields, subtree: true })
+    .find((node) => node.guid !== id && node.visible === false && isLogo(node))
+  return hidden ? show([hidden.guid], true) : null
+}
+
+/** Fixes a problem in its present state, as one undo step. Returns false if a person has to decide what to do. */
+export function fixProblem(
+  ed: EditorController,
+  id: string,
+  problemId: string,
+  writer: Writer = newStepWriter(ed),
+): boolean {
+  const fix = planFix(ed, id, problemId)
+  if (!fix) return false
+  const post = writer('Fix post', fix)
+  // check the post at once, so that the problem's pin disappears without a delay
+  storeProblemsWithoutUndo(ed, post, checkPost(ed, post))
+  return true
+}

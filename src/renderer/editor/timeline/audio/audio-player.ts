@@ -1,0 +1,105 @@
+import { audibleSpans, isAudible, playSpans, type TimelineSounds } from './audible-spans.ts'
+import type { AudioLibrary } from './audio-library.ts'
+
+/** Time that the audio output gets to prepare before a sound starts, in seconds. */
+const START_DELAY_SECONDS = 0.02
+/**
+ * If the sound and the animation are further apart than this, the sound starts again at the animation's position. In
+ * microseconds.
+ */
+const MAX_DRIFT_US = 100_000
+
+/**
+ * Plays the sounds of a timeline along with its animation. While there is sound, the animation's clock follows
+ * `audioClockMs`.
+ */
+export class AudioPlayer {
+  readonly #library: Pick<AudioLibrary, 'context' | 'buffer' | 'loadAll'>
+  #sources: AudioBufferSourceNode[] = []
+  #model: TimelineSounds | null = null
+  /** Whether the animation is playing. */
+  #playing = false
+  /** Whether sound is playing. It isn't if the timeline has none. */
+  #running = false
+  /** Ids of sounds that weren't loaded yet when playing started. */
+  #missing: string[] = []
+  /** The position on the timeline at which the sound started, in microseconds. */
+  #startUs = 0
+  // The time at which the sound started, on the output's clock and in seconds.
+  #startOutput = 0
+
+  constructor(library: Pick<AudioLibrary, 'context' | 'buffer' | 'loadAll'>) {
+    this.#library = library
+  }
+
+  setModel(model: TimelineSounds | null): void {
+    if (model === this.#model) return
+    const played = this.playedUs()
+    this.#model = model
+    if (model?.audio.length) void this.#library.loadAll(model)
+    if (this.#playing) this.start(played)
+  }
+
+  start(timeUs: number): void {
+    this.#stopSources()
+    this.#playing = true
+    this.#startUs = timeUs
+    const model = this.#model
+    const output = isAudible(model) ? this.#library.context() : null
+    if (!output || !model) return
+    // browsers refuse to play sound before the first click in a page, but playing is started by a click
+    void output.resume().catch(() => {})
+    this.#running = true
+    this.#startOutput = output.currentTime + START_DELAY_SECONDS
+    const spans = audibleSpans(model, timeUs, model.durationUs)
+    this.#missing = spans.map(({ clip }) => clip.mediaHash).filter((sound) => !this.#library.buffer(sound))
+    this.#sources = playSpans(
+      output,
+      output.destination,
+      spans,
+      model,
+      this.#library.buffer,
+      this.#startOutput,
+    )
+  }
+
+  /** Keeps the sound in step with the animation. Must be called with every time that the animation shows. */
+  follow(timeUs: number): void {
+    if (!this.#playing) return
+    if (!this.#running) {
+      // if there is sound later, it has to start at the animation's position
+      this.#startUs = timeUs
+      return
+    }
+    const arrived = this.#missing.some((sound) => this.#library.buffer(sound))
+    if (arrived || Math.abs(this.playedUs() - timeUs) > MAX_DRIFT_US) this.start(timeUs)
+  }
+
+  playedUs(): number {
+    const now = this.#running ? this.#library.context()?.currentTime : undefined
+    return this.#startUs + Math.max(0, (now ?? this.#startOutput) - this.#startOutput) * 1_000_000
+  }
+
+  audioClockMs = (): number | null => {
+    const output = this.#running ? this.#library.context() : null
+    return output?.state === 'running' ? output.currentTime * 1000 : null
+  }
+
+  stop(): void {
+    this.#playing = false
+    this.#stopSources()
+  }
+
+  #stopSources(): void {
+    for (const source of this.#sources) {
+      try {
+        source.stop()
+        source.disconnect()
+      } catch {
+        // the sound had already ended
+      }
+    }
+    this.#sources = []
+    this.#running = false
+  }
+}

@@ -1,0 +1,67 @@
+import type { UserInputEvent } from '../shared/early-input.ts'
+import { latinLetterOfKey } from '../shared/shortcuts/latin-key.ts'
+
+const EVENT_FIELDS = [
+  ...['bubbles', 'cancelable', 'composed', 'detail', 'ctrlKey', 'shiftKey', 'altKey', 'metaKey'],
+  ...[
+    'clientX',
+    'clientY',
+    'screenX',
+    'screenY',
+    'button',
+    'buttons',
+    'pointerId',
+    'pointerType',
+    'isPrimary',
+  ],
+  ...['pressure', 'tiltX', 'tiltY', 'width', 'height', 'deltaX', 'deltaY', 'deltaMode'],
+  ...['key', 'code', 'location', 'repeat', 'keyCode'],
+]
+
+export function serialiseInputEvent(event: Event): UserInputEvent {
+  const fields = event as unknown as Record<string, unknown>
+  const { type, timeStamp } = event
+  const init = Object.fromEntries(
+    EVENT_FIELDS.filter((name) => name in event).map((name) => [name, fields[name]]),
+  )
+  const kept: UserInputEvent = { type, at: performance.timeOrigin + timeStamp, init }
+  if (type === 'pointermove')
+    kept.between = (event as PointerEvent).getCoalescedEvents().map(serialiseInputEvent)
+  return kept
+}
+
+/**
+ * Letters that edit the file when they are pressed with Control or Command, such as C and V. All other combinations
+ * belong to the application or the browser, for example to reload a page that doesn't respond.
+ */
+const EDITING_LETTERS = /^[acdgvxyz]$/
+
+/** Whether a key press can only be meant for the open file, not for the application, the browser or an input method. */
+export function isKeyForFile(event: KeyboardEvent): boolean {
+  if (event.isComposing || /^F\d+$/.test(event.key)) return false
+  return !(event.ctrlKey || event.metaKey) || EDITING_LETTERS.test(latinLetterOfKey(event))
+}
+
+/**
+ * Whether the browser has cancelled a mouse drag. Browsers do so when the page is hidden, although the button is still
+ * held, so such a cancel doesn't end the drag.
+ */
+export const isCancelledMouseDrag = (event: Event): boolean =>
+  event instanceof PointerEvent && event.type === 'pointercancel' && event.pointerType === 'mouse'
+
+/** Whether the browser pastes for this key, by a `paste` event with the clipboard's content. It doesn't if Alt is held, too. */
+export const isPasteKey = (event: Event): boolean =>
+  event instanceof KeyboardEvent &&
+  (event.ctrlKey || event.metaKey) &&
+  !event.altKey &&
+  latinLetterOfKey(event) === 'v'
+
+/**
+ * Returns the events that another page has to repeat for an event of this page. The browser pastes only in the page that got
+ * the key, so a paste key comes with a `paste` event, for which the other page reads the system's clipboard.
+ */
+export function eventsToReplay(event: Event): UserInputEvent[] {
+  const done = serialiseInputEvent(event)
+  if (event.type !== 'keydown' || !isPasteKey(event)) return [done]
+  return [done, { ...done, type: 'paste', init: { bubbles: true, cancelable: true } }]
+}

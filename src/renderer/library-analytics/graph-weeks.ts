@@ -1,0 +1,79 @@
+import type { LibraryWeek } from '../../shared/cloud/analytics-routes.ts'
+import { DAY, firstDayOfWeek, isSaturday, nextWeek, parseDay } from '../../shared/library-usage/calendar.ts'
+import type { AssetType } from '../../shared/library-usage/usage.ts'
+
+/**
+ * The first day on which insertions were counted, by type of asset. Types without an entry have always been counted.
+ */
+const TRACKED_SINCE: Partial<Record<AssetType, string>> = {}
+
+export interface GraphWeek {
+  /** The first day of the week. */
+  week: string
+  /** Number of insertions in this week, or null if there is no data yet. */
+  insertions: number | null
+  /** Number of insertions of the library to compare with, or null if there is none. */
+  compare: number | null
+  /** Whether insertions weren't counted yet in this week. */
+  unavailable: boolean
+  /** Whether the data doesn't cover the whole week yet. */
+  incomplete: boolean
+}
+
+const MAX_EMPTY_WEEKS = 60
+
+/** Returns the weeks that the graph shows, up to the current one. */
+export function weeksOfGraph(
+  type: AssetType,
+  series: readonly LibraryWeek[],
+  compare: readonly LibraryWeek[] | null | undefined,
+  throughDay: string,
+  today: string,
+  tracked = TRACKED_SINCE,
+): GraphWeek[] {
+  const since = tracked[type]
+  const last = firstDayOfWeek(throughDay)
+  const beside = compare && new Map(compare.map(({ week, insertions }) => [week, insertions]))
+  const weeks = series.map(
+    ({ week, insertions }): GraphWeek => ({
+      week,
+      insertions,
+      compare: beside ? (beside.get(week) ?? 0) : null,
+      unavailable: since !== undefined && parseDay(week) + 7 * DAY <= parseDay(since),
+      incomplete: week === last && !isSaturday(throughDay),
+    }),
+  )
+  const end = firstDayOfWeek(today)
+  let week = weeks.at(-1)?.week ?? last
+  for (let added = 0; added < MAX_EMPTY_WEEKS && week < end; added++) {
+    week = nextWeek(week)
+    weeks.push({ week, insertions: null, compare: null, unavailable: false, incomplete: false })
+  }
+  return weeks
+}
+
+export interface Segment {
+  /** The line, as the `d` attribute of an SVG path. */
+  d: string
+  kind: 'data' | 'incomplete' | 'unavailable'
+}
+
+/** Returns a line between every two neighbouring weeks. Where a week has no value, the graph has a gap. */
+export function graphSegments(
+  weeks: readonly GraphWeek[],
+  value: (week: GraphWeek) => number | null,
+  x: (index: number) => number,
+  y: (value: number) => number,
+): Segment[] {
+  return weeks.slice(1).flatMap((week, at): Segment[] => {
+    const before = weeks[at]!
+    const [from, to] = [value(before), value(week)]
+    if (from === null || to === null) return []
+    const kind = week.incomplete
+      ? 'incomplete'
+      : before.unavailable || week.unavailable
+        ? 'unavailable'
+        : 'data'
+    return [{ d: `M${x(at)},${y(from)}L${x(at + 1)},${y(to)}`, kind }]
+  })
+}

@@ -1,0 +1,25 @@
+import { useEffect } from 'react'
+import { getStoreClient } from '../../store/page/index.ts'
+import { showToast } from '../design/index.ts'
+import { connectionMessage } from '../editor/presence/connection-messages.ts'
+
+/** Shows a message when a shared file no longer receives changes, for example because its link was closed. */
+export function useAccessMessages(fileKey: string | null): void {
+  useEffect(() => {
+    if (!fileKey) return
+    let wasOthers = false
+    /** The last message. The store keeps trying to connect, and each attempt would cause the same message again. */
+    let told = ''
+    return getStoreClient().multiplayer.watch(({ fileKey: key, message, state }) => {
+      if (key !== fileKey) return
+      // if another tab of the browser has received the signal, only the changed state shows that access has ended
+      const isOut = wasOthers && !state.shared
+      wasOthers = state.shared && state.role !== 'owner'
+      const name = message?.t === 'mp-signal' ? message.name : isOut ? 'invalid-permissions' : null
+      const toast = name && connectionMessage(name, false)
+      if (!toast?.error || toast.message === told) return
+      told = toast.message
+      showToast({ kind: 'error', message: toast.message, ...(toast.sticky && { duration: 0 }) })
+    })
+  }, [fileKey])
+}

@@ -1,0 +1,40 @@
+import type { ConnectorView } from '../../../../shared/agents/connectors.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import { runOrShowError } from '../../../load-and-run.ts'
+import { getSetupApi } from '../service.ts'
+import { SharedList, type SharedListState, useSharedList } from '../shared-list.ts'
+
+const connectorsList = new SharedList<ConnectorView>(
+  async () => (await getSetupApi()?.connectors()) ?? [],
+  (changed) => getSetupApi()?.onConnectors(changed),
+)
+
+export const useConnectors = (): SharedListState<ConnectorView> => useSharedList(connectorsList)
+
+/**
+ * Runs `step`, which changes connectors, and shows the list that it returns. Returns false if it failed; the user has
+ * then seen the error.
+ */
+export async function changeConnectors(step: () => Promise<ConnectorView[]>): Promise<boolean> {
+  const done = await runOrShowError(step)
+  if (done) connectorsList.set({ list: done.value, loading: false, error: null })
+  return done !== null
+}
+
+/** Like `changeConnectors`, for a `step` that returns only the connector it changed, such as a test or a sign-in. */
+export const changeConnector = (step: () => Promise<ConnectorView>): Promise<boolean> =>
+  changeConnectors(async () => {
+    const view = await step()
+    return connectorsList.get().list.map((each) => (each.id === view.id ? view : each))
+  })
+
+export const testConnector = (id: string): Promise<boolean> =>
+  changeConnector(() => getSetupApi()!.testConnector!({ id }))
+
+export function connectorStatus({ enabled, state, tools }: ConnectorView): string {
+  if (!enabled) return t('Off')
+  if (state === 'sign-in') return t('Sign in needed')
+  if (state === 'error') return t('Doesn’t answer')
+  if (state === 'connected') return t('Connected')
+  return tools.length > 0 ? t('On') : t('Not tried yet')
+}

@@ -1,0 +1,174 @@
+import {
+  ABSENCE_IS_NOT_EMPTY,
+  DEFAULTS,
+  MODEL,
+  type NodeChange,
+  type SchemaModel,
+  ZERO_IS_A_VALUE,
+} from '../schema/index.ts'
+import { valuesEqual } from './schema-values.ts'
+
+const EMPTY: never[] = []
+
+/**
+ * The default value of each layer field: what a layer has where its record contains no value. The canvas, panels,
+ * motion, Dev Mode and plugins all use these defaults, so that they agree. The engine reads them through `layer.get`,
+ * other code through `valueOrDefault`.
+ */
+export const LAYER_DEFAULTS = {
+  ...DEFAULTS.NodeChange,
+  type: 'NONE',
+  name: '',
+  locked: false,
+  size: Object.freeze({ x: 0, y: 0 }),
+  blendMode: 'PASS_THROUGH',
+  fillPaints: EMPTY,
+  strokePaints: EMPTY,
+  effects: EMPTY,
+  strokeWeight: 1,
+  strokeAlign: 'INSIDE',
+  cornerRadius: 0,
+  stackSpacing: 0,
+  stackHorizontalPadding: 0,
+  stackVerticalPadding: 0,
+  gridRowSpan: 1,
+  gridColumnSpan: 1,
+  starInnerScale: 0.382,
+} as const satisfies NodeChange
+
+/**
+ * Fields that take another field's value where a layer has none of its own. For example, a missing `borderTopWeight`
+ * means the layer's `strokeWeight`.
+ */
+export const FALLBACK_FIELDS = {
+  borderTopWeight: 'strokeWeight',
+  borderRightWeight: 'strokeWeight',
+  borderBottomWeight: 'strokeWeight',
+  borderLeftWeight: 'strokeWeight',
+  rectangleTopLeftCornerRadius: 'cornerRadius',
+  rectangleTopRightCornerRadius: 'cornerRadius',
+  rectangleBottomRightCornerRadius: 'cornerRadius',
+  rectangleBottomLeftCornerRadius: 'cornerRadius',
+  stackPaddingRight: 'stackHorizontalPadding',
+  stackPaddingBottom: 'stackVerticalPadding',
+  stackCounterSpacing: 'stackSpacing',
+} as const satisfies Partial<Record<keyof NodeChange, keyof typeof LAYER_DEFAULTS>>
+
+/** Returns a layer's default `count`: five points for a star, three sides for a polygon. */
+export const defaultPointCount = (type: NodeChange['type']): number => (type === 'STAR' ? 5 : 3)
+
+/** The fields for which `valueOrDefault` always returns a value. */
+export type FieldWithDefault = keyof typeof LAYER_DEFAULTS | keyof typeof FALLBACK_FIELDS | 'count'
+type Effective<K extends keyof NodeChange> = K extends FieldWithDefault
+  ? NonNullable<NodeChange[K]>
+  : NodeChange[K]
+/**
+ * A layer's record, or a part of it with at least the requested field, the field that this takes its value from (see
+ * `FALLBACK_FIELDS`), and the type.
+ */
+type PartialRecord = { readonly [K in keyof NodeChange]?: unknown }
+
+/** Returns a layer's value of a field, or the default if its record has none. */
+export function valueOrDefault<K extends keyof NodeChange>(node: PartialRecord, field: K): Effective<K> {
+  const leader = FALLBACK_FIELDS[field as keyof typeof FALLBACK_FIELDS] as
+    | keyof typeof LAYER_DEFAULTS
+    | undefined
+  return (node[field] ?? (leader && node[leader]) ?? defaultOf(node, leader ?? field)) as Effective<K>
+}
+
+const defaultOf = (node: PartialRecord, field: keyof NodeChange): unknown =>
+  field === 'count'
+    ? defaultPointCount(node.type as NodeChange['type'])
+    : LAYER_DEFAULTS[field as keyof typeof LAYER_DEFAULTS]
+
+/** The fields with the radius of each corner, clockwise from the top left. */
+export const CORNER_FIELDS = [
+  'rectangleTopLeftCornerRadius',
+  'rectangleTopRightCornerRadius',
+  'rectangleBottomRightCornerRadius',
+  'rectangleBottomLeftCornerRadius',
+] as const
+/** The fields with the stroke weight of each side, clockwise from the top. */
+export const BORDER_FIELDS = [
+  'borderTopWeight',
+  'borderRightWeight',
+  'borderBottomWeight',
+  'borderLeftWeight',
+] as const
+
+/**
+ * Returns the radius with which a corner is drawn: its own if the layer has separate corner radii, else the common
+ * `cornerRadius`.
+ */
+export const effectiveCornerRadius = (node: PartialRecord, corner: (typeof CORNER_FIELDS)[number]): number =>
+  valueOrDefault(node, node.rectangleCornerRadiiIndependent ? corner : 'cornerRadius')
+
+/**
+ * Returns a corner's radius for plugins and generated code. Unlike in `effectiveCornerRadius`, a separate corner
+ * without a stored radius is square: it doesn't take the common `cornerRadius`.
+ */
+export const storedCornerRadius = (node: PartialRecord, corner: (typeof CORNER_FIELDS)[number]): number =>
+  (node.rectangleCornerRadiiIndependent
+    ? (node[corner] as number | undefined)
+    : valueOrDefault(node, 'cornerRadius')) ?? 0
+
+/** Returns the stroke weight of one side: its own if the layer has separate weights, else the common `strokeWeight`. */
+export const effectiveSideWeight = (node: PartialRecord, side: (typeof BORDER_FIELDS)[number]): number =>
+  valueOrDefault(node, node.borderStrokeWeightsIndependent ? side : 'strokeWeight')
+
+/**
+ * Returns the current right and bottom padding if the layer doesn't store them. A missing right padding means the same
+ * as on the left. So these values must be written together with a new left or top padding, or the opposite side would
+ * change too.
+ */
+export function implicitPaddings(
+  node: PartialRecord,
+): Pick<NodeChange, 'stackPaddingRight' | 'stackPaddingBottom'> {
+  return {
+    ...(node.stackPaddingRight == null && { stackPaddingRight: valueOrDefault(node, 'stackPaddingRight') }),
+    ...(node.stackPaddingBottom == null && {
+      stackPaddingBottom: valueOrDefault(node, 'stackPaddingBottom'),
+    }),
+  }
+}
+
+type PaddingField =
+  'stackHorizontalPadding' | 'stackVerticalPadding' | 'stackPaddingRight' | 'stackPaddingBottom'
+
+/**
+ * Adds to new paddings of a layer those opposite sides that it doesn't store, so that they keep their current values.
+ */
+export function keepImplicitPaddings<Fields extends Partial<Record<PaddingField, number | null>>>(
+  node: PartialRecord,
+  newPaddings: Fields,
+): Fields & ReturnType<typeof implicitPaddings> {
+  const { stackPaddingRight, stackPaddingBottom } = implicitPaddings(node)
+  return {
+    ...(newPaddings.stackHorizontalPadding != null && stackPaddingRight != null && { stackPaddingRight }),
+    ...(newPaddings.stackVerticalPadding != null && stackPaddingBottom != null && { stackPaddingBottom }),
+    ...newPaddings,
+  }
+}
+
+/**
+ * Returns the schema's default of a layer field, or undefined if it has none. Writing the default means the same as
+ * leaving the field out.
+ */
+export const schemaDefault = (name: string): unknown =>
+  Object.hasOwn(DEFAULTS.NodeChange, name)
+    ? DEFAULTS.NodeChange[name as keyof typeof DEFAULTS.NodeChange]
+    : undefined
+
+/** Whether a value means the same as leaving the field out, for example the field's default or an empty list. */
+export function isAbsentValue(name: string, value: unknown, model: SchemaModel = MODEL): boolean {
+  if (value == null) return true
+  const field = model.definition('NodeChange').byName.get(name)
+  if (!field?.type || model.isBlobField('NodeChange', name) || ZERO_IS_A_VALUE.has(name)) return false
+  const { type, isArray } = field
+  const usual = schemaDefault(name)
+  if (usual !== undefined) return valuesEqual(model, type, isArray, value, usual)
+  if (isArray) return !ABSENCE_IS_NOT_EMPTY.has(name) && (value as ArrayLike<unknown>).length === 0
+  if (typeof value === 'object') return false
+  if (model.has(type)) return value === model.definition(type).enumNames.get(0)
+  return value === false || value === '' || value === 0 || value === 0n
+}

@@ -1,0 +1,262 @@
+// Users see the position of a layer on the page, while documents store its position in its parent. If one person moves
+// a layer that another puts into another parent, the two changes can only be combined by way of the position on the
+// page.
+import { invert, multiply, sameMatrix, translateMatrix, translation } from '../geometry/matrix.ts'
+import { isInFlow, type SizingNode } from '../geometry/sizing.ts'
+import {
+  type GuidText,
+  guidKey,
+  type Matrix,
+  type Message,
+  type NodeChange,
+  nodeFieldName,
+  type Vector,
+} from '../schema/index.ts'
+import { computedFieldsByLayer } from './computed-fields.ts'
+
+const FIELDS = [
+  'type',
+  'resizeToFit',
+  'parentIndex',
+  'transform',
+  'size',
+  'stackMode',
+  'stackPositioning',
+] as const
+
+/**
+ * The latest position of a layer: its parent, transform and size, and the fields that tell whether auto layout
+ * positions it.
+ */
+export interface LayerPosition extends Pick<NodeChange, 'phase' | (typeof FIELDS)[number]> {
+  /** Whether only layout has set the position. */
+  isLaid?: boolean
+  /** Whether only layout has set the size. */
+  isSizeLaid?: boolean
+  /** How far a group's origin moved because a layer at its edge was moved. Only changes of former builds move it. */
+  fit?: Vector
+  /**
+   * Set for a layer in a group whose origin moved, if the layer's position in the group is still the same. True if a
+   * user moved the layer, false if it only moved together with the origin.
+   */
+  isPut?: boolean
+}
+export type LayerPositions = Map<GuidText, LayerPosition>
+
+/**
+ * Returns the position that a change gives to a layer, or null if the change doesn't concern it. Cleared fields are
+ * present with the value undefined.
+ */
+export function positionInChange(change: NodeChange): LayerPosition | null {
+  const { phase, clearedFields = [] } = change
+  const placing: Record<string, unknown> = phase ? { phase } : {}
+  let isEmpty = !phase
+  const note = (field: (typeof FIELDS)[number]) => {
+    placing[field] = change[field]
+    isEmpty = false
+  }
+  for (const field of FIELDS) if (change[field] != null) note(field)
+  for (const id of clearedFields) {
+    const name = nodeFieldName(id)
+    if (name === 'stackMode' || name === 'stackPositioning') note(name)
+  }
+  return isEmpty ? null : (placing as LayerPosition)
+}
+
+/** Adds the positions in a message to those of earlier changes. A removed layer keeps its last position. */
+export function addPositions(into: LayerPositions, message: Message): LayerPositions {
+  const laid = computedFieldsByLayer(message)
+  for (const change of message.nodeChanges ?? []) {
+    const placing = change.guid && positionInChange(change)
+    if (!placing) continue
+    const key = guidKey(change.guid!)
+    const old = into.get(key)
+    const { phase } = placing
+    if (phase === 'CREATED') into.set(key, placing)
+    else if (phase) into.set(key, { ...old, phase })
+    else if (old?.phase !== 'REMOVED') {
+      const { fields = [] } = laid.get(key) ?? {}
+      const isLaid = fields.includes('transform') && (!old?.transform || old.isLaid)
+      const isSizeLaid = fields.includes('size') && (!old?.size || old.isSizeLaid)
+      into.set(key, {
+        ...old,
+        ...placing,
+        ...(placing.transform && { isLaid }),
+        ...(placing.size && { isSizeLaid }),
+      })
+    }
+  }
+  for (const [key, { fit, put = [], along = [] }] of laid) {
+    const group = into.get(key)
+    // The origin of a group that these changes created hasn't moved. If a large step was split into several messages,
+    // only the one that contains the group counts.
+    if (!fit || group?.phase || !message.nodeChanges?.some(({ guid }) => guid && guidKey(guid) === key))
+      continue
+    const { x, y } = group?.fit ?? { x: 0, y: 0 }
+    into.set(key, { ...group, fit: { x: x + fit.x, y: y + fit.y } })
+    for (const child of along) into.set(child, { isPut: false, ...into.get(child) })
+    for (const child of put) into.set(child, { ...into.get(child), isPut: true })
+  }
+  return into
+}
+
+/** Limits the search for ancestors, in case layers are inside each other. No document is nested this deeply. */
+const MAX_ANCESTORS = 10_000
+
+/**
+ * The positions of all layers as one person sees them: those of the document, replaced by those of the changes that
+ * this person has.
+ */
+export class PositionView {
+  readonly #layers: readonly LayerPositions[]
+
+  /** `layers` starts with the document. Later changes take precedence. */
+  constructor(...layers: readonly LayerPositions[]) {
+    this.#layers = layers.toReversed()
+  }
+
+  /** Returns the position of a layer, or undefined if it is unknown. */
+  at(key: GuidText): LayerPosition | undefined {
+    let found: LayerPosition | undefined
+    for (const layer of this.#layers) {
+      const placing = layer.get(key)
+      if (!placing) continue
+      found = found ? { ...placing, ...found } : placing
+      if (placing.phase === 'CREATED') break
+    }
+    return found
+  }
+
+  /** Whether a layer exists and isn't removed. */
+  has(key: GuidText): boolean {
+    const phase = this.at(key)?.phase
+    return phase !== undefined && phase !== 'REMOVED'
+  }
+
+  /** Whether a layer's parent positions it automatically, in a row, a column or a grid. */
+  isInFlow(key: GuidText): boolean {
+    const [placing, parent] = [this.at(key), this.#parentOf(key)]
+    return !!parent && isInFlow(placing as SizingNode, this.at(parent) as SizingNode)
+  }
+
+  /** Returns a layer's ancestors, innermost first. Removed ancestors are included. */
+  ancestorsOf(key: GuidText): GuidText[] {
+    const way = new Set([key])
+    for (
+      let up = this.#parentOf(key);
+      up && !way.has(up) && way.size < MAX_ANCESTORS;
+      up = this.#parentOf(up)
+    )
+      way.add(up)
+    way.delete(key)
+    return [...way]
+  }
+
+  /** Whether a layer is its own ancestor. This happens if two people move two frames into each other. */
+  isOwnAncestor(key: GuidText): boolean {
+    return this.#parentOf(this.ancestorsOf(key).at(-1) ?? key) === key
+  }
+
+  #parentOf(key: GuidText): GuidText | undefined {
+    const guid = this.at(key)?.parentIndex?.guid
+    return guid && guidKey(guid)
+  }
+
+  /**
+   * Combines the transforms of ancestors, innermost first. The result converts positions in the first to positions
+   * outside the last.
+   */
+  combineTransforms(ancestors: readonly GuidText[]): Matrix | undefined {
+    let space: Matrix | undefined
+    for (const key of ancestors) {
+      const { transform } = this.at(key) ?? {}
+      if (transform) space = space ? multiply(transform, space) : transform
+    }
+    return space
+  }
+
+  /** Returns a layer's transform on its page. */
+  pageTransformOf(key: GuidText): Matrix | undefined {
+    return this.at(key)?.transform && this.combineTransforms([key, ...this.ancestorsOf(key)])
+  }
+}
+
+/**
+ * Returns the transform that gives a layer the same position in `now` as in `seen`, although its parent may be another
+ * one. The position is kept relative to the nearest ancestor that both have in common, or else on the page.
+ */
+export function transformKeepingPosition(
+  seen: PositionView,
+  now: PositionView,
+  key: GuidText,
+): Matrix | undefined {
+  const place = seen.at(key)?.transform
+  const [before, after] = [seen.ancestorsOf(key), now.ancestorsOf(key)]
+  if (!place || before[0] === after[0]) return place
+  const shared = before.find((each) => after.includes(each))
+  const upTo = (around: GuidText[]) => (shared ? around.slice(0, around.indexOf(shared)) : around)
+  const [outer, inner] = [seen.combineTransforms(upTo(before)), now.combineTransforms(upTo(after))]
+  const outside = outer ? multiply(outer, place) : place
+  return inner ? multiply(invert(inner), outside) : outside
+}
+
+/**
+ * Returns one person's positions as if their changes hadn't moved the origin of any group. So positions in groups are
+ * relative to the same point for everybody. `inside` are the layers in groups whose origin moved.
+ */
+export function withoutOriginShifts(
+  room: LayerPositions,
+  side: LayerPositions,
+  inside: Iterable<GuidText>,
+): LayerPositions {
+  const places = new PositionView(room, side)
+  const result = new Map(side)
+  for (const key of new Set([...side.keys(), ...inside])) {
+    const placing = places.at(key)
+    if (!placing?.transform || placing.phase === 'REMOVED') continue
+    const { parentIndex } = placing
+    let { transform } = placing
+    const [around, own] = [parentIndex && side.get(guidKey(parentIndex.guid))?.fit, side.get(key)?.fit]
+    if (around) transform = translateMatrix(transform, around.x, around.y)
+    if (own) transform = multiply(transform, translation(-own.x, -own.y))
+    if (transform !== placing.transform) result.set(key, { ...side.get(key), transform })
+  }
+  return result
+}
+
+/**
+ * Whether two transforms are the same except for rounding errors. Records store single precision, and a position on the
+ * page is computed from several records.
+ */
+export const isSameTransform = (a: Matrix, b: Matrix): boolean =>
+  sameMatrix(a, b) ||
+  (hasSameRotation(a, b) && (['m02', 'm12'] as const).every((part) => partDifference(a, b, part) < 0.01))
+
+const hasSameRotation = (a: Matrix, b: Matrix): boolean =>
+  (['m00', 'm01', 'm10', 'm11'] as const).every((part) => partDifference(a, b, part) < 1e-4)
+
+const partDifference = (a: Matrix, b: Matrix, part: keyof Matrix) => Math.abs(a[part] - b[part])
+
+/**
+ * Whether a layer got another position on its page, and not only another parent. In a row, a column or a grid only its
+ * rotation and scale count, since the position follows from the order of the children.
+ */
+export function hasMovedOnPage(before: PositionView, after: PositionView, key: GuidText): boolean {
+  const place = after.pageTransformOf(key)
+  if (!place) return false
+  const old = before.has(key) && before.pageTransformOf(key)
+  return (
+    !old ||
+    !(
+      isSameTransform(old, place) ||
+      (isPositionedBySameParent(before, after, key) && hasSameRotation(old, place))
+    )
+  )
+}
+
+/** Whether a layer has kept its parent, and this parent positions it automatically. */
+function isPositionedBySameParent(before: PositionView, after: PositionView, key: GuidText): boolean {
+  const [parent, old] = [after, before].map((places) => places.at(key)?.parentIndex?.guid)
+  if (!parent || !old || guidKey(parent) !== guidKey(old)) return false
+  return after.isInFlow(key)
+}

@@ -1,0 +1,355 @@
+/**
+ * Defines for each list in a layer's fields what identifies its items. Two people who change different items of a list
+ * don't overwrite each other's work. Live sessions, offline work, undo and branches all use this table. A new list in
+ * the schema doesn't compile until `MERGE_RULES` has an entry for it.
+ */
+import { isObject } from '../json.ts'
+import type { ModelField, NodeChange, PluginData, SchemaModel } from '../schema/index.ts'
+import { SOCIAL_KEYS, SOCIAL_PLUGIN_ID } from '../social/post-data.ts'
+import { idText } from '../variables/values.ts'
+
+export type Fields = Record<string, unknown>
+export type PartsByKey = Map<string, unknown>
+/** The schema type of a value. Without `type`, the schema doesn't describe the value. */
+export type SchemaValueType = Pick<ModelField, 'type' | 'isArray'>
+
+/**
+ * Describes how a field's value is split into parts, so that changes of different parts can be merged. A part without a
+ * shape of its own is an item, which is only replaced as a whole.
+ */
+export interface MergeShape {
+  split(value: unknown): PartsByKey
+  /** Puts the parts together again. What doesn't belong to any part is taken from `like`. */
+  join(parts: PartsByKey, like: unknown): unknown
+  /** Returns the shape of a part, or undefined if the part isn't split any further. */
+  inner(key: string): MergeShape | undefined
+  /** Returns the schema type of a part, if the whole value has the type `of`. */
+  typeOf(key: string, of: SchemaValueType, model: SchemaModel): SchemaValueType
+  /** The order of the parts matters to users. */
+  isOrdered?: true
+  /**
+   * The order of the parts has no meaning. Parts that two people added are sorted, so that all clients end with the
+   * same order.
+   */
+  isLoose?: true
+}
+
+/** A text. It counts as one item, but if two people change it, their characters are merged. */
+export const TEXT_SHAPE: MergeShape = {
+  split: () => new Map(),
+  join: () => undefined,
+  inner: () => undefined,
+  typeOf: (_, of) => of,
+}
+
+/**
+ * The key that stands for an empty list. In an override, an empty list replaces the component's list, while a missing
+ * one doesn't.
+ */
+export const EMPTY_LIST_KEY = '-'
+
+/** Returns the text that identifies a list item. */
+type KeyOf = (item: Fields) => string | null
+
+/** Returns the shape of a list whose items are identified by `keyOf`. */
+function listShape(keyOf: KeyOf, inner: MergeShape['inner'] = () => undefined): MergeShape {
+  return {
+    split(value) {
+      const parts: PartsByKey = new Map()
+      if (Array.isArray(value) && value.length === 0) return parts.set(EMPTY_LIST_KEY, true)
+      let repeats = 0
+      for (const each of Array.isArray(value) ? value : []) {
+        if (each == null) continue
+        const key = keyOf(each) ?? ''
+        // items without a key, or with the key of an earlier one, are numbered
+        parts.set(parts.has(key) ? `${key}+${++repeats}` : key, each)
+      }
+      return parts
+    },
+    join: (parts) => [...parts].flatMap(([key, part]) => (key === EMPTY_LIST_KEY ? [] : [part])),
+    inner: (key) => (key === EMPTY_LIST_KEY ? undefined : inner(key)),
+    typeOf: (_, { type }) => ({ type, isArray: false }),
+    isOrdered: true,
+  }
+}
+
+const typeOfField = (of: SchemaValueType, field: string, model: SchemaModel): SchemaValueType =>
+  (of.type && model.definition(of.type).byName.get(field)) || { isArray: false }
+
+/** Returns the shape of a record whose only content is a list, in `field`. */
+function wrappedListShape(keyOf: KeyOf, inner?: MergeShape['inner'], field = 'entries'): MergeShape {
+  const items = listShape(keyOf, inner)
+  return {
+    split: (value) => items.split((value as Fields | undefined)?.[field]),
+    join: (parts, like) => ({ ...(like as Fields), [field]: items.join(parts, undefined) }),
+    inner: items.inner,
+    typeOf: (key, of, model) => items.typeOf(key, typeOfField(of, field, model), model),
+  }
+}
+
+/**
+ * Returns the shape of a record whose fields are merged separately. The fields in `identifyingFields` identify the
+ * record and are always kept.
+ */
+function recordShape(inner: MergeShape['inner'], identifyingFields: readonly string[] = []): MergeShape {
+  return {
+    split(value) {
+      const parts: PartsByKey = new Map()
+      for (const name in value as Fields) {
+        const part = (value as Fields)[name]
+        if (part != null && !identifyingFields.includes(name)) parts.set(name, part)
+      }
+      return parts
+    },
+    join(parts, like) {
+      const own = identifyingFields.flatMap((name) => {
+        const part = (like as Fields | undefined)?.[name]
+        return part == null ? [] : [[name, part] as const]
+      })
+      return Object.fromEntries([...own, ...parts])
+    },
+    inner,
+    typeOf: (key, of, model) => typeOfField(of, key, model),
+  }
+}
+
+const listById = listShape(({ id }) => idText(id))
+
+// ---------------------------------------------------------------- components
+
+/**
+ * The shape of an override, which contains fields of a layer. They are split in the same way as the layer's own fields.
+ */
+const override = recordShape((field) => mergeShapeOf(field), ['guidPath', 'overrideLevel'])
+const changedLayers = listShape(
+  ({ guidPath, overrideLevel }) => `${pathText(guidPath)}~${overrideLevel ?? ''}`,
+  () => override,
+)
+const overrides: MergeShape = {
+  ...changedLayers,
+  // for an instance, an empty list of overrides means the same as none
+  split: (value) => changedLayers.split((value as unknown[] | undefined)?.length ? value : undefined),
+  isLoose: true,
+}
+
+const pathText = (path: unknown) => (path as NodeChange['guidPath'])?.guids?.map(idText).join(';') ?? ''
+
+/**
+ * Returns the shape of a component property, or of an instance's value for it. A text in `field` is merged by
+ * characters, and everything else is one item.
+ */
+const propertyShape = (field: 'value' | 'initialValue'): MergeShape => ({
+  split(item) {
+    const parts: PartsByKey = new Map()
+    if (!item) return parts
+    const { textValue, ...others } = ((item as Fields)[field] ?? {}) as Fields
+    if (textValue == null) return parts.set('rest', item)
+    return parts.set('rest', { ...item, [field]: others }).set('text', textValue)
+  },
+  join(parts, like) {
+    const rest = (parts.get('rest') ?? like) as Fields
+    const [text, held] = [parts.get('text'), rest[field] as Fields | undefined]
+    // the text may have been replaced by a variable
+    return text && held ? { ...rest, [field]: { ...held, textValue: text } } : rest
+  },
+  inner: (key) => (key === 'text' ? TEXT_SHAPE : undefined),
+  typeOf: (key, of) => (key === 'text' ? { type: 'TextData', isArray: false } : of),
+})
+const assignment = propertyShape('value')
+const definition = propertyShape('initialValue')
+
+// ---------------------------------------------------------------- records stored as JSON
+
+/**
+ * JSON records are split into parts only up to this nesting depth. Our own records are flat. Deeply nested data comes
+ * from other sources, and could overflow the stack of recursive functions.
+ */
+const MAX_JSON_DEPTH = 8
+const isFlat = (value: unknown, left = MAX_JSON_DEPTH): boolean =>
+  typeof value !== 'object' ||
+  value === null ||
+  (left > 0 && Object.values(value).every((each) => isFlat(each, left - 1)))
+
+/**
+ * The shape of a JSON object, in which each property is an item. Unlike in the schema's records, null counts as a
+ * value.
+ */
+const jsonObjectShape: MergeShape = {
+  split: (value) => new Map(Object.entries(value as Fields)),
+  join: (parts) => Object.fromEntries(parts),
+  inner: () => undefined,
+  typeOf: () => ({ isArray: false }),
+}
+
+/** The key of a JSON value that isn't split into parts. */
+const WHOLE_VALUE_KEY = ''
+
+/**
+ * Returns the shape of plugin data that contains JSON. Its parts are those of the shape `held`. If `isOurs` doesn't
+ * accept the parsed value, the data is one item.
+ */
+function jsonDataShape(held: MergeShape, isOurs: (value: unknown) => boolean): MergeShape {
+  const read = (text = ''): unknown => {
+    try {
+      return JSON.parse(text)
+    } catch {
+      return undefined
+    }
+  }
+  return {
+    split(entry) {
+      if (!entry) return new Map()
+      const value = read((entry as PluginData).value)
+      return isOurs(value) && isFlat(value) ? held.split(value) : new Map([[WHOLE_VALUE_KEY, entry]])
+    },
+    join: (parts, like) =>
+      parts.get(WHOLE_VALUE_KEY) ?? {
+        ...(like as PluginData),
+        value: JSON.stringify(held.join(parts, undefined)),
+      },
+    inner: () => undefined,
+    typeOf: () => ({ isArray: false }),
+  }
+}
+
+const pluginKey = ({ pluginID, key }: PluginData) => `${pluginID ?? ''}/${key ?? ''}`
+const socialKey = (key: string) => pluginKey({ pluginID: SOCIAL_PLUGIN_ID, key })
+const JSON_SHAPES: ReadonlyMap<string, MergeShape> = new Map([
+  [socialKey(SOCIAL_KEYS.post), jsonDataShape(jsonObjectShape, isObject)],
+  [
+    socialKey(SOCIAL_KEYS.campaigns),
+    jsonDataShape(
+      listById,
+      (value) => Array.isArray(value) && value.every((each) => isObject(each) && each.id),
+    ),
+  ],
+])
+
+// ---------------------------------------------------------------- the table
+
+type IsList<Value> = Value extends readonly unknown[] ? true : false
+type HoldsList<Value> = Value extends Uint8Array | string
+  ? false
+  : true extends IsList<Value> | { [K in keyof Value]-?: IsList<NonNullable<Value[K]>> }[keyof Value]
+    ? true
+    : false
+/** The fields of a layer that are lists, or records with a list in them. */
+type ListField = {
+  [K in keyof NodeChange]-?: true extends HoldsList<NonNullable<NodeChange[K]>> ? K : never
+}[keyof NodeChange]
+
+/** The list isn't split into items. If two people change it, the later change replaces the earlier one. */
+const WHOLE = undefined
+
+/** The shape of a timeline, whose duration, playback mode and grid can be changed separately. */
+const timeline = recordShape((field) => (field === 'data' ? recordShape(() => undefined) : undefined), ['id'])
+const tracks = wrappedListShape(({ id }) => idText(id))
+
+const MERGE_RULES: Record<ListField, MergeShape | typeof WHOLE> = {
+  textData: TEXT_SHAPE,
+
+  symbolData: recordShape((field) => (field === 'symbolOverrides' ? overrides : undefined)),
+  componentPropAssignments: listShape(
+    ({ defID }) => idText(defID),
+    () => assignment,
+  ),
+  componentPropDefs: listShape(
+    ({ id }) => idText(id),
+    () => definition,
+  ),
+  variantPropSpecs: listShape(({ propDefId }) => idText(propDefId)),
+  stateGroupPropertyValueOrders: listShape(({ property }) => String(property ?? '')),
+  symbolLinks: listShape(({ uri }) => String(uri ?? '')),
+  instanceOverrideStash: listShape(
+    ({ overridePathOfSwappedInstance: path, componentKey }) => `${pathText(path)}~${componentKey ?? ''}`,
+  ),
+  componentPropRefs: WHOLE,
+
+  variableSetModes: listById,
+  variableDataValues: wrappedListShape(({ modeID }) => idText(modeID)),
+  // a variable collection that extends another one is identified by its own id
+  variableModeBySetMap: wrappedListShape(({ variableSetID, variableSetExtensionID }) =>
+    idText(((variableSetExtensionID ?? variableSetID) as Fields | undefined)?.guid),
+  ),
+  parameterConsumptionMap: wrappedListShape(({ variableField }) => String(variableField ?? '')),
+  codeSyntax: wrappedListShape(({ platform }) => String(platform ?? '')),
+  variableScopes: WHOLE,
+
+  gridRows: tracks,
+  gridColumns: tracks,
+  gridRowSizes: tracks,
+  gridColumnSizes: tracks,
+  guides: listShape(({ guid, axis, offset }) => idText(guid) ?? `${axis ?? ''}${offset ?? ''}`),
+
+  // annotations have no id, so a changed text makes a new annotation
+  annotations: listShape(({ labelV2, label, properties }) =>
+    String(labelV2 || label || (properties as Fields[] | undefined)?.map(({ type }) => type).join(' ') || ''),
+  ),
+  annotationCategories: wrappedListShape(({ id }) => idText(id), undefined, 'items'),
+  annotationMeasurements: listById,
+
+  // plugins that write to the same layer don't know of each other
+  pluginData: listShape(pluginKey, (key) => JSON_SHAPES.get(key)),
+  pluginRelaunchData: listShape(({ pluginID, command }) => `${pluginID ?? ''}/${command ?? ''}`),
+  librarySubscriptions: listShape(({ libraryKey }) => String(libraryKey ?? '')),
+
+  prototypeInteractions: listById,
+  timelineDefinitions: wrappedListShape(
+    ({ id }) => idText(id),
+    () => timeline,
+  ),
+  timelineAssignments: WHOLE,
+  animationPresets: WHOLE,
+  styleIdsForAnimation: listById,
+  audioFills: listById,
+  audioTracks: listById,
+  audioBeatAnalyses: listShape(({ mediaHash }) => String(mediaHash ?? '')),
+
+  // a layer's appearance, which users choose as a whole
+  fillPaints: WHOLE,
+  strokePaints: WHOLE,
+  effects: WHOLE,
+  layoutGrids: WHOLE,
+  exportSettings: WHOLE,
+  dashPattern: WHOLE,
+  variableWidthPoints: WHOLE,
+  transformModifiers: WHOLE,
+  vectorData: WHOLE,
+  textDecorationFillPaints: WHOLE,
+  fontVariations: WHOLE,
+  toggledOnOTFeatures: WHOLE,
+  toggledOffOTFeatures: WHOLE,
+
+  // fields that users don't edit directly
+  guidPath: WHOLE,
+  clearedFields: WHOLE,
+  editScopeInfo: WHOLE,
+  derivedTextData: WHOLE,
+  derivedSymbolData: WHOLE,
+  fillGeometry: WHOLE,
+  strokeGeometry: WHOLE,
+}
+
+/** Lists whose items are found by their key, so that their order has no meaning. */
+const UNORDERED_LISTS: ReadonlySet<string> = new Set<ListField>([
+  'componentPropAssignments',
+  'instanceOverrideStash',
+  'variableDataValues',
+  'variableModeBySetMap',
+  'parameterConsumptionMap',
+  'pluginData',
+])
+
+/** The shapes of all fields that are merged item by item. */
+export const MERGE_SHAPES: ReadonlyMap<string, MergeShape> = new Map(
+  Object.entries(MERGE_RULES).flatMap(([field, shape]) => {
+    if (shape === WHOLE) return []
+    return [[field, UNORDERED_LISTS.has(field) ? { ...shape, isLoose: true } : shape]]
+  }),
+)
+
+/** Returns how a field is split into items, or undefined if it is merged as one value. */
+export const mergeShapeOf = (field: string): MergeShape | undefined => MERGE_SHAPES.get(field)
+
+/** Returns the key of a part: the key of the item that contains it, and the part's own key. */
+export const joinKeys = (itemKey: string, partKey: string) => (itemKey ? `${itemKey}#${partKey}` : partKey)

@@ -1,0 +1,91 @@
+import { sameValue } from './schema-values.ts'
+
+/**
+ * Finds each entry of a list again after the list was changed. Fills, effects and similar entries have no ids, so
+ * keyframes, the panel's rows and open dialogs refer to them by their index.
+ */
+
+/** The values of a fill or an effect that doesn't store them. */
+const DEFAULT_VALUES = { type: 'SOLID', visible: true, opacity: 1, blendMode: 'NORMAL' }
+const isSameEntry = (a: object, b: object) =>
+  a === b || sameValue({ ...DEFAULT_VALUES, ...a }, { ...DEFAULT_VALUES, ...b })
+
+/**
+ * Returns the new index of each entry of `before`, or null if it was removed. An entry whose values were changed keeps
+ * its index if possible.
+ */
+export function findMovedEntries(before: readonly object[], after: readonly object[]): (number | null)[] {
+  const known: object[] = []
+  const looks = (entry: object) => {
+    const at = known.findIndex((each) => isSameEntry(each, entry))
+    return at < 0 ? known.push(entry) - 1 : at
+  }
+  // unchanged lists are recognised by their objects, since comparing the values takes longest
+  const isWhole = before.length === after.length && before.every((entry, at) => entry === after[at])
+  return isWhole ? [...before.keys()] : findMovedValues(before.map(looks), after.map(looks))
+}
+
+/**
+ * Returns the new index of each entry, as `findMovedEntries` does, for entries that are represented by one comparable
+ * value each.
+ */
+export function findMovedValues(
+  before: readonly (string | number)[],
+  after: readonly (string | number)[],
+): (number | null)[] {
+  const to: (number | null)[] = before.map(() => null)
+  const least = Math.min(before.length, after.length)
+  // Several entries may be equal. The unchanged ones before and after a change tell which of them was meant.
+  let start = 0
+  while (start < least && before[start] === after[start]) to[start] = start++
+  let end = 0
+  while (end < least - start && before.at(-1 - end) === after.at(-1 - end)) {
+    end++
+    to[before.length - end] = after.length - end
+  }
+  const old = [...before.keys()].slice(start, before.length - end)
+  const free = new Set([...after.keys()].slice(start, after.length - end))
+  const put = (from: number, at: number | undefined) => {
+    if (to[from] !== null || at === undefined || !free.delete(at)) return
+    to[from] = at
+  }
+  const fewer = after.length < before.length
+  if (!fewer) for (const at of old) if (before[at] === after[at]) put(at, at)
+  const places = new Map<string | number, number[]>()
+  for (const at of free) {
+    const alike = places.get(after[at]!)
+    if (alike) alike.push(at)
+    else places.set(after[at]!, [at])
+  }
+  for (const from of old) if (to[from] === null) put(from, places.get(before[from]!)?.shift())
+  if (fewer) return to
+  for (const at of old) put(at, at)
+  if (after.length === before.length) for (const from of old) put(from, free.values().next().value)
+  return to
+}
+
+/** Whether any entry has another index now, or none. */
+export const hasMovedEntries = (newIndices: readonly (number | null)[]): boolean =>
+  newIndices.some((at, i) => at !== i)
+
+/** Assigns ids to the entries of a list. They keep these while other entries are added, removed or moved. */
+export class EntryIds {
+  #list: readonly object[] = []
+  #names: readonly number[] = []
+  #owner = ''
+  #made = 0
+
+  /**
+   * Returns the ids of the entries in a list. `owner` says whose list it is, for example which layer's. The entries of
+   * another owner get the previous ids in turn, so that a panel can reuse its rows.
+   */
+  idsFor(list: readonly object[], owner = ''): readonly number[] {
+    if (list === this.#list && owner === this.#owner) return this.#names
+    const names: (number | undefined)[] = list.map(() => undefined)
+    const to = owner === this.#owner ? findMovedEntries(this.#list, list) : [...this.#names.keys()]
+    for (const [from, at] of to.entries()) if (at !== null && at < list.length) names[at] = this.#names[from]
+    this.#list = list
+    this.#owner = owner
+    return (this.#names = names.map((name) => name ?? this.#made++))
+  }
+}

@@ -1,0 +1,154 @@
+import {
+  decodeMessage,
+  encodeMessage,
+  type GuidText,
+  guidKey,
+  type ItemChange,
+  type Message,
+  MODEL,
+  type NodeChange,
+  nodeFieldName,
+} from '../schema/index.ts'
+import { hasChangedParts, itemChangesByNode } from './merge-items.ts'
+import { NodeTable, toCreation } from './node-table.ts'
+import { rebaseBlobIndices } from './schema-values.ts'
+
+/**
+ * The fields that changes set or clear, by layer. "*" means that the layer itself was created or removed, and
+ * "field#key" means a single item of a field.
+ */
+export type Touched = Map<GuidText, Set<string>>
+
+const META: ReadonlySet<string> = new Set(['guid', 'phase', 'clearedFields'])
+
+/** Collects the fields that a message changes, and adds them to `into`. */
+export function collectChangedFields(message: Message, into: Touched = new Map()): Touched {
+  const itemChanges = itemChangesByNode(message)
+  for (const change of message.nodeChanges ?? []) {
+    if (!change.guid) continue
+    const key = guidKey(change.guid)
+    let fields = into.get(key)
+    if (!fields) into.set(key, (fields = new Set()))
+    if (change.phase) fields.add('*')
+    for (const name of changedFieldNames(change)) {
+      const items = itemChanges.get(key)?.find(({ field }) => field === name)
+      if (!items || items.others) fields.add(name)
+      else for (const item of items.keys ?? []) fields.add(`${name}#${item}`)
+    }
+  }
+  return into
+}
+
+/** Returns the names of the fields that a change sets or clears. */
+export const changedFieldNames = (change: NodeChange): string[] => [
+  ...Object.keys(change).filter((name) => !META.has(name)),
+  ...(change.clearedFields ?? []).flatMap((id) => nodeFieldName(id) ?? []),
+]
+
+/**
+ * Returns another client's change without the fields and items that this client's unacknowledged changes also set. The
+ * service will apply the local changes later, so their values win. Returns the same bytes if nothing was left out, and
+ * undefined if nothing remains.
+ */
+export function removePendingFields(bytes: Uint8Array, touched: Touched): Uint8Array | undefined {
+  if (touched.size === 0) return bytes
+  const message = decodeMessage(bytes)
+  let cut = false
+  const nodeChanges: NodeChange[] = []
+  const byNode = itemChangesByNode(message)
+  for (const change of message.nodeChanges ?? []) {
+    const key = change.guid ? guidKey(change.guid) : ''
+    const fields = touched.get(key)
+    const kept = !fields ? change : removeFields(change, fields)
+    if (kept !== change) cut = true
+    if (kept) nodeChanges.push(kept)
+    const narrowed = kept && fields && removePendingItems(kept, byNode.get(key) ?? [], fields)
+    if (!narrowed) continue
+    byNode.set(key, narrowed)
+    cut = true
+  }
+  if (!cut) return bytes
+  const itemChanges = byNode.size > 0 ? [...byNode.values()].flat() : undefined
+  return nodeChanges.length > 0 ? encodeMessage({ ...message, nodeChanges, itemChanges }) : undefined
+}
+
+/**
+ * Applies the local changes `waiting` to layers that another client's change creates again. Such a change replaces the
+ * whole layer on this client, but the service will apply the unacknowledged local changes to the new layer.
+ */
+export function reapplyPendingToRecreated(
+  bytes: Uint8Array,
+  touched: Touched,
+  waiting: () => Iterable<Uint8Array>,
+): Uint8Array {
+  const message = decodeMessage(bytes)
+  const remade = message.nodeChanges?.filter(
+    ({ phase, guid }) => phase === 'CREATED' && guid && touched.has(guidKey(guid)),
+  )
+  if (!remade?.length) return bytes
+  const table = NodeTable.fromMessage({ nodeChanges: remade, blobs: message.blobs })
+  for (const own of waiting()) table.apply(decodeMessage(own))
+  const blobs = [...(message.blobs ?? [])]
+  const appended = (index: number) => blobs.push({ bytes: table.blob(index)! }) - 1
+  const changed = new Set(remade)
+  const nodeChanges = message.nodeChanges!.map((change) => {
+    const record = changed.has(change) && table.get(change.guid!)
+    return record ? rebaseBlobIndices(MODEL, toCreation(record), appended) : change
+  })
+  return encodeMessage({ ...message, nodeChanges, blobs })
+}
+
+/**
+ * Returns the items that a change still sets after leaving out those that unacknowledged local changes also set. Null
+ * if none had to be left out.
+ */
+function removePendingItems(
+  change: NodeChange,
+  meant: readonly ItemChange[],
+  touched: ReadonlySet<string>,
+): ItemChange[] | null {
+  let narrowed: ItemChange[] | null = null
+  for (const field of changedFieldNames(change)) {
+    const waiting = [...touched].flatMap((name) =>
+      name.startsWith(`${field}#`) ? [name.slice(field.length + 1)] : [],
+    )
+    if (waiting.length === 0) continue
+    // a change that doesn't list its items changes all of them
+    const whole: ItemChange = { others: true }
+    const { keys = [], others, texts } = meant.find((each) => each.field === field) ?? whole
+    const left = others
+      ? [...keys, ...waiting]
+      : keys.filter((key) => !waiting.includes(key) && !hasChangedParts(key, keys))
+    const rest: ItemChange[] = (narrowed ?? meant).filter((each) => each.field !== field)
+    const apart = texts?.filter(({ key = '' }) => !waiting.includes(key))
+    narrowed = [...rest, { guid: change.guid, field, keys: left, others, ...(apart && { texts: apart }) }]
+  }
+  return narrowed
+}
+
+function removeFields(change: NodeChange, fields: ReadonlySet<string>): NodeChange | undefined {
+  // the unacknowledged change creates the layer again, or removes it too
+  if (fields.has('*')) return undefined
+  if (change.phase === 'REMOVED') return change
+  const kept: Record<string, unknown> = { guid: change.guid }
+  if (change.phase) kept.phase = change.phase
+  let [count, cut] = [0, false]
+  for (const [name, value] of Object.entries(change)) {
+    if (META.has(name)) continue
+    if (fields.has(name)) cut = true
+    else {
+      kept[name] = value
+      count++
+    }
+  }
+  const cleared = change.clearedFields?.filter((id) => {
+    const name = nodeFieldName(id)
+    return name === undefined || !fields.has(name)
+  })
+  if (cleared?.length) {
+    kept.clearedFields = cleared
+    count++
+  }
+  if (!cut && cleared?.length === change.clearedFields?.length) return change
+  return count > 0 || change.phase === 'CREATED' ? (kept as NodeChange) : undefined
+}

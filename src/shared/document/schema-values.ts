@@ -1,0 +1,233 @@
+// Functions that convert, search and compare values of any schema type. Values are never modified: a changed copy
+// shares all unchanged parts with the original.
+import type { NodeChange, SchemaModel } from '../schema/index.ts'
+import { readField } from './fields.ts'
+
+export type RecordValues = Record<string, unknown>
+
+/** Where a value is in the value that contains it. */
+export interface ValueLocation {
+  /** Whether the value is an element of a list. */
+  inArray: boolean
+  /** The field that contains the value. Empty for the outermost value. */
+  field: string
+  /** The schema type that has this field. Empty for the outermost value. */
+  parent: string
+}
+
+const TOP: ValueLocation = { inArray: false, field: '', parent: '' }
+
+/** Returns the replacement for a value of the schema type `definition`, or undefined to remove the value. */
+export type ReplaceValue = (def: string, value: RecordValues, place: ValueLocation) => unknown
+
+/**
+ * Replaces every nested value of the `targets` types by the result of `hook`, innermost first. Returns the same object
+ * if nothing changed. With `canModify`, `value` belongs to the caller and is modified itself instead of being copied.
+ */
+export function mapValue(
+  model: SchemaModel,
+  def: string,
+  value: unknown,
+  targets: ReadonlySet<string>,
+  hook: ReplaceValue,
+  canModify = false,
+): unknown {
+  const isRecord =
+    typeof value === 'object' && value !== null && model.has(def) && model.definition(def).kind !== 'ENUM'
+  return isRecord ? mapRecord(model, def, value as RecordValues, targets, hook, TOP, canModify) : value
+}
+
+function mapRecord(
+  model: SchemaModel,
+  def: string,
+  source: RecordValues,
+  targets: ReadonlySet<string>,
+  hook: ReplaceValue,
+  place: ValueLocation,
+  own = false,
+): unknown {
+  let result = source
+  const fields = model.fieldsThatCanContain(def, targets)
+  if (fields.size > 0) {
+    for (const key in source) {
+      const field = fields.get(key)
+      const old = source[key]
+      if (field === undefined || typeof old !== 'object' || old === null) continue
+      const mapped = field.isArray
+        ? mapList(model, field.type!, old, targets, hook, { inArray: true, field: key, parent: def })
+        : mapRecord(model, field.type!, old as RecordValues, targets, hook, {
+            inArray: false,
+            field: key,
+            parent: def,
+          })
+      if (mapped === old) continue
+      if (result === source && !own) result = { ...source }
+      if (mapped === undefined) delete result[key]
+      else result[key] = mapped
+    }
+  }
+  return targets.has(def) ? hook(def, result, place) : result
+}
+
+function mapList(
+  model: SchemaModel,
+  type: string,
+  list: unknown,
+  targets: ReadonlySet<string>,
+  hook: ReplaceValue,
+  place: ValueLocation,
+): unknown {
+  if (!Array.isArray(list)) return list
+  let copy: unknown[] | undefined
+  for (let i = 0; i < list.length; i++) {
+    const item = list[i]
+    const isRecord = typeof item === 'object' && item !== null
+    const mapped = isRecord ? mapRecord(model, type, item, targets, hook, place) : item
+    if (copy === undefined && mapped !== list[i]) copy = list.slice(0, i)
+    if (copy !== undefined && mapped !== undefined) copy.push(mapped)
+  }
+  return copy ?? list
+}
+
+/** Calls `visit` for every nested value of the `targets` types, outermost first. */
+export function walkValue(
+  model: SchemaModel,
+  def: string,
+  value: unknown,
+  targets: ReadonlySet<string>,
+  visit: (def: string, value: RecordValues) => void,
+): void {
+  if (typeof value !== 'object' || value === null || !model.has(def) || model.definition(def).kind === 'ENUM')
+    return
+  if (targets.has(def)) visit(def, value as RecordValues)
+  const fields = model.fieldsThatCanContain(def, targets)
+  if (fields.size === 0) return
+  for (const key in value) {
+    const field = fields.get(key)
+    const part = (value as RecordValues)[key]
+    if (field === undefined || part == null) continue
+    if (!field.isArray) walkValue(model, field.type!, part, targets, visit)
+    else if (Array.isArray(part))
+      for (const element of part) walkValue(model, field.type!, element, targets, visit)
+  }
+}
+
+/** Returns the bytes of the blob with this index. */
+export type BlobLookup = (index: number) => Uint8Array | undefined
+
+const NO_BLOBS: BlobLookup = () => undefined
+
+/** Whether two values of a schema type are equal. Blobs are compared by their bytes, not by their indices. */
+export function valuesEqual(
+  model: SchemaModel,
+  type: string,
+  isArray: boolean,
+  a: unknown,
+  b: unknown,
+  blobA: BlobLookup = NO_BLOBS,
+  blobB: BlobLookup = NO_BLOBS,
+): boolean {
+  if (Object.is(a, b) && !mayReferToDifferentBlobs(model, type, blobA, blobB)) return true
+  if (a == null || b == null) return a === b
+  if (isArray) {
+    if (type === 'byte') {
+      const [left, right] = [asBytes(a), asBytes(b)]
+      return left !== null && right !== null && bytesEqual(left, right)
+    }
+    if (!Array.isArray(a) || !Array.isArray(b) || a.length !== b.length) return false
+    return a.every((element, i) => valuesEqual(model, type, false, element, b[i], blobA, blobB))
+  }
+  if (typeof a !== 'object' || typeof b !== 'object') return Object.is(a, b)
+  if (!model.has(type)) return false
+  return recordsEqual(model, type, a as RecordValues, b as RecordValues, blobA, blobB)
+}
+
+/** Returns a value as bytes, or null. Byte arrays that went through JSON have become lists of numbers. */
+const asBytes = (value: unknown): Uint8Array | null =>
+  Array.isArray(value) ? Uint8Array.from(value) : value instanceof Uint8Array ? value : null
+
+// Whether equal values may still refer to different blobs. In two documents, the same index can mean different bytes.
+const mayReferToDifferentBlobs = (model: SchemaModel, type: string, blobA: BlobLookup, blobB: BlobLookup) =>
+  blobA !== blobB && model.canContain(type, model.definitionsWithBlobs())
+
+function recordsEqual(
+  model: SchemaModel,
+  def: string,
+  a: RecordValues,
+  b: RecordValues,
+  blobA: BlobLookup,
+  blobB: BlobLookup,
+): boolean {
+  const { byName, kind } = model.definition(def)
+  if (kind === 'ENUM') return false
+  for (const key in a) {
+    const [left, right] = [a[key], b[key]]
+    if (left == null && right == null) continue
+    const field = byName.get(key)
+    if (!field?.type) {
+      if (left !== right) return false
+    } else if (field.isBlob) {
+      const [bytesA, bytesB] = [blobA(left as number), blobB(right as number)]
+      if (!bytesA || !bytesB || !bytesEqual(bytesA, bytesB)) return false
+    } else if (!valuesEqual(model, field.type, field.isArray, left, right, blobA, blobB)) {
+      return false
+    }
+  }
+  for (const key in b) if (b[key] != null && a[key] == null) return false
+  return true
+}
+
+/**
+ * Whether two values of the same document are deeply equal. Blobs are compared by index, since equal bytes have the
+ * same index there.
+ */
+export function sameValue(a: unknown, b: unknown): boolean {
+  if (a === b) return true
+  if (a == null || b == null) return a == null && b == null
+  if (typeof a !== 'object' || typeof b !== 'object') return false
+  if (a instanceof Uint8Array) return b instanceof Uint8Array && bytesEqual(a, b)
+  if (Array.isArray(a)) {
+    if (!Array.isArray(b) || a.length !== b.length) return false
+    for (let i = 0; i < a.length; i++) if (!sameValue(a[i], b[i])) return false
+    return true
+  }
+  const [left, right] = [a as object, b as object]
+  for (const key in left) if (!sameValue(readField(left, key), readField(right, key))) return false
+  for (const key in right) if (readField(right, key) != null && readField(left, key) == null) return false
+  return true
+}
+
+export function bytesEqual(a: Uint8Array, b: Uint8Array): boolean {
+  if (a === b) return true
+  if (a.length !== b.length) return false
+  for (let i = 0; i < a.length; i++) if (a[i] !== b[i]) return false
+  return true
+}
+
+/**
+ * Returns a node in which every blob index is replaced by the result of `map`. If nothing changed, the same object is
+ * returned. With `canModify`, the node belongs to the caller and is modified itself.
+ */
+export function rebaseBlobIndices(
+  model: SchemaModel,
+  node: NodeChange,
+  map: (index: number) => number,
+  canModify = false,
+): NodeChange {
+  const owners = model.definitionsWithBlobs()
+  if (owners.size === 0) return node
+  const rebase: ReplaceValue = (def, value) => {
+    const { byName } = model.definition(def)
+    let result = value
+    for (const key in value) {
+      const index = value[key]
+      if (typeof index !== 'number' || !byName.get(key)?.isBlob) continue
+      const mapped = map(index)
+      if (mapped === index) continue
+      if (result === value) result = { ...value }
+      result[key] = mapped
+    }
+    return result
+  }
+  return mapValue(model, 'NodeChange', node, owners, rebase, canModify) as NodeChange
+}

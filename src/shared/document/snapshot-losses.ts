@@ -1,0 +1,93 @@
+import { DERIVED, type GuidText, guidKey, type NodeChange } from '../schema/index.ts'
+import { isAbsentValue } from './default-values.ts'
+import type { NodeTable } from './node-table.ts'
+
+export interface LossReport {
+  missingNodes: number
+  /** How many layers lost their value of a field, by field name. */
+  droppedFields: Map<string, number>
+  total: number
+  /** Descriptions of the first few losses, such as "12:34 (TEXT) textData". */
+  examples: string[]
+}
+
+const MOST_EXAMPLES = 8
+/** Fields that a snapshot may lack: those that only describe a change, the time of the last edit, and computed ones. */
+const IGNORED_FIELDS: ReadonlySet<string> = new Set([
+  'guid',
+  'phase',
+  'clearedFields',
+  'editInfo',
+  ...DERIVED,
+])
+
+/**
+ * Lists the layers and fields that the stored document (`stored`) has but a snapshot written by the engine lacks.
+ * `changedByUser` contains fields that may be missing because the user changed them, by layer. The field "*" stands for
+ * the whole layer.
+ */
+export function findSnapshotLosses(
+  stored: NodeTable,
+  snapshot: NodeTable,
+  changedByUser: ReadonlyMap<GuidText, ReadonlySet<string>> = new Map(),
+): LossReport {
+  const report: LossReport = { missingNodes: 0, droppedFields: new Map(), total: 0, examples: [] }
+  const lost = (key: GuidText, node: NodeChange, what: string) => {
+    report.total++
+    if (report.examples.length < MOST_EXAMPLES) report.examples.push(`${key} (${node.type ?? '?'}) ${what}`)
+  }
+  const isPurgeable = isInUnusedComponentOf(stored)
+  for (const [key, node] of stored.nodes) {
+    const touched = changedByUser.get(key)
+    if (touched?.has('*')) continue
+    const kept = snapshot.nodes.get(key) as Record<string, unknown> | undefined
+    if (!kept) {
+      if (isPurgeable(node)) continue
+      report.missingNodes++
+      lost(key, node, 'missing')
+      continue
+    }
+    for (const [name, value] of Object.entries(node)) {
+      if (IGNORED_FIELDS.has(name) || touched?.has(name) || !isAbsentValue(name, kept[name], stored.model))
+        continue
+      if (!stored.model.definition('NodeChange').byName.has(name) || isAbsentValue(name, value, stored.model))
+        continue
+      report.droppedFields.set(name, (report.droppedFields.get(name) ?? 0) + 1)
+      lost(key, node, name)
+    }
+  }
+  return report
+}
+
+/**
+ * Returns a function that tells whether a layer belongs to a deleted component without instances. Deleted components
+ * are only kept for their instances, so a snapshot may omit those that have none.
+ */
+function isInUnusedComponentOf(head: NodeTable): (node: NodeChange) => boolean {
+  let used: Set<GuidText> | undefined
+  const isUsed = (main: NodeChange) => {
+    used ??= findUsedComponents(head)
+    return used.has(guidKey(main.guid!))
+  }
+  return (node) => {
+    const seen = new Set<NodeChange>()
+    for (let at: NodeChange | undefined = node; at && !seen.has(at); ) {
+      if (at.isSoftDeleted && !isUsed(at)) return true
+      seen.add(at)
+      at = at.parentIndex && head.get(at.parentIndex.guid)
+    }
+    return false
+  }
+}
+
+function findUsedComponents(head: NodeTable): Set<GuidText> {
+  const used = new Set<GuidText>()
+  const use = (node: NodeChange) => {
+    for (const guid of [node.symbolData?.symbolID, node.overriddenSymbolID]) if (guid) used.add(guidKey(guid))
+  }
+  for (const node of head.nodes.values()) {
+    use(node)
+    for (const entry of node.symbolData?.symbolOverrides ?? []) use(entry)
+  }
+  return used
+}

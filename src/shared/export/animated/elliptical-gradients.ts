@@ -1,0 +1,51 @@
+import { invert } from '../../geometry/matrix.ts'
+import { formatPath, parseFormattedPath, transformPath } from '../../look/path-data.ts'
+import {
+  EMPTY_PATH_TEXT,
+  isLinearOrCircular,
+  type ScenePath,
+  type SvgMatrix,
+} from '../../motion/vector-scene.ts'
+import { gradientPositions, type SceneLayer } from './scene.ts'
+
+/**
+ * How to draw elliptical gradients in Lottie, which only has circular ones. The shape gets a circular gradient in a
+ * coordinate system of its own, and is stretched together with it.
+ */
+export interface EllipticalGradient {
+  radius: number
+  /** The transforms from this coordinate system to the layer's: one for each time, or a single one. */
+  places: SvgMatrix[]
+}
+
+/**
+ * Returns how to draw the elliptical gradient of a fill, or null if there is none. It isn't possible for strokes, whose
+ * width would be stretched too.
+ */
+export function ellipticalGradientOf(
+  layer: SceneLayer,
+  { paint, stroke }: ScenePath,
+  index: number,
+): EllipticalGradient | null {
+  if (stroke || paint.type !== 'GRADIENT_RADIAL') return null
+  const places = gradientPositions(layer, index) ?? [paint]
+  if (places.every(isLinearOrCircular)) return null
+  const axes = places.map(({ from, to, side = to }) => [to, side].map(({ x, y }) => [x - from.x, y - from.y]))
+  // the longest radius, so that rounding errors don't become visible
+  const radius = Math.max(...axes.flat().map(([x, y]) => Math.hypot(x!, y!)))
+  return {
+    radius,
+    places: places.map(({ from }, i) => {
+      const [a, b, c, d] = axes[i]!.flat().map((length) => length / radius)
+      return [a!, b!, c!, d!, from.x, from.y]
+    }),
+  }
+}
+
+/** Converts path data from the layer's coordinates to those of the circular gradient. */
+export const toGradientSpace = (data: readonly string[], { places }: EllipticalGradient): string[] =>
+  (data.length > places.length ? data : places).map((_, i) => {
+    const [m00, m10, m01, m11, m02, m12] = places[i] ?? places[0]!
+    const path = parseFormattedPath(data[i] ?? data[0]!)
+    return path ? formatPath(transformPath(path, invert({ m00, m01, m02, m10, m11, m12 }))) : EMPTY_PATH_TEXT
+  })

@@ -1,0 +1,359 @@
+import {
+  classifyIccProfile,
+  prepareImage,
+  readJpegIccProfile,
+  removeSrgbColorChunks,
+} from '../media/color-profile.ts'
+import { readImageInfo } from '../media/image-info.ts'
+import { settleInTime } from '../settle-in-time.ts'
+import { encodePhoto, MAX_PIXELS_IN_PROGRESS, spareBuffers } from './image-encoding.ts'
+import { IMAGE_FORMATS, isImageFormat } from './image-formats.ts'
+import {
+  type ColorProfile,
+  convertPixels,
+  encodePixels,
+  isUprightColorJpeg,
+  type Pixels,
+  pngWithDpi,
+  sniffMime,
+} from './images.ts'
+import {
+  createWaitingPolicy,
+  exportQualityOf,
+  type PendingAssets,
+  READY_TIMEOUT_MS,
+  type Setting,
+} from './settings.ts'
+
+/** The methods of the engine that exports need. */
+export interface ExportingEngine {
+  readonly destroyed: boolean
+  readonly colorProfile: ColorProfile
+  exportNodes(
+    refs: readonly string[],
+    settings: Record<string, unknown>,
+    options?: { allowPending?: boolean; spare?: ArrayBuffer[] },
+  ):
+    | { status: 'ok'; format: 'PNG' | 'JPEG'; pixels: Pixels; lacking?: MissingContent }
+    | { status: 'ok'; format: string; bytes: Uint8Array; lacking?: MissingContent }
+    | ({ status: 'busy' } & PendingAssets)
+    | { status: 'error'; code: number; message: string }
+  exportPage(
+    refs: readonly string[],
+    page: number,
+    settings: Record<string, unknown>,
+    options?: { allowPending?: boolean; sliceMs?: number; spare?: ArrayBuffer[] },
+  ):
+    | { status: 'ok'; pages: number; next: number; pictures: UncompressedImage[]; bytes?: undefined }
+    | { status: 'ok'; bytes: Uint8Array; lacking?: MissingContent }
+    | ({ status: 'busy' } & PendingAssets)
+    | { status: 'error'; code: number; message: string }
+  exportInfo(refs: readonly string[], settings: Record<string, unknown>): { images: string[] } | null
+  exportImage(hash: string, image: EmbeddedImage): void
+  clearExportImages(): void
+}
+
+interface CompressedImage {
+  jpeg: Uint8Array<ArrayBuffer>
+  alpha: Uint8Array<ArrayBuffer> | null
+}
+/** An image of a PDF that still has to be compressed. `take` gives the result to the engine. */
+export interface UncompressedImage {
+  pixels: Uint8ClampedArray<ArrayBuffer>
+  width: number
+  height: number
+  quality: number
+  take(compressed: CompressedImage): void
+}
+/** An image in the form in which the engine embeds it. `alpha` is the transparency, compressed with zlib. */
+type EmbeddedImage =
+  | { kind: 'file'; width: number; height: number; data: Uint8Array }
+  | { kind: 'jpeg'; width: number; height: number; data: Uint8Array; alpha: Uint8Array | null }
+
+/** Returns the file of an image by its hash, which has 40 hexadecimal digits. */
+export type ImageSource = (hash: string) => Promise<Uint8Array | null | undefined>
+/**
+ * How many images are missing in an exported file, and how many texts are shown in another font. Users are told about
+ * both.
+ */
+export interface MissingContent {
+  images: number
+  texts: number
+}
+export type ExportFile =
+  | { bytes: Uint8Array; lacking?: MissingContent; error?: undefined }
+  | { error: string; bytes?: undefined; lacking?: undefined }
+
+const isVector = ({ imageType }: Setting): boolean =>
+  isImageFormat(imageType) && IMAGE_FORMATS[imageType].isVector
+
+/**
+ * How long the engine may draw at a time, in milliseconds. Longer pauses would be noticeable while the user works on
+ * the page.
+ */
+const MAX_DRAWING_MS = 50
+
+/** What is needed to write a PDF one page at a time. */
+export interface PageByPageOptions {
+  /** Compresses an image in a worker while the next pages are drawn. */
+  compress(picture: UncompressedImage): Promise<CompressedImage>
+  /** Memory of compressed images, which is used for the next ones. */
+  spare: ArrayBuffer[]
+  /**
+   * Lets the page respond between two pages of the PDF. Returns false to stop the export, for example because the
+   * document has changed. Without this function, everything is drawn at once.
+   */
+  between?(done: number, pages: number): Promise<boolean>
+}
+
+const runningExports = new WeakMap<ExportingEngine, Promise<unknown>>()
+
+/** Exports layers to a file. Errors are returned, not thrown. */
+export function renderEngineExport(
+  engine: ExportingEngine,
+  images: ImageSource | null,
+  refs: readonly string[],
+  settings: Setting,
+  byPage?: PageByPageOptions,
+): Promise<ExportFile> {
+  const render = () => renderNow(engine, images, refs, settings, byPage)
+  if (!isVector(settings)) return render()
+  // the engine can hold the image files of only one export, and drops them when it ends
+  const file = (runningExports.get(engine) ?? Promise.resolve()).then(render)
+  runningExports.set(engine, file)
+  return file
+}
+
+async function renderNow(
+  engine: ExportingEngine,
+  images: ImageSource | null,
+  refs: readonly string[],
+  settings: Setting,
+  byPage?: PageByPageOptions,
+): Promise<ExportFile> {
+  try {
+    await provideExportImages(engine, images, refs, settings)
+    const answer = await (byPage && settings.imageType === 'PDF'
+      ? // if there are no workers, the whole PDF is written at once
+        writePdfPages(engine, refs, settings, byPage).catch(() => exportWhenReady(engine, refs, settings))
+      : exportWhenReady(engine, refs, settings, spareBuffers))
+    if (answer.status === 'error') return { error: answer.message || 'Nothing to export' }
+    if (answer.status !== 'ok') return { error: 'Export failed' }
+    const lacking = answer.lacking && { lacking: answer.lacking }
+    if ('bytes' in answer) return { bytes: answer.bytes, ...lacking }
+    const from = engine.colorProfile
+    const to = exportProfile(settings, from)
+    const pixels = { ...answer.pixels, pixels: convertPixels(answer.pixels.pixels, from, to) }
+    if (answer.format === 'JPEG') {
+      return {
+        bytes: await encodePixels(pixels, 'image/jpeg', exportQualityOf(settings), to, true),
+        ...lacking,
+      }
+    }
+    const { type = 'CONTENT_SCALE', value = 1 } = settings.constraint ?? {}
+    const png = await encodePixels(pixels, 'image/png', undefined, to, true)
+    return { bytes: pngWithDpi(png, type === 'CONTENT_SCALE' ? 72 * value : 72), ...lacking }
+  } catch (error) {
+    return { error: error instanceof Error ? error.message : String(error) }
+  } finally {
+    if (isVector(settings)) engine.clearExportImages()
+  }
+}
+
+function exportProfile(settings: Setting, own: ColorProfile): ColorProfile {
+  if (settings.colorProfile === 'SRGB') return 'SRGB'
+  return settings.colorProfile === 'DISPLAY_P3_V4' ? 'DISPLAY_P3' : own
+}
+
+/** Repeats a request until fonts and images are loaded. When nothing more arrives, the engine uses what it has. */
+async function requestWhenReady<T extends { status: string }>(
+  engine: ExportingEngine,
+  ask: (options?: { allowPending: boolean }) => T | ({ status: 'busy' } & PendingAssets),
+) {
+  const isWorthwhile = createWaitingPolicy()
+  let answer = ask()
+  while (isBusy(answer) && isWorthwhile(answer) && !engine.destroyed) {
+    await new Promise((resolve) => setTimeout(resolve, 60))
+    answer = ask()
+  }
+  return isBusy(answer) ? ask({ allowPending: true }) : answer
+}
+
+const isBusy = (answer: { status: string }): answer is { status: 'busy' } & PendingAssets =>
+  answer.status === 'busy'
+
+export const exportWhenReady = (
+  engine: ExportingEngine,
+  refs: readonly string[],
+  settings: Setting,
+  spare?: ArrayBuffer[],
+) =>
+  requestWhenReady(engine, (options) =>
+    engine.exportNodes(refs, settings as Record<string, unknown>, { ...options, spare }),
+  )
+
+/** Limits how many images are converted at the same time, by their number and their pixels. */
+class ConversionLimit {
+  readonly #running = new Set<Promise<unknown>>()
+  #pixels = 0
+
+  constructor(private readonly most = Number.POSITIVE_INFINITY) {}
+
+  add(converted: Promise<unknown>, { width, height }: { width: number; height: number }): void {
+    this.#running.add(converted)
+    this.#pixels += width * height
+    const end = () => {
+      this.#running.delete(converted)
+      this.#pixels -= width * height
+    }
+    converted.then(end, end)
+  }
+
+  /** Waits until another image may be converted. */
+  async room(): Promise<void> {
+    while (this.#pixels > MAX_PIXELS_IN_PROGRESS || this.#running.size >= this.most)
+      await Promise.race(this.#running)
+  }
+}
+
+/** Writes a PDF page by page, while workers compress the images of earlier pages. */
+async function writePdfPages(
+  engine: ExportingEngine,
+  refs: readonly string[],
+  settings: Setting,
+  { compress, spare, between }: PageByPageOptions,
+) {
+  const sliceMs = between && MAX_DRAWING_MS
+  const ask = (page: number) =>
+    requestWhenReady(engine, (options) =>
+      engine.exportPage(refs, page, settings as Record<string, unknown>, { ...options, sliceMs, spare }),
+    )
+  const running = new ConversionLimit()
+  const begun: { picture: UncompressedImage; compressed: Promise<CompressedImage> }[] = []
+  for (let page = 0; ; ) {
+    const answer = await ask(page)
+    if (answer.status !== 'ok' || answer.bytes) return answer
+    for (const picture of answer.pictures) {
+      const compressed = compress(picture)
+      begun.push({ picture, compressed })
+      running.add(compressed, picture)
+    }
+    await running.room()
+    page = answer.next
+    if (page < answer.pages) {
+      if (!between || (await between(page, answer.pages))) continue
+      return { status: 'error', code: 0, message: 'Export failed' } as const
+    }
+    for (const { picture, compressed } of begun) picture.take(await compressed)
+  }
+}
+
+/**
+ * The most images that are converted for the engine at the same time. Converting one takes several frames on a busy
+ * page.
+ */
+const MAX_PARALLEL_CONVERSIONS = 32
+/** The size that is assumed for an image whose header doesn't state it. */
+const UNKNOWN_SIZE = { width: 2000, height: 2000 }
+
+/** Gives the engine the image files that a vector export embeds. */
+export async function provideExportImages(
+  engine: ExportingEngine,
+  images: ImageSource | null,
+  refs: readonly string[],
+  settings: Setting,
+): Promise<void> {
+  if (!isVector(settings) || !images) return
+  const needed = engine.exportInfo(refs, settings as Record<string, unknown>)?.images ?? []
+  const files = await settleInTime(needed.map(images), READY_TIMEOUT_MS)
+  const running = new ConversionLimit(MAX_PARALLEL_CONVERSIONS)
+  const failures: unknown[] = []
+  const hand = async (hash: string, data: Uint8Array) => {
+    const image = await convertForEmbedding(await removeSrgbColorChunks(data), settings, engine.colorProfile)
+    if (image) engine.exportImage(hash, image)
+  }
+  const handed: Promise<unknown>[] = []
+  for (const [i, hash] of needed.entries()) {
+    const data = files[i]
+    if (!data) continue
+    await running.room()
+    // If one fails, the other conversions are still awaited, or the engine would keep images that arrive later.
+    const one = hand(hash, data).catch((error) => failures.push(error))
+    running.add(one, readImageInfo(data) ?? UNKNOWN_SIZE)
+    handed.push(one)
+  }
+  await Promise.all(handed)
+  if (failures.length > 0) throw failures[0]
+}
+
+/** Converts an image file to the form in which a vector export embeds it. Returns null if the file can't be read. */
+async function convertForEmbedding(
+  data: Uint8Array,
+  settings: Setting,
+  profile: ColorProfile,
+): Promise<EmbeddedImage | null> {
+  const isSvg = settings.imageType === 'SVG'
+  const asItIs = ({ width, height }: { width: number; height: number }): EmbeddedImage =>
+    isSvg ? { kind: 'file', width, height, data } : { kind: 'jpeg', width, height, data, alpha: null }
+  const stays = canEmbedJpegUnchanged(data, isSvg, profile)
+  const isWhole = data.at(-2) === 0xff && data.at(-1) === 0xd9
+  // decoding such a file isn't necessary and would take a third of the export's time
+  const size = stays && isWhole && readImageInfo(data)
+  if (size) return asItIs(size)
+  const type = sniffMime(data)
+  const blob = new Blob([data as Uint8Array<ArrayBuffer>], type ? { type } : {})
+  const bitmap = await createImageBitmap(blob).catch(() => null)
+  if (!bitmap) return null
+  const { width, height } = bitmap
+  const image: EmbeddedImage | null = stays
+    ? asItIs(bitmap)
+    : isSvg
+      ? { kind: 'file', width, height, data: await toPngOrJpeg(bitmap, data, profile) }
+      : await toJpegWithAlpha(bitmap, exportQualityOf(settings), profile)
+  bitmap.close()
+  return image
+}
+
+/**
+ * Whether a JPEG can be embedded unchanged. Many programs ignore a colour profile in it, so its colours must already be
+ * in the document's profile. In an SVG, sRGB is also fine.
+ */
+function canEmbedJpegUnchanged(data: Uint8Array, isSvg: boolean, profile: ColorProfile): boolean {
+  if (!isUprightColorJpeg(data)) return false
+  const own = classifyIccProfile(readJpegIccProfile(data))
+  return own === profile || (own === 'SRGB' && isSvg)
+}
+
+/** Returns the image as a PNG or an upright JPEG, the only formats that every SVG viewer supports. */
+async function toPngOrJpeg(
+  bitmap: ImageBitmap,
+  data: Uint8Array,
+  profile: ColorProfile,
+): Promise<Uint8Array> {
+  const isPng = sniffMime(data) === 'image/png'
+  if (isPng) {
+    const own = (await prepareImage(data)).profile
+    if (own === 'SRGB' || own === profile) return data
+  }
+  const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
+  const encoded = await (isPng
+    ? encodePhoto(bitmap, { type: 'image/png' }, colorSpace)
+    : encodePhoto(bitmap, { type: 'image/jpeg', quality: 0.92 }, colorSpace, 'png')
+  ).catch(() => null)
+  return encoded ? new Uint8Array(await encoded.blob.arrayBuffer()) : data
+}
+
+/** Returns the image as a JPEG in the document's colour profile, and its transparency separately. */
+async function toJpegWithAlpha(
+  bitmap: ImageBitmap,
+  quality: number,
+  profile: ColorProfile,
+): Promise<EmbeddedImage | null> {
+  const { width, height } = bitmap
+  const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
+  const options = { type: 'image/jpeg', quality }
+  const encoded = await encodePhoto(bitmap, options, colorSpace, 'apart').catch(() => null)
+  if (!encoded) return null
+  const { blob, alpha } = encoded
+  return { kind: 'jpeg', width, height, data: new Uint8Array(await blob.arrayBuffer()), alpha }
+}

@@ -1,0 +1,122 @@
+import { joinKeys, sameValue } from '../document/index.ts'
+import type { NodeChange, VariableField } from '../schema/index.ts'
+import { FIELDS_BY_STYLE_SLOT, STYLE_SLOT, STYLE_SLOTS } from '../styles/styles.ts'
+import { FIELDS_BY_PROPERTY } from '../variables/fields.ts'
+import { type Id, idText } from '../variables/values.ts'
+
+/**
+ * Values that must all come from one side of a merge: a style hides the fields that it covers, and a binding hides its
+ * field's own value.
+ */
+export interface DependentValues {
+  /** Fields as `opacity`, items of a keyed field as `parameterConsumptionMap#OPACITY`. */
+  names: readonly string[]
+  /** The name under which a review lists the conflict. */
+  told: string
+}
+
+type FieldNames = ReadonlySet<string>
+/** Reads a field or an item on both sides. */
+type ReadBothValues = (name: string) => readonly [mine: unknown, theirs: unknown]
+
+/**
+ * Returns the groups of values that both files changed differently. `changedByTarget` and `changedBySource` are the
+ * names of the fields and items that each file changed.
+ */
+export const findDependentValues = (
+  changedByTarget: FieldNames,
+  changedBySource: FieldNames,
+  values: ReadBothValues,
+): DependentValues[] => [
+  ...findStyleConflicts(changedByTarget, changedBySource, values),
+  ...findBindingConflicts(changedByTarget, changedBySource, values),
+  ...findComponentPropertyConflicts(changedByTarget, changedBySource, values),
+]
+
+const isChangedByBoth = (names: readonly string[], own: FieldNames, theirs: FieldNames) =>
+  names.some((name) => own.has(name)) && names.some((name) => theirs.has(name))
+
+// ---------------------------------------------------------------- styles
+
+const styleIdOf = (value: unknown) => idText((value as { guid?: Id } | undefined)?.guid)
+
+function findStyleConflicts(own: FieldNames, theirs: FieldNames, values: ReadBothValues): DependentValues[] {
+  return STYLE_SLOTS.flatMap((slot) => {
+    const id = STYLE_SLOT[slot].field
+    const covered: readonly string[] = FIELDS_BY_STYLE_SLOT[slot]
+    const names = [id, ...covered].filter((name) => own.has(name) || theirs.has(name))
+    const [mine, other] = values(id).map(styleIdOf)
+    if (mine === other || !isChangedByBoth(names, own, theirs)) return []
+    return [{ names, told: covered.find((name) => own.has(name) && theirs.has(name)) ?? id }]
+  })
+}
+
+// ---------------------------------------------------------------- bindings
+
+/**
+ * For bindings that set only a part of a field: reads this part. For example, a bound width doesn't affect the height.
+ */
+const BOUND_PART_READERS: Readonly<Partial<Record<VariableField, (value: NodeChange) => unknown>>> = {
+  // formatting alone doesn't conflict with a binding
+  TEXT_DATA: ({ textData }) => textData?.characters,
+  WIDTH: ({ size }) => size?.x,
+  HEIGHT: ({ size }) => size?.y,
+  MIN_WIDTH: ({ minSize }) => minSize?.value?.x,
+  MIN_HEIGHT: ({ minSize }) => minSize?.value?.y,
+  MAX_WIDTH: ({ maxSize }) => maxSize?.value?.x,
+  MAX_HEIGHT: ({ maxSize }) => maxSize?.value?.y,
+  FONT_FAMILY: ({ fontName }) => fontName?.family,
+  FONT_STYLE: ({ fontName }) => fontName?.style,
+  X_POSITION: ({ transform }) => transform?.m02,
+  Y_POSITION: ({ transform }) => transform?.m12,
+  ROTATION: ({ transform }) => transform && Math.atan2(transform.m10, transform.m00),
+}
+
+/** All bindings, with the names of the fields and items that each of them sets. */
+const BOUND_FIELDS = Object.entries(FIELDS_BY_PROPERTY).map(([bound, fields]) => ({
+  binding: joinKeys('parameterConsumptionMap', bound),
+  fields: fields.map((name) => (name === 'symbolData' ? joinKeys(name, 'symbolID') : name)),
+  part: BOUND_PART_READERS[bound as VariableField],
+}))
+
+function findBindingConflicts(
+  own: FieldNames,
+  theirs: FieldNames,
+  values: ReadBothValues,
+): DependentValues[] {
+  return BOUND_FIELDS.flatMap(({ binding, fields, part }) => {
+    if ((!own.has(binding) && !theirs.has(binding)) || sameValue(...values(binding))) return []
+    const changed = fields.filter((name) => own.has(name) || theirs.has(name))
+    const names = [binding, ...changed]
+    if (!isChangedByBoth(names, own, theirs)) return []
+    const different = changed.filter((name) => {
+      const [mine, other] = values(name)
+      return part ? part({ [name]: mine }) !== part({ [name]: other }) : !sameValue(mine, other)
+    })
+    if (different.length === 0) return []
+    return [{ names, told: different.find((name) => own.has(name) && theirs.has(name)) ?? different[0]! }]
+  })
+}
+
+/** Matches the text of a component property or of its value in an instance, and `rest`, which has the variable that replaces the text. */
+const COMPONENT_PROPERTY_TEXT = /^(componentProp(?:Defs|Assignments)#[^#]*#)(?:text|rest)$/
+
+const variableOf = (rest: unknown) => (rest as { varValue?: unknown } | undefined)?.varValue
+
+function findComponentPropertyConflicts(
+  own: FieldNames,
+  theirs: FieldNames,
+  values: ReadBothValues,
+): DependentValues[] {
+  const properties = new Set(
+    [...own, ...theirs].flatMap((name) => COMPONENT_PROPERTY_TEXT.exec(name)?.[1] ?? []),
+  )
+  return [...properties].flatMap((property) => {
+    const [text, rest] = [`${property}text`, `${property}rest`]
+    const names = [text, rest]
+    if (!isChangedByBoth(names, own, theirs)) return []
+    if (sameValue(...values(text)) || sameValue(...(values(rest).map(variableOf) as [unknown, unknown])))
+      return []
+    return [{ names, told: text }]
+  })
+}

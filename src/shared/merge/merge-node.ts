@@ -1,0 +1,401 @@
+import { type BlobLookup, isTypeConversion, joinKeys } from '../document/index.ts'
+import type { GuidText, NodeChange, NodeType, TextData } from '../schema/index.ts'
+import { mergeSeparateChanges } from '../text/merge-text.ts'
+import { layerNameFromText } from '../text/truncate.ts'
+import { findDependentValues } from './dependent-values.ts'
+import { ITEM_ORDER_KEY, type ItemChange, isFieldEqual, type NodeChanges, readField } from './differences.ts'
+import { createIntentionalFieldTest, EDIT_INFO_FIELDS, isPublishingField } from './intentional-changes.ts'
+import { type ItemsByKey, type KeyedField, MISSING_VALUE } from './keyed-fields.ts'
+import type { MergeRole, MergeState } from './merge-state.ts'
+import { groupByParent, parentKeyOf } from './merged-document.ts'
+
+type Fields = Record<string, unknown>
+
+/** Fields that a layer keeps when its type changes. */
+const TYPE_INDEPENDENT_FIELDS: ReadonlySet<string> = new Set([
+  ...EDIT_INFO_FIELDS,
+  'parentIndex',
+  'transform',
+  'name',
+  'visible',
+  'locked',
+  'opacity',
+  'blendMode',
+])
+
+function setOrDeleteField(record: Fields, field: string, value: unknown) {
+  if (value === MISSING_VALUE) delete record[field]
+  else record[field] = value
+}
+
+/** Applies the changes that the source file made to a node to the target file's record of it. */
+export function mergeNode(run: MergeState, delta: NodeChanges, keyed: ReadonlyMap<string, KeyedField>) {
+  const { key } = delta
+  const { target, source } = run.tables
+  const own = run.changes.target.get(key)
+  const there = run.importRecord(source, key)!
+  if (!own && delta.phase === 'created') {
+    run.nodesMovedBySource.add(key)
+    run.merged.set(key, there)
+    return
+  }
+  const here = run.importRecord(target, key)!
+  if (own && isTypeConflict(run, delta, own)) {
+    mergeTypes(run, key, here, there)
+    return
+  }
+  const result: Fields = { ...here }
+  const takesPlace = !run.places.has(key) && mergePosition(run, key, delta, own, result, there)
+  const skipsTransform = run.places.has(key) || parentKeyOf(here) !== parentKeyOf(there)
+  const skips = (field: string) => field === 'transform' && skipsTransform
+  const decided = own ? mergeDependentValues(run, delta, own, result, there, keyed, skips) : new Set<string>()
+  mergeFields(run, delta, own, result, there, (field) => decided.has(field) || skips(field))
+  mergeItems(run, delta, own, result, there, keyed, decided)
+  if (takesPlace) run.nodesMovedBySource.add(key)
+  run.merged.set(key, result as NodeChange)
+}
+
+// ---------------------------------------------------------------- types
+
+const isCompatibleType = (a: NodeType | undefined, b: NodeType | undefined) =>
+  a === b || (isTypeConversion(a, b) && b === 'SYMBOL') || (isTypeConversion(b, a) && a === 'SYMBOL')
+
+/**
+ * Whether the files disagree about a layer's type: at least one changed it, and the other changed something that
+ * depends on the old type.
+ */
+function isTypeConflict(run: MergeState, delta: NodeChanges, targetDelta: NodeChanges): boolean {
+  const old = run.base.nodes.get(delta.key)
+  const [here, there] = [run.tables.target, run.tables.source].map(
+    (table) => table.nodes.get(delta.key)?.type,
+  )
+  if (!old || isCompatibleType(here, there)) return false
+  const changesKind = ({ items, fields }: NodeChanges) =>
+    items.length > 0 || fields.some(({ field }) => !TYPE_INDEPENDENT_FIELDS.has(field))
+  // if only one file changed the type, and the other nothing that depends on it, the new type is taken without a
+  // conflict
+  return (here !== old.type || changesKind(targetDelta)) && (there !== old.type || changesKind(delta))
+}
+
+/**
+ * Merges a layer that has different types in the two files. Fields of different types can't be mixed, so one file's
+ * record is taken completely, with the new layers that this file added to it.
+ */
+function mergeTypes(run: MergeState, key: GuidText, targetRecord: NodeChange, sourceRecord: NodeChange) {
+  const base = run.importRecord(run.base, key)
+  const pick = run.reportConflict({
+    kind: 'type',
+    guid: key,
+    field: 'type',
+    base,
+    target: targetRecord,
+    source: sourceRecord,
+  })
+  const loser: MergeRole = pick === 'source' ? 'target' : 'source'
+  const children = groupByParent(run.tables[loser].nodes)
+  const open = [...(children.get(key) ?? [])].filter((child) => !run.base.nodes.has(child))
+  for (let child = open.pop(); child !== undefined; child = open.pop()) {
+    run.omittedNodes.add(child)
+    if (loser === 'target') run.merged.delete(child)
+    for (const below of children.get(child) ?? []) if (!run.base.nodes.has(below)) open.push(below)
+  }
+  if (pick === 'source') run.merged.set(key, sourceRecord)
+}
+
+// ---------------------------------------------------------------- positions
+
+/**
+ * Merges a node's parent and position. Returns true if those of the source file are taken. If only the order among the
+ * same siblings differs, the target file's order stays.
+ */
+function mergePosition(
+  run: MergeState,
+  guid: GuidText,
+  delta: NodeChanges,
+  targetDelta: NodeChanges | undefined,
+  result: Fields,
+  sourceRecord: NodeChange,
+): boolean {
+  const here = result as NodeChange
+  const old = run.base.nodes.get(guid)
+  const [was, mine, theirs] = [old, here, sourceRecord].map(parentKeyOf)
+  const changes = (change: NodeChanges | undefined, field: string) =>
+    change?.fields.some((each) => each.field === field) === true
+  if (mine === theirs) {
+    if (changes(targetDelta, 'parentIndex') || !changes(delta, 'parentIndex')) return false
+    setOrDeleteField(result, 'parentIndex', readField(sourceRecord, 'parentIndex'))
+    return true
+  }
+  const shifts = (role: MergeRole, change: NodeChanges | undefined) =>
+    changes(change, 'transform') && createIntentionalFieldTest(run.tables[role], change!)('transform')
+  const isMoved = {
+    target: mine !== was || shifts('target', targetDelta),
+    source: theirs !== was || shifts('source', delta),
+  }
+  if (!isMoved.source) return false
+  if (isMoved.target) {
+    const place = { base: old?.parentIndex, target: here.parentIndex, source: sourceRecord.parentIndex }
+    if (run.reportConflict({ kind: 'place', guid, field: 'parentIndex', ...place }) !== 'source') return false
+  }
+  copyPosition(result, sourceRecord)
+  return true
+}
+
+/** Copies a node's parent and transform. They belong together, because a transform is relative to the parent. */
+export function copyPosition(result: Fields, from: NodeChange) {
+  setOrDeleteField(result, 'parentIndex', readField(from, 'parentIndex'))
+  setOrDeleteField(result, 'transform', readField(from, 'transform'))
+}
+
+// ---------------------------------------------------------------- values that belong together
+
+/**
+ * Merges values that must all come from the same file. Each `DependentValues` is one conflict. Returns the names of the
+ * fields and items that were decided.
+ */
+function mergeDependentValues(
+  run: MergeState,
+  delta: NodeChanges,
+  targetDelta: NodeChanges,
+  result: Fields,
+  sourceRecord: NodeChange,
+  keyed: ReadonlyMap<string, KeyedField>,
+  isSkipped: (field: string) => boolean,
+): Set<string> {
+  const decided = new Set<string>()
+  const changedBy = (role: MergeRole, change: NodeChanges) => {
+    const isMeant = createIntentionalFieldTest(run.tables[role], change)
+    const fields = change.fields.flatMap(({ field }) => (isMeant(field) && !isSkipped(field) ? [field] : []))
+    return new Set([...fields, ...change.items.map(({ field, itemKey }) => joinKeys(field, itemKey))])
+  }
+  const read = (record: object | undefined, name: string) => {
+    const [field, itemKey] = splitUnitName(name)
+    const value = readField(record, field)
+    return itemKey === null ? value : (keyed.get(field)!.items(value).get(itemKey) ?? MISSING_VALUE)
+  }
+  const takeTheirs = (name: string) => {
+    const [field, itemKey] = splitUnitName(name)
+    const theirs = read(sourceRecord, name)
+    if (itemKey === null) return setOrDeleteField(result, field, theirs)
+    const items = keyed.get(field)!.items(readField(result, field))
+    if (theirs === MISSING_VALUE) items.delete(itemKey)
+    else items.set(itemKey, theirs)
+    setOrDeleteField(result, field, keyed.get(field)!.rebuild(items, items.keys()))
+  }
+  const values = (name: string) => [read(result, name), read(sourceRecord, name)] as const
+  const units = findDependentValues(changedBy('target', targetDelta), changedBy('source', delta), values)
+  for (const { names, told } of units) {
+    const all =
+      names.includes('textData') && isAutoNamedInBoth(result, sourceRecord) ? [...names, 'name'] : names
+    for (const name of all) decided.add(name)
+    const [field, itemKey] = splitUnitName(told)
+    const item = itemKey === null ? ({ kind: 'field' } as const) : ({ kind: 'item', itemKey } as const)
+    const [target, source] = values(told)
+    const base = read(run.importRecord(run.base, delta.key), told)
+    const pick = run.reportConflict({ ...item, guid: delta.key, field, base, target, source })
+    if (pick === 'source') for (const name of all) takeTheirs(name)
+  }
+  return decided
+}
+
+/** Splits a name of a `DependentValues` into the field and, for an item of a keyed field, the item's key. */
+function splitUnitName(name: string): readonly [field: string, itemKey: string | null] {
+  const end = name.indexOf('#')
+  return end < 0 ? [name, null] : [name.slice(0, end), name.slice(end + 1)]
+}
+
+// ---------------------------------------------------------------- fields
+
+function mergeFields(
+  run: MergeState,
+  delta: NodeChanges,
+  targetDelta: NodeChanges | undefined,
+  result: Fields,
+  sourceRecord: NodeChange,
+  isSkipped: (field: string) => boolean,
+) {
+  const blob: BlobLookup = (index) => run.merged.blob(index)
+  const changed = new Set(
+    [...(targetDelta?.fields ?? []), ...(targetDelta?.items ?? [])].map(({ field }) => field),
+  )
+  const decided = new Set<string>()
+  const isInBoth = changed.has('textData') && delta.fields.some(({ field }) => field === 'textData')
+  if (isInBoth && !isSkipped('textData') && mergeText(run, delta, result, sourceRecord))
+    for (const name of ['textData', ...(isAutoNamedInBoth(result, sourceRecord) ? ['name'] : [])])
+      decided.add(name)
+  for (const { field } of delta.fields) {
+    if (field === 'parentIndex' || decided.has(field) || isSkipped(field)) continue
+    const [mine, theirs] = [readField(result, field), readField(sourceRecord, field)]
+    if (changed.has(field)) {
+      if (isFieldEqual(field, mine, theirs, blob, blob, run.model)) continue
+      if (!isSourceValueTaken(run, delta, targetDelta!, field, mine, theirs)) continue
+    }
+    setOrDeleteField(result, field, theirs)
+  }
+}
+
+/**
+ * Whether a text layer's name follows its text in both files. A name that a user typed is merged like any other field.
+ */
+const isAutoNamedInBoth = (here: NodeChange, there: NodeChange) => !!here.autoRename && !!there.autoRename
+
+function mergeSeparateTextChanges(base: unknown, here: unknown, there: unknown): TextData | null {
+  const texts = [base, here, there].filter((text) => text && text !== MISSING_VALUE) as TextData[]
+  return texts.length === 3 ? mergeSeparateChanges(texts[0]!, texts[1]!, texts[2]!) : null
+}
+
+/** Merges a text that both files changed, if the changes are in different places. Returns false if they overlap. */
+function mergeText(run: MergeState, { key }: NodeChanges, result: Fields, sourceRecord: NodeChange): boolean {
+  const merged = mergeSeparateTextChanges(
+    readField(run.importRecord(run.base, key), 'textData'),
+    result.textData,
+    sourceRecord.textData,
+  )
+  if (!merged) return false
+  result.textData = merged
+  if (isAutoNamedInBoth(result, sourceRecord))
+    result.name = layerNameFromText(merged.characters ?? '') || result.name
+  return true
+}
+
+/**
+ * Decides about a field to which both files gave different values. Returns true if the source file's value is taken.
+ */
+function isSourceValueTaken(
+  run: MergeState,
+  delta: NodeChanges,
+  own: NodeChanges,
+  field: string,
+  targetValue: unknown,
+  sourceValue: unknown,
+): boolean {
+  if (field === 'editInfo') return editTimeOf(sourceValue) > editTimeOf(targetValue)
+  if (isPublishingField(field)) return run.sides.source === 'main'
+  const isMeantHere = createIntentionalFieldTest(run.tables.target, own)(field)
+  if (!isMeantHere) return createIntentionalFieldTest(run.tables.source, delta)(field)
+  if (!createIntentionalFieldTest(run.tables.source, delta)(field)) return false
+  const old = run.importRecord(run.base, delta.key)
+  const values = { base: readField(old, field), target: targetValue, source: sourceValue }
+  return run.reportConflict({ kind: 'field', guid: delta.key, field, ...values }) === 'source'
+}
+
+const editTimeOf = (value: unknown) =>
+  value === MISSING_VALUE ? 0 : ((value as NodeChange['editInfo'])?.lastEditedAt ?? 0)
+
+// ---------------------------------------------------------------- items
+
+function mergeItems(
+  run: MergeState,
+  delta: NodeChanges,
+  targetDelta: NodeChanges | undefined,
+  result: Fields,
+  sourceRecord: NodeChange,
+  keyed: ReadonlyMap<string, KeyedField>,
+  alreadyDecided: ReadonlySet<string>,
+) {
+  const byField = new Map<string, ItemChange[]>()
+  for (const change of delta.items) {
+    const known = byField.get(change.field)
+    if (known) known.push(change)
+    else byField.set(change.field, [change])
+  }
+  const blob: BlobLookup = (index) => run.merged.blob(index)
+  for (const [field, changes] of byField) {
+    const named = keyed.get(field)!
+    const before = readField(result, field)
+    const after = readField(sourceRecord, field)
+    const [items, theirs] = [named.items(before), named.items(after)]
+    const order = [...items.keys()]
+    const ownItems = targetDelta?.items.filter((item) => item.field === field) ?? []
+    const ownKeys = new Map(ownItems.map(({ itemKey, before }) => [itemKey, before]))
+    const decided = mergeInstanceOverrides(run, delta, field, ownKeys, changes, items, theirs)
+    let isReordered = false
+    for (const { itemKey, before: old } of changes) {
+      if (decided.has(itemKey) || alreadyDecided.has(joinKeys(field, itemKey))) continue
+      if (itemKey === ITEM_ORDER_KEY) {
+        isReordered = !ownKeys.has(ITEM_ORDER_KEY)
+        continue
+      }
+      const [a, b] = [items, theirs].map((each) => (each.has(itemKey) ? each.get(itemKey) : MISSING_VALUE))
+      if (ownKeys.has(itemKey)) {
+        const isSame =
+          a === b ||
+          (a !== MISSING_VALUE && b !== MISSING_VALUE && named.itemEqual(itemKey, a, b, blob, blob))
+        const words = !isSame && named.isText(itemKey) && mergeSeparateTextChanges(old, a, b)
+        if (words) {
+          items.set(itemKey, words)
+          continue
+        }
+        const values = { base: old, target: a, source: b }
+        const item = { kind: 'item', guid: delta.key, field, itemKey } as const
+        if (isSame || run.reportConflict({ ...item, ...values }) !== 'source') continue
+      }
+      if (b === MISSING_VALUE) items.delete(itemKey)
+      else items.set(itemKey, b)
+    }
+    const ways = isReordered ? [[...theirs.keys()], order] : [order, [...theirs.keys()]]
+    const sorted = named.ordered ? combineOrderedKeys(ways[0], ways[1]) : new Set(ways.flat())
+    setOrDeleteField(result, field, named.rebuild(items, sorted))
+  }
+}
+
+/** Matches the start of the keys that belong to one layer of an instance. */
+export const INSTANCE_LAYER_KEY = /^symbolOverrides#[^#]*#/
+
+/**
+ * Merges values of layers inside an instance that must all come from the same file, as `mergeDependentValues` does for
+ * other layers. Here the fields are items, whose keys begin with the layer's path.
+ */
+function mergeInstanceOverrides(
+  run: MergeState,
+  { key: guid }: NodeChanges,
+  field: string,
+  targetChanges: ReadonlyMap<string, unknown>,
+  changes: readonly ItemChange[],
+  items: ItemsByKey,
+  theirs: ItemsByKey,
+): Set<string> {
+  const decided = new Set<string>()
+  if (field !== 'symbolData') return decided
+  const before = new Map(changes.map(({ itemKey, before: old }) => [itemKey, old]))
+  const namesIn = (keys: Iterable<string>, path: string) =>
+    new Set([...keys].filter((key) => key.startsWith(path)).map((key) => key.slice(path.length)))
+  const paths = new Set([...before.keys()].flatMap((key) => INSTANCE_LAYER_KEY.exec(key) ?? []))
+  const valueIn = (all: ItemsByKey, key: string) => (all.has(key) ? all.get(key) : MISSING_VALUE)
+  for (const path of paths) {
+    const values = (name: string) => [valueIn(items, path + name), valueIn(theirs, path + name)] as const
+    for (const { names, told } of findDependentValues(
+      namesIn(targetChanges.keys(), path),
+      namesIn(before.keys(), path),
+      values,
+    )) {
+      const itemKey = path + told
+      const [target, source] = values(told)
+      const base = (before.has(itemKey) ? before : targetChanges).get(itemKey)
+      const pick = run.reportConflict({ kind: 'item', guid, field, itemKey, base, target, source })
+      for (const name of names) {
+        decided.add(path + name)
+        if (pick !== 'source') continue
+        const value = valueIn(theirs, path + name)
+        if (value === MISSING_VALUE) items.delete(path + name)
+        else items.set(path + name, value)
+      }
+    }
+  }
+  return decided
+}
+
+/**
+ * Combines two lists of keys. Keys that are only in the second list are inserted after the key that precedes them
+ * there.
+ */
+function combineOrderedKeys(first: readonly string[], second: readonly string[]): string[] {
+  const order = [...first]
+  let at = -1
+  for (const key of second) {
+    const known = order.indexOf(key)
+    if (known >= 0) at = known
+    else order.splice(++at, 0, key)
+  }
+  return order
+}

@@ -1,0 +1,103 @@
+import { BEZIER_PRESETS, type Easing, easingFromData, isSpringEasing } from '../motion/easing.ts'
+import {
+  evaluateCubicBezier,
+  SPRING_PRESETS,
+  type Spring,
+  springPositionAtProgress,
+  springSettlingTime,
+} from '../motion/easing-curves.ts'
+import type { EasingType } from '../schema/index.ts'
+
+/**
+ * The easings of transitions between screens. They are the same as in animations, but stored as a type with a list of
+ * numbers.
+ */
+
+/** The physical parameters of a spring. */
+export type SpringParameters = readonly [mass: number, stiffness: number, damping: number]
+type Numbers = readonly number[]
+
+/** An easing as stored in a prototype's action. */
+export interface StoredEasing {
+  easingType?: EasingType
+  easingFunction?: Numbers
+}
+
+const easingTypeOf = (easingType: EasingType | undefined) => easingFromData(easingType && { easingType }).type
+const springFromParameters = ([mass, stiffness, damping]: SpringParameters): Spring => ({
+  mass,
+  stiffness,
+  damping,
+})
+
+export const isSpringType = (type: EasingType | undefined): boolean => isSpringEasing(easingTypeOf(type))
+
+export function springOf(type: EasingType, numbers: Numbers = []): SpringParameters {
+  const [mass, stiffness, damping] = numbers as SpringParameters
+  const swings =
+    mass > 0 && stiffness > 0 && damping >= 0 && [mass, stiffness, damping].every(Number.isFinite)
+  if (type !== 'SPRING' && swings) return [mass, stiffness, damping]
+  const preset = SPRING_PRESETS[easingTypeOf(type)]
+  return preset ? [preset.mass, preset.stiffness, preset.damping] : [1, 100, 10]
+}
+
+/** Returns the time in seconds until a spring comes to rest. */
+export const springSettleTime = (spring: SpringParameters): number =>
+  springSettlingTime(springFromParameters(spring))
+
+/** Returns a spring's damping ratio. At 0 it oscillates forever; from 1 on it doesn't overshoot its target. */
+const dampingRatio = ([mass, stiffness, damping]: SpringParameters) =>
+  damping / (2 * Math.sqrt(stiffness * mass))
+
+const SMALLEST_RATIO = 0.01
+const SHORTEST = 0.001
+const clamp = (low: number, value: number, high: number) => Math.min(high, Math.max(low, value))
+
+/** Returns a spring with the same damping ratio and mass for another duration. */
+export function changeSpringDuration(spring: SpringParameters, seconds: number): SpringParameters {
+  const [mass] = spring
+  const ratio = Math.max(SMALLEST_RATIO, dampingRatio(spring))
+  const exact = 6 / (Math.max(SHORTEST, seconds) * ratio)
+  // Rounded to four digits, so that the stored numbers stay readable.
+  const frequency = clamp(0.1, Number(exact.toPrecision(4)), 1000)
+  return [mass, frequency ** 2 * mass, 2 * ratio * frequency * mass]
+}
+
+/** Returns the curve to show in the curve editor. Null for preset easings, which have no numbers of their own. */
+export function easingForCurveEditor(type: EasingType, numbers: Numbers = []): Easing | null {
+  if (type === 'CUSTOM_CUBIC') {
+    const [x1 = 0, y1 = 0, x2 = 0.58, y2 = 1] = numbers
+    return { type: 'CUSTOM_CUBIC_BEZIER', easingFunctionCubicBezier: { x1, y1, x2, y2 } }
+  }
+  if (type !== 'CUSTOM_SPRING') return null
+  const bounce = clamp(0, 1 - dampingRatio(springOf(type, numbers)), 1)
+  return { type: 'CUSTOM_SPRING', easingFunctionSpring: { bounce } }
+}
+
+/** Converts the curve editor's result to the numbers to store. A spring keeps its mass and stiffness. */
+export function easingFunctionFromCurveEditor(curve: Easing, current: Numbers = []): number[] {
+  const bezier = curve.easingFunctionCubicBezier
+  if (curve.type === 'CUSTOM_CUBIC_BEZIER' && bezier) return [bezier.x1, bezier.y1, bezier.x2, bezier.y2]
+  const [mass, stiffness] = springOf('CUSTOM_SPRING', current)
+  const ratio = Math.max(SMALLEST_RATIO, 1 - (curve.easingFunctionSpring?.bounce ?? 0))
+  const damping = Math.round(ratio * 2 * Math.sqrt(stiffness * mass) * 100) / 100
+  return [mass, stiffness, clamp(0.01, damping, 1000), ...current.slice(3)]
+}
+
+/**
+ * Returns the eased progress of a transition for a linear progress from 0 to 1. Springs are stretched to end exactly
+ * with the transition.
+ */
+export function easeTransitionProgress(
+  { easingType, easingFunction = [] }: StoredEasing,
+  progress: number,
+): number {
+  if (easingType && isSpringType(easingType))
+    return springPositionAtProgress(springFromParameters(springOf(easingType, easingFunction)), progress)
+  if (easingType === 'CUSTOM_CUBIC') {
+    const [x1 = 0, y1 = 0, x2 = 0.58, y2 = 1] = easingFunction
+    return evaluateCubicBezier([x1, y1, x2, y2], progress)
+  }
+  const type = easingType === 'IN_CUBIC' ? 'EASE_IN' : easingTypeOf(easingType)
+  return evaluateCubicBezier(BEZIER_PRESETS[type] ?? BEZIER_PRESETS.EASE_OUT!, progress)
+}

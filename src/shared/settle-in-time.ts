@@ -1,0 +1,30 @@
+/**
+ * Waits for promises, and gives up when none of them has settled for `maxGapMs`. Returns their values, with null for
+ * those that failed or were too late. The time starts again with each result, so many slow results aren't cut off, and
+ * several lost ones take no longer than one.
+ */
+export function settleInTime<T>(promises: readonly Promise<T>[], maxGapMs: number): Promise<(T | null)[]> {
+  const found: (T | null)[] = promises.map(() => null)
+  return new Promise((done) => {
+    let left = promises.length
+    let isOver = false
+    const end = () => {
+      isOver = true
+      done([...found])
+    }
+    if (left === 0) return end()
+    let timer = setTimeout(end, maxGapMs)
+    const settled = () => {
+      left--
+      if (isOver) return
+      clearTimeout(timer)
+      if (left === 0) end()
+      else timer = setTimeout(end, maxGapMs)
+    }
+    for (const [i, each] of promises.entries())
+      each.then((value) => {
+        found[i] = value
+        settled()
+      }, settled)
+  })
+}

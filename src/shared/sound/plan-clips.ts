@@ -1,0 +1,110 @@
+/** Plans where generated sounds go on a timeline: their time, row and volume. */
+
+import { MAX_DURATION, resolveRecipe, type SoundRecipe } from './recipe.ts'
+import type { RenderedSound } from './render.ts'
+import { clamp, dbToGain, isNumber, lengthInSamples } from './samples.ts'
+import type { SoundCue } from './score/cues.ts'
+import { DEFAULT_FAMILY_VOLUME_DB, type Family } from './sound-types.ts'
+
+export interface Placement {
+  /** Time on the timeline in seconds. */
+  at?: number
+  /** What plays at this time: the sound's sync point, such as the impact of a hit, or its first sample. */
+  align?: 'sync' | 'start'
+  /** Volume in dBFS. The default depends on the family of the sound. */
+  volumeDb?: number
+  name?: string
+}
+
+/** A clip to create on the timeline. Times are in seconds, and `volume` is a factor from 0 to 1. */
+export interface ClipPlan {
+  offset: number
+  length: number
+  /** Name of the timeline's audio row. */
+  row: string
+  name: string
+  volume: number
+  /** Seconds to cut from the beginning of the sound. */
+  trim: number
+}
+
+const ROWS: Partial<Record<Family, string>> = { music: 'Music', beat: 'Music', ambience: 'Ambience' }
+
+export function planClip(sound: RenderedSound, { at, align, volumeDb, name }: Placement): ClipPlan {
+  const start = (isNumber(at) ? at : 0) - (align === 'start' ? 0 : sound.sync)
+  const trim = Math.max(0, -start)
+  return {
+    offset: Math.max(0, start),
+    length: Math.max(0, lengthInSamples(sound.pcm) / sound.pcm.sampleRate - trim),
+    row: ROWS[sound.family] ?? 'Effects',
+    name: name || sound.label,
+    volume: clamp(dbToGain(isNumber(volumeDb) ? volumeDb : DEFAULT_FAMILY_VOLUME_DB[sound.family]), 0, 1),
+    trim,
+  }
+}
+
+/**
+ * Returns the sounds for a suggested cue, with their times. A text that is typed gets a single sound with many key
+ * strokes. Layers that appear one after another get a tick each.
+ */
+export function soundsForCue({ t, sound, times }: SoundCue): { recipe: SoundRecipe; at: number }[] {
+  if (!times) return [{ recipe: { type: sound }, at: t }]
+  if (sound === 'typing') return [{ recipe: { type: sound, times: times.map((time) => time - t) }, at: t }]
+  return times.map((at, index) => ({ recipe: { type: sound, seed: index + 1 }, at }))
+}
+
+/**
+ * Returns the recipe for background music that fills the timeline, unless the recipe has its own duration. If the
+ * timeline is longer than a sound may be, the recipe gives a shorter loop to play `times` times.
+ */
+export function fitMusicToTimeline(
+  recipe: SoundRecipe,
+  timelineSeconds: number,
+  playback: string,
+): { recipe: SoundRecipe; times: number } {
+  const { type, duration, loop } = resolveRecipe(recipe)
+  if (type !== 'music' || duration != null || !(timelineSeconds > 0)) return { recipe, times: 1 }
+  const times = Math.ceil(timelineSeconds / MAX_DURATION)
+  return {
+    recipe: {
+      ...recipe,
+      duration: timelineSeconds / times,
+      loop: loop ?? (playback === 'LOOP' || times > 1),
+    },
+    times,
+  }
+}
+
+/** Returns several clips with the same sound, each starting where the previous one ends. */
+export const repeatClip = (plan: ClipPlan, times: number): ClipPlan[] =>
+  Array.from({ length: times }, (_, index) => ({ ...plan, offset: plan.offset + index * plan.length }))
+
+export interface AudioRow {
+  id: string
+  name: string
+  /** Start and end of each clip in the row, in seconds. */
+  spans: (readonly [start: number, end: number])[]
+}
+
+const TOUCH = 1e-6
+
+/**
+ * Returns the first row with the clip's row name that is free during the clip. Clips may touch each other. Numbers at
+ * the end of names are ignored, so "Effects 2" is searched for a clip in "Effects" too.
+ */
+export function findFreeRow(rows: readonly AudioRow[], { row, offset, length }: ClipPlan): AudioRow | null {
+  const free = ([start, end]: readonly [number, number]) =>
+    start >= offset + length - TOUCH || end <= offset + TOUCH
+  return rows.find(({ name, spans }) => baseName(name) === row && spans.every(free)) ?? null
+}
+
+/** Returns the first unused name in the series "Effects", "Effects 2", "Effects 3". */
+export function unusedRowName(rows: readonly { name: string }[], name: string): string {
+  const taken = new Set(rows.map((row) => row.name))
+  for (let count = 1; ; count++) {
+    const next = count === 1 ? name : `${name} ${count}`
+    if (!taken.has(next)) return next
+  }
+}
+
+const baseName = (name: string) => name.replace(/ \d+$/, '')

@@ -1,0 +1,276 @@
+import { findDifference, isHighSurrogate } from './edit-text.ts'
+
+/** How many characters before a position must be the same to recognise it in a changed text. */
+const MIN_MATCHING_CHARACTERS = 3
+/** How many characters before a position are compared at most. */
+const MAX_COMPARED_CHARACTERS = 16
+/** How far around the expected position the search goes, in characters. */
+const SEARCH_DISTANCE = 64
+
+/** Returns a function that converts positions in a text to positions in a later version of it. */
+export function positionMapper(old: string, now: string): (at: number) => number {
+  const { from, to, end } = findDifference(old, now)
+  let stayed: Int32Array | undefined
+  return (at) => {
+    if (at <= from) return at
+    if (at >= to) return at + end - to
+    stayed ??= alignTexts(old, now)
+    return mapPosition(old, now, at, stayed)
+  }
+}
+
+/**
+ * Converts a position in a text to the corresponding one in a changed version: after the character that it followed. If
+ * others have rewritten the text around it, the position is found by the characters before it. `typed` is the character
+ * to insert, if it is a single one. After equal characters, it may also be inserted in front of them.
+ */
+export function mapPosition(
+  old: string,
+  now: string,
+  at: number,
+  newIndices = alignTexts(old, now),
+  typed = '',
+): number {
+  let before = at - 1
+  while (before >= 0 && newIndices[before]! < 0) before--
+  const place = before < 0 ? 0 : newIndices[before]! + 1
+  const alike = (from: number, to: number) => {
+    let count = 0
+    while (
+      count < MAX_COMPARED_CHARACTERS &&
+      count < from &&
+      count < to &&
+      old[from - 1 - count] === now[to - 1 - count]
+    )
+      count++
+    return count
+  }
+  const known = alike(at, place)
+  if (known >= Math.min(at, MIN_MATCHING_CHARACTERS)) return place
+  // if some characters before the expected position are the same, another position needs clearly more of them
+  let [best, most] = [place, known && known + MIN_MATCHING_CHARACTERS - 1]
+  for (let from = at; from >= 0; from--) {
+    for (let by = 0; by <= SEARCH_DISTANCE; by++)
+      for (const to of by ? [place + by, place - by] : [place])
+        if (to >= 0 && to <= now.length && alike(from, to) > most) {
+          const count = alike(from, to)
+          // one or two equal characters don't identify the position if they come from another part of the old text
+          if (count >= MIN_MATCHING_CHARACTERS || !newIndices.includes(to - 1)) [best, most] = [to, count]
+        }
+    if (!typed || old[from - 1] !== typed) break
+  }
+  return best
+}
+
+/** The maximum size of the table in which the characters of two texts are compared. */
+const MAX_TABLE_CELLS = 1_000_000
+/** Long texts are first matched by pieces of this many characters that occur exactly once in each text. */
+const UNIQUE_PIECE_LENGTH = 12
+
+/** Returns for each character of a text its index in a later version of the text, or -1 if it was deleted. */
+export function alignTexts(old: string, now: string): Int32Array {
+  const found = new Int32Array(old.length).fill(-1)
+  const { from, to, end } = findDifference(old, now)
+  for (let i = 0; i < from; i++) found[i] = i
+  for (let i = to; i < old.length; i++) found[i] = i - to + end
+  alignRange(old, now, from, to, from, end, found)
+  // both halves of a surrogate pair must stay together
+  for (let i = from; i < to && i + 1 < old.length; i++)
+    if (isHighSurrogate(old.charCodeAt(i)) && (found[i]! < 0 || found[i + 1] !== found[i]! + 1))
+      found[i] = found[i + 1] = -1
+  return found
+}
+
+function alignRange(
+  old: string,
+  now: string,
+  from: number,
+  to: number,
+  start: number,
+  end: number,
+  newIndices: Int32Array,
+) {
+  if (from === to || start === end) return
+  if ((to - from) * (end - start) <= MAX_TABLE_CELLS)
+    return alignCharacters(old, now, from, to, start, end, newIndices)
+  const placeOf = uniquePieceFinder(now, start, end)
+  let [i, j] = [from, start]
+  for (let at = from; at + UNIQUE_PIECE_LENGTH <= to; at++) {
+    const place = placeOf(old.slice(at, at + UNIQUE_PIECE_LENGTH))
+    if (place < j) continue
+    if ((at - i) * (place - j) <= MAX_TABLE_CELLS) alignCharacters(old, now, i, at, j, place, newIndices)
+    for (j = place; at < to && j < end && old[at] === now[j]; at++, j++) newIndices[at] = j
+    i = at--
+  }
+  if ((to - i) * (end - j) <= MAX_TABLE_CELLS) alignCharacters(old, now, i, to, j, end, newIndices)
+}
+
+/** For up to this many pieces, searching the text is faster than building a table of all its pieces. */
+const MAX_DIRECT_SEARCHES = 64
+
+/**
+ * Returns the index of a piece of `UNIQUE_PIECE_LENGTH` characters in [start, end), or -1 unless it occurs there
+ * exactly once.
+ */
+function uniquePieceFinder(text: string, start: number, end: number): (gram: string) => number {
+  let searches = 0
+  let table: Map<string, number> | undefined
+  const search = (gram: string, from: number) => {
+    const at = text.indexOf(gram, from)
+    return at + UNIQUE_PIECE_LENGTH <= end ? at : -1
+  }
+  return (gram) => {
+    if (searches++ < MAX_DIRECT_SEARCHES) {
+      const at = search(gram, start)
+      return at < 0 || search(gram, at + 1) >= 0 ? -1 : at
+    }
+    if (!table) {
+      table = new Map()
+      for (let at = start; at + UNIQUE_PIECE_LENGTH <= end; at++) {
+        const each = text.slice(at, at + UNIQUE_PIECE_LENGTH)
+        table.set(each, table.has(each) ? -1 : at)
+      }
+    }
+    return table.get(gram) ?? -1
+  }
+}
+
+const MATCH = 2
+const NONE = -1e9
+
+/**
+ * Finds the alignment in which as many characters as possible stay, in as few pieces as possible. So an inserted word
+ * isn't split.
+ */
+function alignCharacters(
+  old: string,
+  now: string,
+  from: number,
+  to: number,
+  start: number,
+  end: number,
+  newIndices: Int32Array,
+) {
+  const [rows, columns] = [to - from, end - start]
+  if (!rows || !columns || alignSimilar(old, now, from, to, start, end, newIndices)) return
+  const width = columns + 1
+  // for each pair of positions, the best score if the last character stayed, and if it was inserted or deleted
+  const stays = new Int32Array((rows + 1) * width).fill(NONE)
+  const breaks = new Int32Array((rows + 1) * width).fill(NONE)
+  stays[0] = 0
+  for (let i = 0; i <= rows; i++)
+    for (let j = 0; j <= columns; j++) {
+      const at = i * width + j
+      if (i && j && old[from + i - 1] === now[start + j - 1])
+        stays[at] = Math.max(stays[at - width - 1]!, breaks[at - width - 1]!) + MATCH
+      const up = i ? Math.max(breaks[at - width]!, stays[at - width]! - 1) : NONE
+      const left = j ? Math.max(breaks[at - 1]!, stays[at - 1]! - 1) : NONE
+      breaks[at] = Math.max(up, left)
+    }
+  let [i, j] = [rows, columns]
+  let isStay = stays[i * width + j]! >= breaks[i * width + j]!
+  while (i || j) {
+    const at = i * width + j
+    if (isStay) {
+      newIndices[from + --i] = start + --j
+      isStay = stays[at - width - 1]! >= breaks[at - width - 1]!
+      continue
+    }
+    const best = breaks[at]!
+    const isUp = i > 0 && Math.max(breaks[at - width]!, stays[at - width]! - 1) === best
+    const before = isUp ? at - width : at - 1
+    if (isUp) i--
+    else j--
+    isStay = stays[before]! - 1 === best
+  }
+}
+
+/** The highest cost that `alignSimilar` tries. Texts that differ more are compared by the whole table. */
+const MAX_COST = 400
+/** Cells for each cost: one for each diagonal, and some unreachable ones on both sides. */
+const CELLS_PER_COST = 2 * MAX_COST + 7
+/**
+ * The furthest table row that each cost reaches on each diagonal: `breaking` where the last character was inserted or
+ * deleted, `reaching` in any way. Both begin with the cost -1, and are kept for the next call.
+ */
+let breaking: Int32Array | undefined
+let reaching: Int32Array | undefined
+
+/**
+ * Finds the same alignment as the whole table of `alignCharacters`, in a time that depends on the number of changes
+ * instead of the texts' length. Each inserted or deleted character costs 1, and each group of them 1 more. Costs never
+ * decrease along a diagonal of the table, so the furthest row of each cost is all that is needed. Returns false if the
+ * texts differ too much.
+ */
+function alignSimilar(
+  old: string,
+  now: string,
+  from: number,
+  to: number,
+  start: number,
+  end: number,
+  newIndices: Int32Array,
+): boolean {
+  const [rows, columns] = [to - from, end - start]
+  const most = Math.min(MAX_COST, Math.floor(Math.sqrt(rows * columns) / 2))
+  // a diagonal is its column minus its row
+  if (Math.abs(columns - rows) >= most) return false
+  const breaks = (breaking ??= new Int32Array((MAX_COST + 2) * CELLS_PER_COST))
+  const any = (reaching ??= new Int32Array((MAX_COST + 2) * CELLS_PER_COST))
+  const indexOf = (cost: number, diagonal: number) => (cost + 1) * CELLS_PER_COST + MAX_COST + 3 + diagonal
+  const isSame = (i: number, j: number) =>
+    i > 0 && j > 0 && old.charCodeAt(from + i - 1) === now.charCodeAt(start + j - 1)
+  breaks.fill(NONE, indexOf(-1, -2), indexOf(-1, 3))
+  any.fill(NONE, indexOf(-1, -2), indexOf(-1, 3))
+
+  let cost = 0
+  for (; ; cost++) {
+    if (cost > most) return false
+    const [lowest, highest] = [Math.max(-cost, -rows), Math.min(cost, columns)]
+    // the next two costs look further to both sides
+    for (let by = 1; by <= 3; by++)
+      for (const at of [indexOf(cost, lowest - by), indexOf(cost, highest + by)]) breaks[at] = any[at] = NONE
+    for (let diagonal = lowest; diagonal <= highest; diagonal++) {
+      const at = indexOf(cost, diagonal)
+      const [before, twoBefore] = [at - CELLS_PER_COST, at - 2 * CELLS_PER_COST]
+      const last = Math.min(rows, columns - diagonal)
+      let row = NONE
+      if (cost) {
+        const up = Math.max(breaks[before + 1]!, any[twoBefore + 1]!) + 1
+        const left = Math.max(breaks[before - 1]!, any[twoBefore - 1]!)
+        row = Math.min(last, Math.max(up, left))
+      }
+      breaks[at] = row
+      const known = cost && diagonal > -cost && diagonal < cost ? any[before]! : NONE
+      if (known >= row && known >= 0) row = known
+      else {
+        if (!cost) row = 0
+        while (row >= 0 && row < last && isSame(row + 1, row + diagonal + 1)) row++
+      }
+      any[at] = row
+    }
+    const end = columns - rows
+    if (Math.abs(end) <= cost && any[indexOf(cost, end)]! >= rows) break
+  }
+
+  let [i, j] = [rows, columns]
+  /** Whether a cell is reached at this cost with a character that stayed. */
+  const stays = (i: number, j: number, cost: number) =>
+    cost >= 0 && (i || j ? isSame(i, j) && reaches(any, i - 1, j - 1, cost) : true)
+  const reaches = (by: Int32Array, i: number, j: number, cost: number) =>
+    Math.abs(j - i) <= cost && by[indexOf(cost, j - i)]! >= i
+  let isStay = isSame(i, j)
+  while (i > 0 || j > 0) {
+    if (isStay) {
+      newIndices[from + --i] = start + --j
+      isStay = isSame(i, j)
+      continue
+    }
+    const isUp = i > 0 && (j === 0 || reaches(breaks, i - 1, j, cost - 1) || stays(i - 1, j, cost - 2))
+    if (isUp) i--
+    else j--
+    isStay = stays(i, j, cost - 2)
+    cost -= isStay ? 2 : 1
+  }
+  return true
+}

@@ -1,0 +1,146 @@
+// Merges a text when a user undoes or redoes their own change after others have edited the text too. `base` is the text
+// right after the user's change, `now` includes the others' edits, and `next` is the text to restore.
+import { alignTexts } from './alignment.ts'
+import { findDifference, isHighSurrogate, type StyledText } from './edit-text.ts'
+import { mergeWithDetails } from './merge-text.ts'
+import { type FoldedText, foldPrices } from './prices.ts'
+
+/**
+ * Whether restoring the text would mix words so that they make no sense: others have changed the same words, or words
+ * would return right where others have written new ones. With `isRedo`, for redo, words may return next to new ones.
+ */
+export function wouldMixWords(base: StyledText, now: StyledText, next: StyledText, isRedo = false): boolean {
+  if (mergeWithDetails(base, now, next).isPriceReplaced) return true
+  return !separateChanges(
+    [base, now, next].map(({ characters = '' }) => characters),
+    isRedo,
+  )
+}
+
+/** Restores `next` in the current text and keeps the others' edits. Use it only if `wouldMixWords` returns false. */
+export const mergeUndoneText = <T extends StyledText>(base: T, now: T, next: T): T =>
+  mergeWithDetails(base, now, next, numberCharacters).text
+
+/** A change of a text: the characters in [from, to) were replaced by `text`. */
+interface Change {
+  from: number
+  to: number
+  text: string
+}
+
+type Changes = readonly [theirs: Change[], own: Change[]]
+
+/** Returns the changes of both people if they concern different places, otherwise null. */
+function separateChanges([base, ...texts]: readonly string[], isRedo: boolean): Changes | null {
+  const whole = texts.map((text) => [singleChange(base!, text, 0)])
+  // each person's edit is first treated as a single change, then as several, since they may have edited several places
+  return (
+    separateIfDisjoint(base!, whole as unknown as Changes, isRedo) ??
+    separateIfDisjoint(base!, texts.map((text) => wordChanges(base!, text)) as unknown as Changes, isRedo)
+  )
+}
+
+const doOverlap = (a: Change, b: Change) => a.from < b.to && b.from < a.to
+
+function separateIfDisjoint(base: string, changes: Changes, isRedo: boolean): Changes | null {
+  const [theirs, own] = changes.map((each) => [...each]) as [Change[], Change[]]
+  const isMet = (a: Change, b: Change) => {
+    // if both only deleted words, the space between these may belong to either change
+    if (doOverlap(a, b))
+      return !!(a.text || b.text || base.slice(Math.max(a.from, b.from), Math.min(a.to, b.to)).trim())
+    // whole paragraphs make sense wherever they are inserted
+    const isWords = !isRedo && b.from === b.to && a.text !== '' && !b.text.includes('\n')
+    return isWords && a.from <= b.to && b.from <= a.to
+  }
+  const slideApart = (left: Change[], at: number, right: Change) => {
+    const slid = shiftBack(base, left[at]!, left[at]!.to - right.from)
+    if (!slid || slid.from <= (left[at - 1]?.to ?? -1)) return
+    // the changes may only touch where a space separates their words
+    const meeting = [changedCharacters(base, slid).at(-1), changedCharacters(base, right)[0]]
+    if (meeting.some((letter = ' ') => /\s/.test(letter))) left[at] = slid
+  }
+  for (const i of theirs.keys())
+    for (const j of own.keys()) {
+      if (doOverlap(theirs[i]!, own[j]!)) slideApart(theirs, i, own[j]!)
+      if (doOverlap(theirs[i]!, own[j]!)) slideApart(own, j, theirs[i]!)
+    }
+  return theirs.some((a) => own.some((b) => isMet(a, b))) ? null : [theirs, own]
+}
+
+/**
+ * Moves a change by this many characters towards the beginning. Returns null if the result would differ. For example,
+ * if "Soup Ada" becomes "Soup Ben Ada", either the space before "Ben" or the one after it may be new.
+ */
+function shiftBack(base: string, change: Change, by: number): Change | null {
+  let { from, to, text } = change
+  if (text && from < to) return null
+  for (let i = 0; i < by; i++, from--, to--) {
+    const letter = base[from - 1]
+    if (letter === undefined || letter !== changedCharacters(base, { from, to, text }).at(-1)) return null
+    if (text) text = letter + text.slice(0, -1)
+  }
+  return isHighSurrogate(base.charCodeAt(from - 1)) ? null : { from, to, text }
+}
+
+/** Returns the inserted characters, or the deleted ones if none were inserted. */
+const changedCharacters = (base: string, { from, to, text }: Change) => text || base.slice(from, to)
+
+function singleChange(old: string, now: string, at: number): Change {
+  const { from, to, end } = findDifference(old, now)
+  return { from: at + from, to: at + to, text: now.slice(from, end) }
+}
+
+/** Finds the changed places of a text by comparing whole words, since single characters often match by chance. */
+function wordChanges(old: string, now: string): Change[] {
+  const numbers = new Map<string, string>()
+  const wordsOf = (text: string) => text.match(/\s|\S+/g) ?? []
+  const [left, right] = [old, now].map(wordsOf)
+  const [before, after] = [left!, right!].map((words) =>
+    words
+      .map((word) => {
+        if (!numbers.has(word)) numbers.set(word, String.fromCharCode(numbers.size + 1))
+        return numbers.get(word)
+      })
+      .join(''),
+  )
+  const changes: Change[] = []
+  const stayed = alignTexts(before!, after!)
+  let [at, i, j] = [0, 0, 0]
+  for (let next = 0; next <= left!.length; next++) {
+    const to = next < left!.length ? stayed[next]! : right!.length
+    if (to < 0) continue
+    const [gone, come] = [left!.slice(i, next).join(''), right!.slice(j, to).join('')]
+    if (gone !== come) changes.push(singleChange(gone, come, at))
+    at += gone.length + (left![next]?.length ?? 0)
+    ;[i, j] = [next + 1, to + 1]
+  }
+  return changes
+}
+
+/**
+ * The maximum number of characters that can be numbered. Numbers have 16 bits, and the codes of surrogate pairs can't
+ * be used.
+ */
+const MAX_NUMBERED_CHARACTERS = 0xd800
+
+/**
+ * Gives each kept or inserted character a code of its own. So characters that neither change touches are recognised,
+ * even if the text contains the same character several times.
+ */
+function numberCharacters(texts: readonly string[]): FoldedText[] {
+  const folded = foldPrices(texts)
+  const [base = '', ...others] = folded.map(({ text }) => text)
+  const changes = separateChanges([base, ...others], true)
+  if (!changes || texts.join('').length >= MAX_NUMBERED_CHARACTERS) return folded
+  let letters = base.length
+  const written = [[], ...changes].map((each) => {
+    let [told, at] = ['', 0]
+    for (const { from, to, text } of [...each, { from: base.length, to: base.length, text: '' }]) {
+      while (at < from) told += String.fromCharCode(at++)
+      for (let i = 0; i < text.length; i++) told += String.fromCharCode(letters++)
+      at = to
+    }
+    return told
+  })
+  return folded.map((each, i) => ({ ...each, text: written[i]! }))
+}

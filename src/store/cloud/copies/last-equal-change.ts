@@ -1,0 +1,47 @@
+import { differsInLayer, findDifferentLayer, NodeTable } from '../../../shared/document/index.ts'
+import type { GuidText } from '../../../shared/schema/index.ts'
+import type { CloudLinks } from '../links.ts'
+import { refusalCode } from '../refusals.ts'
+import { applyRoomChanges } from './room-changes.ts'
+import type { RoomSnapshot } from './room-snapshot.ts'
+
+/** Returns a function that tells whether a changing document is currently equal to another one. */
+function createEqualityCheck(document: NodeTable, changing: NodeTable): () => boolean {
+  let different: GuidText | null = null
+  return () => {
+    // as long as the layer that differed last still differs, no other layer needs to be compared
+    if (different === null || !differsInLayer(document, changing, different))
+      different = findDifferentLayer(document, changing)
+    return different === null
+  }
+}
+
+/**
+ * Finds the last change at the service after which a shared file was equal to the given document. Returns null if it
+ * never was, as far back as the service keeps changes. `readBefore` downloads the last snapshot before a change.
+ */
+export async function findLastEqualChange(
+  document: NodeTable,
+  links: CloudLinks,
+  key: string,
+  newest: RoomSnapshot,
+  readBefore: (seq: number) => Promise<RoomSnapshot>,
+): Promise<number | null> {
+  let to: number | undefined
+  for (let snapshot = newest; ; ) {
+    const table = NodeTable.fromMessage(snapshot.document)
+    const isLike = createEqualityCheck(document, table)
+    let found = isLike() ? snapshot.seq : null
+    await applyRoomChanges(links, key, table, snapshot.seq, to, (seq) => {
+      if (isLike()) found = seq
+    })
+    if (found !== null || snapshot.seq === 0) return found
+    to = snapshot.seq
+    try {
+      snapshot = await readBefore(to)
+    } catch (error) {
+      if (refusalCode(error) === 'no_snapshot') return null
+      throw error
+    }
+  }
+}

@@ -1,0 +1,92 @@
+import { diffTables, NodeTable } from '../../shared/document/index.ts'
+import { encodeMessage, type Message } from '../../shared/schema/index.ts'
+import { type FileChange, StoreError } from '../../shared/store/index.ts'
+import type { Journals } from './cloud-host.ts'
+import { containsChangesOf, type EditSessions } from './copies/edit-sessions.ts'
+import type { JournalTail } from './link-host.ts'
+
+/**
+ * Returns what a shared file's journal contains after the entry `after`: the changes made on this device, and the
+ * number of the last change that came from the service.
+ */
+export async function journalAfter(journals: Journals, fileKey: string, after: number): Promise<JournalTail> {
+  const { changes, complete } = await journals.changesAfter(fileKey, after)
+  // a shortened journal can't show which changes are still unsent, and unsent work must never count as sent
+  if (!complete) throw new StoreError('stale', `${fileKey}: the journal begins after ${after}`)
+  const last = changes.findLast(({ sessionID, batchSeq }) => sessionID === 0 && batchSeq > 0)
+  return {
+    own: changes.filter(({ kind }) => kind !== 'remote'),
+    heard: last?.batchSeq ?? 0,
+    ...(last?.label && { mark: last.label }),
+  }
+}
+
+/**
+ * Returns the document without the changes that were made on this device after the journal entry `after`. Returns null
+ * if the journal doesn't reach back that far.
+ */
+export async function documentWithoutOwnChanges(
+  journals: Journals,
+  fileKey: string,
+  after: number,
+): Promise<NodeTable | null> {
+  const { own } = await journalAfter(journals, fileKey, after)
+  let table: NodeTable | null = null
+  await journals.merge(fileKey, async (readRoom) => {
+    const messages = await readRoom(own.map(({ seq }) => seq))
+    table = messages && tableOf(messages)
+    return []
+  })
+  return table
+}
+
+/**
+ * Finds the last journal entry that is part of another copy of the document. Of that copy only `editSessionsOf` is
+ * known: the last change of each edit session. Returns null if the journal doesn't tell.
+ */
+export async function lastCommonEntry(
+  journals: Journals,
+  fileKey: string,
+  drawn: EditSessions,
+): Promise<number | null> {
+  const { changes, headSeq } = await journals.changesAfter(fileKey, 0)
+  const isIn = ({ sessionID, batchSeq }: FileChange) => sessionID !== 0 && (drawn[sessionID] ?? 0) >= batchSeq
+  const last = changes.findLast(isIn)
+  if (last) return last.seq
+  const before = await journals.editSessionsOf(fileKey)
+  for (const { sessionID, batchSeq } of changes.toReversed()) if (sessionID) before[sessionID] = batchSeq - 1
+  return containsChangesOf(drawn, before) ? (changes[0]?.seq ?? headSeq + 1) - 1 : null
+}
+
+function tableOf(messages: Iterable<Message>): NodeTable {
+  const table = new NodeTable()
+  for (const each of messages) table.apply(each)
+  return table
+}
+
+/**
+ * Replaces the document of an open file as if a colleague had changed it. `batchSeq` is the number of the last change
+ * from the service that the new document contains. Changes that were made on this device after the journal entry
+ * `after` are applied again on top. Returns the number of the last entry before those.
+ */
+export async function replaceOpenDocument(
+  journals: Journals,
+  fileKey: string,
+  document: Message,
+  batchSeq: number,
+  after = Number.POSITIVE_INFINITY,
+): Promise<number> {
+  const readOwn = async () =>
+    Number.isFinite(after) ? (await journalAfter(journals, fileKey, after)).own : []
+  const again = (own: JournalTail['own']) => own.map(({ message }) => ({ kind: 'merge' as const, message }))
+  const own = await readOwn()
+  const last = await journals.merge(fileKey, async (readRoom) => {
+    const change = diffTables(tableOf((await readRoom([])) ?? []), NodeTable.fromMessage(document))
+    return [{ kind: 'remote', message: encodeMessage(change), batchSeq }, ...again(own)]
+  })
+  const turned = last - own.length
+  // apply changes again, too, that were made while the journal was being read
+  const late = (await readOwn()).filter(({ seq }) => seq < turned).slice(own.length)
+  if (late.length > 0) await journals.merge(fileKey, async () => again(late))
+  return turned
+}

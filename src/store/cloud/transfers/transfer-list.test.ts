@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest'
+import type { UploadRecord } from '../../../shared/store/transfers.ts'
+import { SlowTime } from '../fixture.ts'
+import { TransferList } from './transfer-list.ts'
+
+function start() {
+  const time = new SlowTime()
+  const tracker = new TransferList(time)
+  const told: UploadRecord[] = []
+  tracker.on(() => {
+    throw new Error('a page that is gone')
+  })
+  tracker.on((event) => 'upload' in event && told.push(event.upload))
+  return { time, tracker, told }
+}
+const FILE = { fileKey: 'a', name: 'Plan' }
+
+test('reports progress ten times a second at most, and everything else at once', async () => {
+  const { time, tracker, told } = start()
+  const id = tracker.begin(FILE)
+  tracker.setTotal(id, 400)
+  tracker.progress(id, 10)
+  await time.pass(30)
+  tracker.progress(id, 20)
+  tracker.progress(id, 500)
+  expect(told.map(({ bytesSent }) => bytesSent)).toEqual([0, 0, 10])
+  await time.pass(69)
+  expect(told).toHaveLength(3)
+  await time.pass(1)
+  expect(told.at(-1)).toMatchObject({ bytesSent: 400, state: 'uploading' })
+  tracker.retrying(id, 2, 0)
+  tracker.failed(id, 'No way')
+  tracker.progress(id, 300)
+  expect(told.slice(4)).toMatchObject([
+    { state: 'retrying', attempt: 2 },
+    { state: 'failed', bytesSent: 0 },
+  ])
+})
+
+test('a failed transfer restarts in its own entry, and a finished one is removed after a minute', async () => {
+  const { time, tracker } = start()
+  let tries = 0
+  const id = tracker.begin(FILE, { retry: () => tries++, cancel() {} })
+  tracker.failed(id, 'No way')
+  tracker.retry(id)
+  expect(tracker.begin({ ...FILE, direction: 'download' })).not.toBe(id)
+  expect(tracker.begin(FILE)).toBe(id)
+  expect(tracker.list()[0]).toMatchObject({ state: 'queued', retryable: true })
+  expect(tracker.list()[0]).not.toHaveProperty('error')
+  tracker.done(id)
+  tracker.retry(id)
+  expect([tries, tracker.inFlight, tracker.unfinishedTransferOf('a')]).toEqual([1, 1, null])
+  // a colleague adds images, which arrive in small groups
+  tracker.done(tracker.unfinishedTransferOf('a', 'download')!)
+  tracker.begin({ ...FILE, direction: 'download' })
+  await time.pass(60_000)
+  expect(tracker.list()).toHaveLength(2)
+  await time.pass(1)
+  expect(tracker.list()).toMatchObject([{ direction: 'download' }])
+})
+
+test('a quiet transfer is shown only after something has gone wrong', () => {
+  const { tracker, told } = start()
+  const id = tracker.begin({ ...FILE, quiet: true })
+  tracker.setTotal(id, 400)
+  tracker.progress(id, 10)
+  expect([tracker.inFlight, tracker.list(), told]).toEqual([1, [], []])
+  tracker.failed(id, 'No way')
+  expect([tracker.list(), told]).toMatchObject([[{ state: 'failed' }], [{ error: 'No way' }]])
+})
+
+test('quiet transfers of an account are removed after its logout and never shown', () => {
+  const { tracker, told } = start()
+  const own = tracker.begin({ fileKey: 'b', name: 'Mine' })
+  const id = tracker.begin({ ...FILE, quiet: true })
+  tracker.removeForFiles((fileKey) => fileKey === 'a')
+  tracker.failed(id, 'No way')
+  expect(tracker.list().map((each) => each.id)).toEqual([own])
+  expect(told.some(({ name }) => name === 'Plan')).toBe(false)
+})
+
+test('estimates the remaining time after a second, and starts again when a request is repeated', async () => {
+  const { time, tracker } = start()
+  const id = tracker.begin(FILE)
+  tracker.setTotal(id, 4_000_000)
+  tracker.progress(id, 0)
+  await time.pass(999)
+  tracker.progress(id, 500_000)
+  expect(tracker.list()[0]).not.toHaveProperty('bytesPerSecond')
+  await time.pass(1001)
+  tracker.progress(id, 1_000_000)
+  expect(tracker.list()[0]).toMatchObject({ bytesPerSecond: 500_000, secondsLeft: 6 })
+  await time.pass(1000)
+  tracker.progress(id, 0)
+  expect(tracker.list()[0]).not.toHaveProperty('secondsLeft')
+})

@@ -1,0 +1,24 @@
+import { join } from 'node:path'
+import { chatsOnDisk } from '../chats/disk.ts'
+import type { ServiceStorage } from '../service.ts'
+import type { WorkspaceDirs } from '../workspace/load-from-disk.ts'
+import { readJsonWithBackup, writeJsonWithBackup } from './atomic-files.ts'
+import { fileTextsOnDisk } from './file-texts.ts'
+
+/** Gives services access to a workspace folder. */
+export const createServicePlace = (
+  { root, files, tmp }: Pick<WorkspaceDirs, 'root' | 'files' | 'tmp'>,
+  { ws, log }: Pick<ServiceStorage, 'ws' | 'log'>,
+): ServiceStorage => ({
+  ws,
+  log,
+  record(name) {
+    const path = join(root, `${name}.json`)
+    return {
+      load: async () => (await readJsonWithBackup(path))?.value ?? null,
+      save: (record) => writeJsonWithBackup(tmp, path, record as object),
+    }
+  },
+  textsBeside: (name) => fileTextsOnDisk(files, tmp, name),
+  chats: chatsOnDisk(files, tmp),
+})

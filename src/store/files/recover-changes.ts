@@ -1,0 +1,169 @@
+import {
+  collectRemovedNodes,
+  findCycleFrom,
+  type LayerTree,
+  mainComponentOf,
+  type NodeTable,
+} from '../../shared/document/index.ts'
+import { isVisiblePage } from '../../shared/document/layer-kinds.ts'
+import {
+  comparePositionKeys,
+  DOCUMENT_GUID,
+  type GUID,
+  type GuidText,
+  guidKey,
+  IDENTITY_MATRIX,
+  type Message,
+  type NodeChange,
+  type NodeType,
+  type ParentIndex,
+  parseGuid,
+} from '../../shared/schema/index.ts'
+
+/** Distance between recovered layers, and between them and the other layers on the page. In page units. */
+const SPACING = 100
+
+/**
+ * Applies changes to a document although some changes are lost. `earlier` are the changes before the lost ones, `later`
+ * those after them. If later changes refer to a text or a frame that a lost change created, a placeholder takes its
+ * place. Otherwise the text or the layers in the frame would be lost too.
+ */
+export function applyAcrossGap(
+  start: Message,
+  earlier: readonly Message[],
+  later: readonly Message[],
+): NodeTable {
+  const { before: table, removed } = collectRemovedNodes(start, [...earlier, {}])
+  const page = findPage(table, later)
+  if (!page) {
+    for (const message of later) table.apply(message)
+    return table
+  }
+  const known = new Set(table.nodes.keys())
+  const standIns = new Set<GuidText>()
+  const { top, right } = edgesOf(childrenOf(table, guidKey(page)))
+  let x = right + SPACING
+
+  /** Makes sure that a layer exists to which later changes refer. */
+  const need = (guid: GUID, type: NodeType) => {
+    const key = guidKey(guid)
+    if (known.has(key)) return
+    const lost = removed.get(key)
+    if (lost) {
+      // The layer had been deleted, so a lost undo step must have restored it, with everything that was deleted by the
+      // same change.
+      for (const [id, { record, by }] of removed) {
+        if (by !== lost.by || known.has(id)) continue
+        known.add(id)
+        table.nodes.set(id, record)
+      }
+      return
+    }
+    known.add(key)
+    standIns.add(key)
+    const transform = { ...IDENTITY_MATRIX, m02: x, m12: top }
+    x += SPACING
+    table.nodes.set(key, {
+      guid,
+      type,
+      name: type === 'TEXT' ? 'Text' : 'Frame',
+      transform,
+      ...topmostIn(page),
+    })
+  }
+  for (const { nodeChanges = [] } of later) {
+    for (const { guid, phase } of nodeChanges) if (guid && phase) known.add(guidKey(guid))
+    for (const change of nodeChanges) {
+      const { guid, phase, parentIndex, textData } = change
+      const main = mainComponentOf(change)
+      if (parentIndex) need(parentIndex.guid, 'FRAME')
+      if (main) need(parseGuid(main), 'SYMBOL')
+      if (guid && !phase && (textData || removed.has(guidKey(guid)))) need(guid, 'TEXT')
+    }
+  }
+
+  for (const message of later) table.apply(message)
+  for (const key of standIns) completePlaceholder(table, key)
+  for (const [key, instance] of [...table.nodes]) {
+    const main = mainComponentOf(instance)
+    const shown = main && table.nodes.get(main)
+    // An instance shows this frame, so a lost change has turned it into a component.
+    if (shown && shown.type === 'FRAME') table.nodes.set(main, { ...shown, type: 'SYMBOL' })
+    // The instance's component was deleted. That is only possible after its last instance, so the instance was deleted
+    // too.
+    else if (main && !shown && known.has(main)) table.nodes.delete(key)
+  }
+  // A later change may have deleted the page itself.
+  const home = table.get(page) ? page : findPage(table, [])
+  if (home) moveLostToPage(table, known, home)
+  return table
+}
+
+/** Returns the parent and position for a layer on top of all others. */
+const topmostIn = (guid: GUID): { parentIndex: ParentIndex } => ({ parentIndex: { guid, position: '~' } })
+
+/** Returns the page that the changes concern, or else the first page. */
+function findPage(table: NodeTable, changes: readonly Message[]): GUID | undefined {
+  for (const { nodeChanges = [] } of changes) {
+    for (const { guid, parentIndex } of nodeChanges) {
+      const seen = new Set<NodeChange>()
+      let at = table.get((parentIndex?.guid ?? guid)!)
+      for (; at && !seen.has(at); at = at.parentIndex && table.get(at.parentIndex.guid)) {
+        if (isVisiblePage(at)) return at.guid
+        seen.add(at)
+      }
+    }
+  }
+  const position = (node: NodeChange) => node.parentIndex?.position ?? ''
+  return [...table.nodes.values()]
+    .filter(isVisiblePage)
+    .sort((a, b) => comparePositionKeys(position(a), position(b)))[0]?.guid
+}
+
+const childrenOf = (table: NodeTable, parent: GuidText) =>
+  [...table.nodes.values()].filter(({ parentIndex }) => parentIndex && guidKey(parentIndex.guid) === parent)
+
+/** Returns the top, right and bottom edges of the area that some layers cover. */
+function edgesOf(layers: readonly NodeChange[]): { top: number; right: number; bottom: number } {
+  let [top, right, bottom] = [layers.length > 0 ? Number.POSITIVE_INFINITY : 0, 0, 0]
+  for (const { transform, size } of layers) {
+    const { m02: x = 0, m12: y = 0 } = transform ?? {}
+    top = Math.min(top, y)
+    right = Math.max(right, x + (size?.x ?? 0))
+    bottom = Math.max(bottom, y + (size?.y ?? 0))
+  }
+  return { top, right, bottom }
+}
+
+/**
+ * Completes a placeholder. An empty frame is deleted. All others become as large as their contents, unless a later
+ * change has set a size.
+ */
+function completePlaceholder(table: NodeTable, key: GuidText) {
+  const node = table.nodes.get(key)
+  if (node?.type !== 'FRAME') return
+  const layers = childrenOf(table, key)
+  if (layers.length === 0) table.nodes.delete(key)
+  else if (!node.size) {
+    const { right, bottom } = edgesOf(layers)
+    table.nodes.set(key, { ...node, size: { x: right, y: bottom }, frameMaskDisabled: true })
+  }
+}
+
+/**
+ * Moves layers to the page if their parent is gone or if they are inside each other. The change that would have
+ * prevented this is lost.
+ */
+function moveLostToPage(table: NodeTable, known: ReadonlySet<GuidText>, page: GUID) {
+  const structure: LayerTree = new Map()
+  for (const [key, { parentIndex }] of table.nodes) structure.set(key, (parentIndex as ParentIndex) ?? null)
+  for (const [key, place] of structure) {
+    if (!place || key === guidKey(DOCUMENT_GUID)) continue
+    const parent = guidKey(place.guid)
+    const isLoose = !structure.has(parent) && known.has(parent)
+    if (!isLoose && !findCycleFrom(structure, key)?.includes(key)) continue
+    const { parentIndex } = topmostIn(page)
+    structure.set(key, parentIndex)
+    table.nodes.set(key, { ...table.nodes.get(key)!, parentIndex })
+  }
+}

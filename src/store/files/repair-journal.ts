@@ -1,0 +1,132 @@
+import { join } from 'node:path'
+import type { NodeTable } from '../../shared/document/index.ts'
+import { decodeMessage, encodeMessage, SCHEMA_SHA1 } from '../../shared/schema/index.ts'
+import { atomicWrite, isMissing, linkOrCopy } from '../disk/atomic-files.ts'
+import { decodeHeader, type FrameRecord, findIntactFrames } from '../disk/journal-format.ts'
+import { readFileBytes } from '../disk/read-file.ts'
+import { sha1Of } from '../disk/schemas.ts'
+import {
+  convertToCurrentSchema,
+  encodeSnapshot,
+  type PackedSnapshot,
+  parseSnapshotFile,
+} from '../disk/snapshot-file.ts'
+import { describeSnapshot, snapshotName } from './file-state.ts'
+import type { LoadOptions } from './load-file.ts'
+import type { LoadedDocument } from './loaded-file.ts'
+import { applyAcrossGap } from './recover-changes.ts'
+import { renameUndoHistory } from './undo-file.ts'
+
+/** A damaged part of a journal with intact changes after it. */
+export interface JournalDamage {
+  /** The segment files that are damaged, or come after the damage. */
+  segments: string[]
+  /** The intact changes after the damage. */
+  later: FrameRecord[]
+}
+
+/** Looks for intact changes after the last one that could be read. Returns null if there are none. */
+export async function findDamage(
+  loader: LoadOptions,
+  head: LoadedDocument,
+  segments: string[],
+): Promise<JournalDamage | null> {
+  const later = await readIntactChanges(loader, segments, head.lastSeq)
+  return later.length > 0 ? { segments, later } : null
+}
+
+type JournalFolder = Pick<LoadOptions, 'dir' | 'schemas'>
+
+/** Returns all readable changes after a number, in order. */
+export async function readIntactChanges(
+  place: JournalFolder,
+  segments: string[],
+  afterSeq: number,
+): Promise<FrameRecord[]> {
+  const changes: FrameRecord[] = []
+  for (const name of segments) {
+    for (const frame of await readIntactFrames(place, name)) {
+      if (frame.seq > (changes.at(-1)?.seq ?? afterSeq)) changes.push(frame)
+    }
+  }
+  return changes
+}
+
+/** Returns all readable changes in a segment file. Damaged parts are skipped. */
+async function readIntactFrames({ dir, schemas }: JournalFolder, name: string): Promise<FrameRecord[]> {
+  let bytes: Uint8Array
+  try {
+    bytes = await readFileBytes(join(dir, name))
+  } catch (error) {
+    if (isMissing(error)) return []
+    throw error
+  }
+  let schema: Uint8Array | null = null
+  try {
+    const { schemaSha1 } = decodeHeader(bytes)
+    if (schemaSha1 !== SCHEMA_SHA1) schema = await schemas.get(schemaSha1)
+  } catch {}
+  return findIntactFrames(bytes, 0).flatMap((frame) => {
+    try {
+      const current = schema ? frame.withMessage(convertToCurrentSchema(schema, frame.message)) : frame
+      decodeMessage(current.message)
+      return [current]
+    } catch {
+      return []
+    }
+  })
+}
+
+/**
+ * Replaces a damaged journal by a new snapshot with all intact changes. It keeps the number of the last change.
+ * So an editor that still has the document open can continue, and its next snapshot even restores what was lost here.
+ */
+export async function repairDamage(
+  loader: LoadOptions,
+  head: LoadedDocument,
+  { segments, later }: JournalDamage,
+  snapshot: PackedSnapshot,
+) {
+  const decoded = (frames: FrameRecord[]) => frames.map(({ message }) => decodeMessage(message))
+  const start = decodeMessage(await snapshot.message())
+  const table = applyAcrossGap(start, decoded(head.dataJustRead!.frames), decoded(later))
+  await replaceSnapshotAndJournal(loader, head, table, later.at(-1)!, async () => {
+    for (const name of segments) await keepDamagedCopy(join(loader.dir, name))
+  })
+}
+
+/**
+ * Makes a document the file's new snapshot, with an empty journal. `saveUnusedFiles` must first save the files that
+ * aren't used any more.
+ */
+export async function replaceSnapshotAndJournal(
+  { dir, tmpDir }: LoadOptions,
+  head: LoadedDocument,
+  table: NodeTable,
+  { seq, hlc }: { seq: number; hlc: string | null },
+  saveUnusedFiles: () => Promise<void>,
+) {
+  const bytes = encodeSnapshot(encodeMessage(table.toMessage({ keepDerived: true })))
+  try {
+    await saveUnusedFiles()
+    // The steps of the undo history may need changes that are lost.
+    await renameUndoHistory(dir)
+    await atomicWrite(tmpDir, join(dir, snapshotName(seq)), bytes)
+  } catch (error) {
+    head.saveError = error
+  }
+  for (const id of table.imageHashes()) head.refs.add(id)
+  head.state.head = { ...describeSnapshot(seq, sha1Of(bytes), [], table.derivedDataVersion), previous: null }
+  head.segmentRanges = []
+  head.lastSeq = seq
+  head.lastClockStamp = hlc
+  head.journalBytes = 0
+  head.dataJustRead = { snapshot: parseSnapshotFile(bytes), frames: [] }
+  head.hasUnsavedState = true
+}
+
+/** Keeps a damaged file under another name. */
+const keepDamagedCopy = (path: string) =>
+  linkOrCopy(path, `${path}.damaged`).catch((error) => {
+    if (!isMissing(error) && error.code !== 'EEXIST') throw error
+  })

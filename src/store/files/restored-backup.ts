@@ -1,0 +1,140 @@
+import { readdir, rename, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { NodeTable } from '../../shared/document/index.ts'
+import { decodeMessage, encodeMessage, type Message } from '../../shared/schema/index.ts'
+import type { FrameRecord } from '../disk/journal-format.ts'
+import { encodeSnapshot, readPackedSnapshot } from '../disk/snapshot-file.ts'
+import { earlierSnapshotsOf, type FileState, segmentSeqOf, snapshotSeqOf } from './file-state.ts'
+import type { LoadOptions } from './load-file.ts'
+import type { LoadedDocument } from './loaded-file.ts'
+import { applyAcrossGap } from './recover-changes.ts'
+import { readIntactChanges, replaceSnapshotAndJournal } from './repair-journal.ts'
+import { renameUndoHistory } from './undo-file.ts'
+
+/** Journal segments and snapshots in a file's folder that aren't listed in the file's state. */
+export interface UnlistedFiles {
+  /** Files that arrived after the state, and continue its journal. */
+  later: string[]
+  /** Files that were there before the state. This happens if a backup is copied over newer files. */
+  earlier: string[]
+}
+
+/** If a whole folder is copied, its files arrive within this time of each other, in ms. */
+const COPY_DURATION_MS = 1000
+
+/**
+ * Returns when a file arrived at its path. Copies may have any modification date and any inode number, so only the
+ * `ctime` says this.
+ */
+const arrivedAt = (path: string) => stat(path).then(({ ctimeMs }) => ctimeMs)
+
+/** Finds the files that a state doesn't list, and compares their age with that of the state. */
+export async function findUnlistedFiles(
+  { dir, isMoved }: LoadOptions,
+  { head }: FileState,
+): Promise<UnlistedFiles> {
+  const known = new Set(
+    [head, ...earlierSnapshotsOf(head)].flatMap(({ snapshot, segments }) => [snapshot, ...segments]),
+  )
+  const beside: UnlistedFiles = { later: [], earlier: [] }
+  const others = (await readdir(dir)).filter(
+    (name) => !known.has(name) && (segmentSeqOf(name) ?? snapshotSeqOf(name)) !== null,
+  )
+  if (others.length === 0) return beside
+  const state = await arrivedAt(join(dir, 'store.json'))
+  const since = isMoved ? await copyBeganAt(dir, known, state) : state - COPY_DURATION_MS
+  for (const name of others.sort())
+    beside[(await arrivedAt(join(dir, name))) < since ? 'earlier' : 'later'].push(name)
+  return beside
+}
+
+/** Returns when the copy began that brought a state to this folder. */
+async function copyBeganAt(dir: string, known: ReadonlySet<string>, stateArrivedAt: number): Promise<number> {
+  const isOfCopy = (at: number) => at >= stateArrivedAt - COPY_DURATION_MS
+  // The folder itself was created by this copy.
+  if (isOfCopy((await stat(dir)).birthtimeMs)) return stateArrivedAt - COPY_DURATION_MS
+  const arrivals = await Promise.all(
+    [...known].map((name) => arrivedAt(join(dir, name)).catch(() => stateArrivedAt)),
+  )
+  return Math.min(stateArrivedAt, ...arrivals.filter(isOfCopy))
+}
+
+/** A document that is replaced by one from a backup, and exists nowhere else. */
+export interface ReplacedDocument {
+  bytes: Uint8Array
+  table: NodeTable
+  /** Number of the last change in the document. */
+  seq: number
+  /** When the document was last changed, in ms since 1970. */
+  at: number
+}
+
+/**
+ * Handles a backup that was copied over newer files. The file opens with the document of the backup, as the user
+ * expects, and the newer document becomes a version. New changes get numbers after those of both documents, because
+ * another backup may contain some of them. A shared file keeps the numbers of the cloud service, which sends all newer
+ * changes again. Returns false if there was nothing newer.
+ */
+export async function acceptRestoredBackup(
+  loader: LoadOptions,
+  head: LoadedDocument,
+  earlier: readonly string[],
+): Promise<boolean> {
+  const { dir, saveReplacedDocument } = loader
+  const newest = await newestSnapshot(loader, earlier, head.lastSeq)
+  const segments = earlier.filter((name) => segmentSeqOf(name) !== null)
+  const later = await readIntactChanges(loader, segments, newest?.seq ?? head.lastSeq)
+  if (!newest && later.length === 0) return false
+
+  const decoded = (frames: readonly FrameRecord[]) => frames.map(({ message }) => decodeMessage(message))
+  const { snapshot, frames } = head.dataJustRead!
+  const own = [decodeMessage(await snapshot!.message()), ...decoded(frames)]
+  const { seq: from, messages } = newest ?? { seq: head.lastSeq, messages: own }
+  const isWhole = later.every(({ seq }, i) => seq === from + 1 + i)
+  const table = isWhole
+    ? tableOf([...messages, ...decoded(later)])
+    : applyAcrossGap(messages[0]!, messages.slice(1), decoded(later))
+  const last = later.at(-1)
+  const seq = last?.seq ?? from
+  const bytes = encodeSnapshot(encodeMessage(table.toMessage({ keepDerived: true })))
+  const keep = async () => {
+    await saveReplacedDocument({ bytes, table, seq, at: last?.wallClock ?? newest!.at })
+    // Snapshots come last in this order. If renaming is interrupted, they are found again, and they contain most of the
+    // work.
+    for (const name of earlier) await rename(join(dir, name), join(dir, `${name}.dropped`))
+  }
+  if (loader.isShared) {
+    await keep()
+      .then(() => renameUndoHistory(dir))
+      .catch((error) => {
+        head.saveError = error
+      })
+    return true
+  }
+  const next = { seq: seq + 1, hlc: last?.hlc ?? head.lastClockStamp }
+  await replaceSnapshotAndJournal(loader, head, tableOf(own), next, keep)
+  head.recovery ??= { truncatedBytes: 0, droppedFrames: 0, fellBackTo: null }
+  head.recovery.isSetBack = true
+  return true
+}
+
+function tableOf(messages: readonly Message[]): NodeTable {
+  const [start, ...changes] = messages
+  const table = NodeTable.fromMessage(start!)
+  for (const change of changes) table.apply(change)
+  return table
+}
+
+/** Returns the newest readable snapshot after a certain change, or null. */
+async function newestSnapshot({ dir }: LoadOptions, names: readonly string[], afterSeq: number) {
+  for (const name of names.toReversed()) {
+    const seq = snapshotSeqOf(name)
+    if (seq === null || seq <= afterSeq) continue
+    try {
+      const path = join(dir, name)
+      const packed = await readPackedSnapshot(path)
+      return { seq, messages: [decodeMessage(await packed.message())], at: (await stat(path)).mtimeMs }
+    } catch {}
+  }
+  return null
+}

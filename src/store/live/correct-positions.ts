@@ -1,0 +1,719 @@
+// Corrects the parents, positions and sizes of layers that two sides changed at once. What a user chose wins over what
+// only followed from the choice, such as a size computed by layout, no matter which change the service ordered last.
+import {
+  ackIdForRepeat,
+  addPositions,
+  hasMovedOnPage,
+  isRepeatedChange,
+  isSameTransform,
+  KEEPS_PAGE_POSITIONS,
+  type LayerPosition,
+  type LayerPositions,
+  type LayerTree,
+  originalChangeNumber,
+  PositionView,
+  sameValue,
+  transformKeepingPosition,
+  withoutOriginShifts,
+} from '../../shared/document/index.ts'
+import { isAnimationNode, isAutoLayoutMode, isDesign, isGroup } from '../../shared/document/layer-kinds.ts'
+import {
+  boundsOfLayer,
+  boxesOverlap,
+  IDENTITY_MATRIX,
+  invert,
+  translateMatrix as movedBy,
+  multiply,
+  translation,
+} from '../../shared/geometry/matrix.ts'
+import { isInFlow, type SizingNode } from '../../shared/geometry/sizing.ts'
+import {
+  type GuidText,
+  guidKey,
+  type Matrix,
+  type Message,
+  type NodeChange,
+  parseGuid,
+  type Vector,
+} from '../../shared/schema/index.ts'
+import {
+  findMovedLayers,
+  isMovedByUser,
+  isMovedInParent,
+  moveIfValid,
+  positionsAfter,
+  type TreeAtService,
+} from './room-tree.ts'
+import type { OwnPositions } from './unacknowledged-changes.ts'
+
+/** Two sides' simultaneous changes to a document. */
+export interface SimultaneousChanges {
+  /** The document at the service, without either side's changes. */
+  room: TreeAtService
+  /** The changes of other clients. */
+  theirs: readonly Message[]
+  /** The number of the last change in `theirs`. The service numbers all changes to a file. */
+  frame: number
+  /** This client's unacknowledged changes. The service orders them after `theirs`. */
+  mine: readonly Message[]
+  /** The positions in `mine`. */
+  places: OwnPositions
+}
+
+/**
+ * Returns the layers for which both sides' changes can't simply be combined. Typically one side moved or resized the
+ * layer, while the other gave it another parent or only layout changed it.
+ */
+export function findConflictingLayers(places: OwnPositions, theirs: LayerPositions): GuidText[] {
+  const { all, meant } = places
+  const isMet = (key: GuidText) => {
+    const [mine, other] = [ownPlacingOf(key, places), theirs.get(key)]
+    if (!mine || !other) return false
+    // One side created or deleted the layer. That only matters for a group whose origin the other side moved, because
+    // the layers in it moved too.
+    if (mine.phase || other.phase) return !!(mine.phase === 'REMOVED' ? other : mine).fit
+    const { parentIndex, transform } = meant.get(key) ?? {}
+    const isNewer = (other.transform && !transform) || (other.parentIndex && !parentIndex)
+    const [here, there] = [mine, other].map((each) => !!each.transform || each.isPut !== undefined)
+    if (isNewer || (!!(mine.parentIndex ?? other.parentIndex) && (here || there))) return true
+    if ((mine.parentIndex && other.isSizeLaid) || (other.parentIndex && mine.isSizeLaid)) return true
+    if (mine.size && other.size && !!mine.isSizeLaid !== !!other.isSizeLaid) return true
+    return here && there && (isMovedByUser(mine) !== isMovedByUser(other) || !!mine.fit || !!other.fit)
+  }
+  /** Whether a layer was put into a group whose origin the other side moved. */
+  const isIn = (groups: LayerPositions, { parentIndex }: LayerPosition) =>
+    !!parentIndex && !!groups.get(guidKey(parentIndex.guid))?.fit
+  const found = [...(all.size < theirs.size ? all : theirs).keys()].filter(isMet)
+  for (const [side, other] of [
+    [all, theirs],
+    [theirs, all],
+  ] as const)
+    for (const [key, placing] of side) if (isIn(other, placing)) found.push(key)
+  return found
+}
+
+type ParentIndex = NodeChange['parentIndex']
+
+/**
+ * Returns what this client's changes say about a layer's position and size. Sizes that this client only repeated don't
+ * count, because other clients may have chosen another one since.
+ */
+function ownPlacingOf(
+  key: GuidText,
+  { all, own }: OwnPositions,
+  before?: LayerPosition,
+): LayerPosition | undefined {
+  const placing = all.get(key)
+  if (!placing?.size) return placing
+  const { size = before?.size ?? placing.size, isSizeLaid = true } = own.get(key) ?? {}
+  return { ...placing, size, isSizeLaid }
+}
+
+/** One side's changes to where layers lie. */
+interface Side {
+  placings: LayerPositions
+  /** `placings` as if these changes hadn't moved the origin of any group. */
+  unfitted: LayerPositions
+  /** The document with only this side's changes. */
+  places: PositionView
+}
+
+/** Returns the positions that messages give to layers. */
+const collectPlacings = (messages: readonly Message[]): LayerPositions =>
+  messages.reduce(addPositions, new Map() as LayerPositions)
+const parentKeyOf = (parentIndex: ParentIndex): GuidText | undefined =>
+  parentIndex && guidKey(parentIndex.guid)
+
+/** Simultaneous changes to positions by this client and others, as the steps of `correctPositions` compare them. */
+interface Comparison {
+  crossing: SimultaneousChanges
+  /** The document's tree after both sides' changes. `chooseParents` moves layers in it. */
+  tree: LayerTree
+  /** The layers whose parent, position or size may need a correction. */
+  keys: ReadonlySet<GuidText>
+  /** New parents for layers whose parent is deleted or that are inside themselves. */
+  treeCorrections: Map<GuidText, NodeChange>
+  /** This client's unacknowledged changes. */
+  here: Side
+  /** The other clients' changes, which the room has ordered before them. */
+  there: Side
+  /** The document without either side's changes. */
+  before: Side
+  /** The records of all clients after both sides' changes and the corrections. */
+  ordered: PositionView
+  /** The corrections in `ordered`. */
+  corrected: LayerPositions
+  /** The positions that users should see in the end. */
+  now: PositionView
+  /** The parents and positions in `now` that the steps have chosen. */
+  chosen: LayerPositions
+  /** Groups whose origin one side moved, and the layers in them. */
+  inside: ReadonlySet<GuidText>
+  /** The layers that this client moved last. */
+  movedHere: ReturnType<typeof findOwnMoves>
+  /** The layers that other clients moved last, with the number of the change that did. */
+  movedThere: ReadonlyMap<GuidText, number>
+  /** Layers whose records are wrong after the other clients' changes, until a client corrects them. */
+  misplacedThere: LayerPositions
+  answer: ReturnType<typeof createAnswerRule>
+}
+
+/**
+ * Returns the corrections that must follow simultaneous changes by this client and others, each with the `ackID` with
+ * which it is sent. `found` are layers that need another parent because theirs is deleted or inside them.
+ *
+ * An example, with x positions. The frame Card contains Photo, which is 180 wide and stretches with Card, and Badge.
+ * Ben puts Badge into the new frame Corner, at 15 in Card, and makes Card 40 wider, so layout makes Photo 220 wide. Ada
+ * hasn't received that yet: she drags Badge to 30 in Card, and makes Photo 150 wide. The service orders her changes
+ * after Ben's. Without corrections, Badge would be at 30 in Corner, which is 45 in Card.
+ *
+ * 1. `chooseParents`: Badge stays in Corner, because Ada only moved it.
+ * 2. `choosePositions`: Ada moved Badge last and saw it at 30 in Card. In Corner that is 30 - 15 = 15.
+ * 3. `chooseSizes`: Ada chose a width for Photo, while Ben's was only computed by layout. Photo still stretches with
+ *    Card, so it becomes 150 + (220 - 180) = 190 wide.
+ */
+export function correctPositions(
+  found: readonly NodeChange[],
+  tree: LayerTree,
+  crossing: SimultaneousChanges,
+): Map<NodeChange, number> {
+  const both = compareSides(found, tree, crossing)
+  if (!both) return new Map()
+  const parents = chooseParents(both)
+  const positions = choosePositions(both, parents)
+  const sizes = chooseSizes(both, parents)
+  const corrections = new Map(both.treeCorrections)
+  const ackIDs = new Map<GuidText, number>()
+  for (const key of parents.keys()) {
+    const [position, size] = [positions.get(key), sizes.get(key)]
+    if (!position && !size) continue
+    corrections.set(key, { ...(position ?? { guid: parseGuid(key) }), ...(size && { size }) })
+    const repeated = both.answer(key)
+    if (repeated) ackIDs.set(key, ackIdForRepeat(repeated))
+    else if (!position) ackIDs.set(key, ackIdForRepeat(crossing.frame))
+    else if (!isMovedHere(both, key)) ackIDs.set(key, ackIdForRepeat(lastMoveThere(both, key)))
+  }
+  return new Map([...corrections].map(([key, change]) => [change, ackIDs.get(key) ?? KEEPS_PAGE_POSITIONS]))
+}
+
+/**
+ * Prepares the changes of this client and others for the steps of `correctPositions`. Returns null if no layer needs a
+ * correction.
+ */
+function compareSides(
+  found: readonly NodeChange[],
+  tree: LayerTree,
+  crossing: SimultaneousChanges,
+): Comparison | null {
+  const { room, theirs, frame, mine, places } = crossing
+  const housed = positionsAfter(room, theirs)
+  // If records are wrong at the moment, this client's changes may have been computed from wrong positions, too.
+  const housedHere = room.misplaced.size > 0 ? positionsAfter(room, mine) : null
+  const others = withOriginsAtService(room, housed.places)
+  const all = withMissingPositions(room, others, withOriginsAtService(room, housedHere?.places ?? places.all))
+  const inside = layersInMovedGroups(room, tree, [others, all])
+  const keys = new Set([...found.map(({ guid }) => guidKey(guid!)), ...findConflictingLayers(places, others)])
+  for (const key of findMisreadLayers(room, housed.misread, others, all)) keys.add(key)
+  if (housedHere) for (const key of findMisreadLayers(room, housedHere.misread, all, others)) keys.add(key)
+  if (keys.size === 0) return null
+  // Positions in a group are relative to its origin. Where that moved, all layers in the group are compared.
+  if ([...keys].some((key) => inside.has(key))) for (const key of inside) keys.add(key)
+  const sideOf = (placings: LayerPositions): Side => {
+    const own = inside.size > 0 ? withoutOriginShifts(room.places, placings, inside) : placings
+    return { placings, unfitted: own, places: new PositionView(room.places, own) }
+  }
+  const [there, here] = [sideOf(others), sideOf(all)]
+  const corrected = collectPlacings([{ nodeChanges: [...found] }])
+  const chosen: LayerPositions = new Map(corrected)
+  return {
+    crossing,
+    tree,
+    keys,
+    treeCorrections: new Map(found.map((change) => [guidKey(change.guid!), change])),
+    here,
+    there,
+    before: { placings: new Map(), unfitted: new Map(), places: new PositionView(room.places) },
+    ordered: new PositionView(room.places, room.misplaced, others, housed.misplaced, places.all, corrected),
+    corrected,
+    now: new PositionView(room.places, there.unfitted, here.unfitted, chosen),
+    chosen,
+    inside,
+    movedHere: findOwnMoves(room, others, mine, keys),
+    movedThere: findMovedLayers(room, theirs, frame),
+    misplacedThere: housed.misplaced,
+    answer: createAnswerRule(crossing),
+  }
+}
+
+/** Returns the parent that each layer should have. Outer layers come first. */
+function chooseParents(both: Comparison): Map<GuidText, ParentIndex> {
+  const { crossing, tree, treeCorrections, here, there, ordered, now } = both
+  const isNew = !crossing.theirs.some(isRepeatedChange)
+  const parents = new Map<GuidText, ParentIndex>()
+  let isSorted = true
+  for (const key of sortByDepth(both.keys, now)) {
+    const placing = ordered.at(key)
+    if (!placing || !ordered.has(key)) continue
+    const isCorrected = treeCorrections.has(key)
+    if (isCorrected && isAnimationNode(placing.type)) {
+      // Keyframes are deleted with the layer that they animate, instead of being moved to another parent.
+      for (const each of withDescendants(tree, key)) {
+        const removal: NodeChange = { guid: parseGuid(each), phase: 'REMOVED' }
+        treeCorrections.set(each, removal)
+        addPositions(both.corrected, { nodeChanges: [removal] })
+      }
+      continue
+    }
+    let { parentIndex } = placing
+    const fitsInto = (parent: ParentIndex) => moveIfValid(tree, { guid: parseGuid(key), parentIndex: parent })
+    if (!isCorrected && both.answer(key) !== null) {
+      const theirParent = there.placings.get(key)?.parentIndex
+      if (theirParent && isNew) {
+        // If both sides moved the layer, the parent belongs to the position of the later move.
+        const wanted =
+          isMovedHere(both, key) && both.movedThere.has(key)
+            ? here.places.at(key)!.parentIndex
+            : isTheirParentKept(key, crossing, there.placings) && theirParent
+        if (wanted && fitsInto(wanted)) parentIndex = wanted
+      }
+      const mover = lastMover(both, key)
+      const dropped = mover && parentIfCutOff(key, parentIndex, mover, now, crossing.room)
+      if (dropped && fitsInto(dropped))
+        parentIndex =
+          parentKeyOf(dropped) === parentKeyOf(placing.parentIndex) ? placing.parentIndex : dropped
+    }
+    parents.set(key, parentIndex)
+    if (parentIndex === placing.parentIndex) continue
+    addPositions(both.chosen, { nodeChanges: [{ guid: parseGuid(key), parentIndex }] })
+    isSorted = false
+  }
+  return isSorted ? parents : new Map(sortByDepth(parents.keys(), now).map((key) => [key, parents.get(key)]))
+}
+
+/**
+ * Returns a correction for each layer that would be in another parent or at another position than it should. Positions
+ * are relative to the parent's, so `parents` must list outer layers first.
+ */
+function choosePositions(
+  both: Comparison,
+  parents: ReadonlyMap<GuidText, ParentIndex>,
+): Map<GuidText, NodeChange> {
+  const { crossing, treeCorrections, here, there, ordered, now, inside } = both
+  const corrections = new Map<GuidText, NodeChange>()
+  const groupOffsets = new Map<GuidText, Matrix>()
+  for (const [key, parentIndex] of parents) {
+    const placing = ordered.at(key)!
+    const change: NodeChange = { guid: parseGuid(key), parentIndex }
+    const place = positionInParent(key, parentIndex, now, crossing.room, lastMover(both, key), [here, there])
+    if (place) addPositions(both.chosen, { nodeChanges: [{ ...change, transform: place }] })
+    const isCorrected = treeCorrections.has(key)
+    if (!isCorrected && both.answer(key) === null) continue
+    // Users don't see the origin of a group on a page, so it stays. Positions in the group are relative to it.
+    const keepsOrigin =
+      inside.has(key) &&
+      !isCorrected &&
+      isGroupOnPage(placing, ordered) &&
+      parentKeyOf(parentIndex) === parentKeyOf(placing.parentIndex) &&
+      ![there, here].some(({ placings }) => isMovedByUser(placings.get(key) ?? {}))
+    const transform = keepsOrigin
+      ? placing.transform
+      : place && storedPosition(both, place, key, parentIndex, groupOffsets)
+    const isSame = !transform || (!!placing.transform && isSameTransform(placing.transform, transform))
+    const isMisread = both.movedHere.misread.has(key) && isMovedHere(both, key)
+    if (!isCorrected && !isMisread && isSame && sameValue(parentIndex, placing.parentIndex)) continue
+    // The parent is always sent with the position, which is relative to it.
+    const correction = { ...change, ...(transform && { transform }) }
+    addPositions(both.corrected, { nodeChanges: [correction] })
+    corrections.set(key, correction)
+  }
+  return corrections
+}
+
+/** Returns the size of each layer that would have another size than the user chose. */
+function chooseSizes(both: Comparison, parents: ReadonlyMap<GuidText, ParentIndex>): Map<GuidText, Vector> {
+  const { crossing, there, ordered } = both
+  const { room, places } = crossing
+  const sizes = new Map<GuidText, Vector>()
+  for (const [key, parentIndex] of parents) {
+    if (!both.treeCorrections.has(key) && both.answer(key) === null) continue
+    const sides = [ownPlacingOf(key, places, room.places.get(key)), there.placings.get(key)]
+    const size = chosenSizeOf(key, parentIndex, ordered, room, sides)
+    if (size) sizes.set(key, size)
+  }
+  return sizes
+}
+
+/** Returns the number of the last change by another client that moved a layer, or 0 if none is known. */
+const lastMoveThere = ({ movedThere, crossing }: Comparison, key: GuidText): number =>
+  movedThere.get(key) ?? crossing.room.moves.get(key)?.frame ?? 0
+
+/** Whether this client moved a layer last. */
+function isMovedHere(both: Comparison, key: GuidText): boolean {
+  const { moved, kept } = both.movedHere
+  // A correction by this client only counts if no other client has moved the layer since.
+  return (
+    moved.has(key) ||
+    (kept.has(key) && lastMoveThere(both, key) <= (both.crossing.room.moves.get(key)?.frame ?? 0))
+  )
+}
+
+/** Returns the side that moved a layer last, or null if neither did. */
+function lastMover(both: Comparison, key: GuidText): Side | null {
+  const { crossing, before } = both
+  const { room, places, mine } = crossing
+  if (isMovedHere(both, key)) return both.here
+  if (both.movedThere.has(key) || (!before.places.has(key) && !places.all.has(key))) return both.there
+  if (!room.misplaced.has(key) && !both.misplacedThere.has(key)) return null
+  // After a restart, the last move may only be known from an unacknowledged change that repeats it.
+  return isLaterMoveRepeated(key, room, mine) ? both.here : before
+}
+
+/**
+ * Converts a layer's position in its parent to the one that its record must contain. They differ if one side's changes
+ * moved the origin of a group: the layer itself, or its parent. `groupOffsets` caches the difference by group.
+ */
+function storedPosition(
+  { here, there, inside, now, ordered }: Comparison,
+  position: Matrix,
+  key: GuidText,
+  parentIndex: ParentIndex,
+  groupOffsets: Map<GuidText, Matrix>,
+): Matrix {
+  let result = position
+  for (const { placings } of [there, here]) {
+    const fit = placings.get(key)?.fit
+    if (fit) result = multiply(result, translation(fit.x, fit.y))
+  }
+  const group = parentKeyOf(parentIndex)
+  if (!group || !inside.has(group)) return result
+  let offset = groupOffsets.get(group)
+  if (!offset) {
+    const [wanted, stored] = [now, ordered].map((places) => places.pageTransformOf(group))
+    offset = wanted && stored ? multiply(invert(stored), wanted) : IDENTITY_MATRIX
+    groupOffsets.set(group, offset)
+  }
+  return multiply(offset, result)
+}
+
+/**
+ * Returns this client's positions, with an addition: for a layer that this client only reordered among its siblings,
+ * while another client deleted and restored it, the position is computed. Without one, the layer would keep a position
+ * that is relative to another parent.
+ */
+function withMissingPositions(
+  room: TreeAtService,
+  others: LayerPositions,
+  mine: LayerPositions,
+): LayerPositions {
+  let result = mine
+  const [there, now] = [new PositionView(room.places, others), new PositionView(room.places, others, mine)]
+  for (const [key, { phase }] of others) {
+    const placing = phase === 'CREATED' && mine.get(key)
+    if (!placing || placing.phase || !placing.parentIndex || placing.transform) continue
+    if (result === mine) result = new Map(mine)
+    result.set(key, { ...placing, transform: transformKeepingPosition(there, now, key) })
+  }
+  return result
+}
+
+/**
+ * Returns the layers in `misread` that are inside something to which the `other` side gives another parent. `misread`
+ * are layers whose positions one side computed from wrong records.
+ */
+function findMisreadLayers(
+  room: TreeAtService,
+  misread: ReadonlySet<GuidText>,
+  side: LayerPositions,
+  other: LayerPositions,
+) {
+  const homes = [new PositionView(room.places), new PositionView(room.places, side)]
+  const isPut = (key: GuidText) => !!other.get(key)?.parentIndex
+  return [...misread].filter((key) => homes.some((places) => places.ancestorsOf(key).some(isPut)))
+}
+
+/** Whether messages repeat a later move of a layer than the last one that the service is known to have. */
+const isLaterMoveRepeated = (
+  key: GuidText,
+  { moves }: TreeAtService,
+  messages: readonly Message[],
+): boolean =>
+  messages.some(
+    (each) =>
+      isRepeatedChange(each) &&
+      originalChangeNumber(each, 0) > (moves.get(key)?.frame ?? 0) &&
+      each.nodeChanges?.some(({ guid, transform }) => transform && guidKey(guid!) === key),
+  )
+
+const isCorrection = (message: Message) => isRepeatedChange(message) || message.ackID === KEEPS_PAGE_POSITIONS
+
+/**
+ * Prevents clients from correcting each other's corrections forever. If other clients' messages only contain
+ * corrections, this client answers them only for layers that it has changed itself, or if they repeat a newer change
+ * than its own corrections do.
+ *
+ * The returned function gives the number of the change that an answer must name as its source, 0 if the answer needs no
+ * source, or null if there must be no answer.
+ */
+function createAnswerRule({
+  theirs,
+  frame,
+  mine,
+  places,
+}: SimultaneousChanges): (key: GuidText) => number | null {
+  if (theirs.length === 0 || !theirs.every(isCorrection)) return () => 0
+  const source = Math.max(...theirs.map((each) => originalChangeNumber(each, frame)))
+  /** By layer, the latest change that this client's own corrections repeat. */
+  const told = new Map<GuidText, number>()
+  for (const message of mine) {
+    if (!isCorrection(message)) continue
+    const from = originalChangeNumber(message, Number.POSITIVE_INFINITY)
+    for (const { guid } of message.nodeChanges ?? [])
+      told.set(guidKey(guid!), Math.max(told.get(guidKey(guid!)) ?? 0, from))
+  }
+  return (key) => {
+    if (places.own.has(key)) return 0
+    return source > (told.get(key) ?? 0) ? source : null
+  }
+}
+
+/**
+ * Whether a layer gets the parent that the other clients gave it, although the service orders this client's changes
+ * later. This client's parent wins if the user moved the layer there, or if the others only reordered the layer among
+ * its siblings or moved it out of a parent that they deleted.
+ */
+function isTheirParentKept(
+  key: GuidText,
+  { room, places }: SimultaneousChanges,
+  others: LayerPositions,
+): boolean {
+  const [own, other, home] = [
+    places.own.get(key),
+    others.get(key)!,
+    parentKeyOf(room.tree.get(key) ?? undefined),
+  ]
+  const isReordered = ({ parentIndex, transform }: LayerPosition) =>
+    !transform && parentKeyOf(parentIndex) === home
+  if (!own?.parentIndex) return true
+  if (isReordered(other) || (home && others.get(home)?.phase === 'REMOVED')) return false
+  return !places.meant.get(key)?.parentIndex || isReordered(own)
+}
+
+/**
+ * Returns the parent in which a user dropped a layer, if another client has put a frame or section around the layer
+ * that would hide it at its new position. Null if the layer is visible in its present parent.
+ */
+function parentIfCutOff(
+  key: GuidText,
+  parentIndex: ParentIndex,
+  { places }: Side,
+  now: PositionView,
+  room: TreeAtService,
+): ParentIndex | null {
+  const parent = parentKeyOf(parentIndex)
+  const { size, parentIndex: home } = places.at(key) ?? {}
+  if (!parent || !home || !size || room.tree.has(parent) || parentKeyOf(home) === parent) return null
+  const around = now.at(parent)
+  const [place, space] = [places.pageTransformOf(key), now.pageTransformOf(parent)]
+  if (!around?.size || !isDesign(around) || isAutoLayoutMode(around.stackMode) || !place || !space)
+    return null
+  const box = boundsOfLayer(multiply(invert(space), place), size)
+  return boxesOverlap(box, { x: 0, y: 0, width: around.size.x, height: around.size.y }) ? null : home
+}
+
+/**
+ * Returns a layer's position in its parent. `now` are the positions that users should see. `mover` is the side that
+ * moved the layer last, or null if neither did.
+ */
+function positionInParent(
+  key: GuidText,
+  parentIndex: ParentIndex,
+  now: PositionView,
+  room: TreeAtService,
+  mover: Side | null,
+  [here, there]: readonly [Side, Side],
+): Matrix | undefined {
+  if (mover && mover !== here && mover !== there) return transformKeepingPosition(mover.places, now, key)
+  const [byMine, byTheirs] = [here, there].map((side) => distanceMovedByLayout(key, side, room))
+  const isThere =
+    mover === there ||
+    (!mover &&
+      !byMine &&
+      (!!byTheirs || (!here.placings.get(key)?.transform && !!there.placings.get(key)?.transform)))
+  const [first, second] = isThere ? [there, here] : [here, there]
+  // Ignore a side's position if auto layout computed it for another parent, or if the layer is inside itself on that
+  // side.
+  const isSaid = ({ places }: Side) => {
+    const placing = places.at(key)
+    const isFree = !places.isInFlow(key) || parentKeyOf(placing?.parentIndex) === parentKeyOf(parentIndex)
+    return !!placing?.transform && isFree && !places.isOwnAncestor(key)
+  }
+  const place = transformKeepingPosition((isSaid(first) || !isSaid(second) ? first : second).places, now, key)
+  // On the other side, layout moved the layer because of its constraints. Add that distance.
+  const by = mover && (mover === here ? byTheirs : byMine)
+  return place && by ? movedBy(place, by.x, by.y) : place
+}
+
+/**
+ * Returns how far layout moved a layer on a side that didn't move the layer itself, for example because of its
+ * constraints. Null if it didn't.
+ */
+function distanceMovedByLayout(
+  key: GuidText,
+  { placings, unfitted, places }: Side,
+  room: TreeAtService,
+): Vector | null {
+  const own = placings.get(key)
+  const isLaid = own?.transform ? own.isLaid : !own?.isPut && !own?.parentIndex
+  const [before, after] = [room.places, unfitted].map((side) => side.get(key)?.transform)
+  if (!isLaid || !before || !after) return null
+  const by = { x: after.m02 - before.m02, y: after.m12 - before.m12 }
+  if (Math.hypot(by.x, by.y) <= 0.01) return null
+  // Layers directly on a page have no constraints.
+  const around = places.ancestorsOf(key).find((each) => !isGroup(places.at(each) ?? {}))
+  return around && isPage(places.at(around)) ? null : by
+}
+
+/**
+ * Returns the size that a user gave a layer on one side while layout computed another one on the other side. Null if
+ * there is no such conflict, or if the layer has the right size already.
+ */
+function chosenSizeOf(
+  key: GuidText,
+  parentIndex: ParentIndex,
+  ordered: PositionView,
+  room: TreeAtService,
+  sides: readonly (LayerPosition | undefined)[],
+): Vector | null {
+  const laid = sides.find((side) => side?.isSizeLaid)
+  const given = sides.find((side) => side && !side.isSizeLaid)
+  const before = room.places.get(key)
+  if (!before?.size || !laid || !given) return null
+  const [placing, around] = [ordered.at(key)!, parentIndex && ordered.at(parentKeyOf(parentIndex)!)]
+  const isFree = !isInFlow(placing as SizingNode, around as SizingNode)
+  let { x, y } = given.size ?? before.size
+  if (parentKeyOf(parentIndex) !== parentKeyOf(before.parentIndex)) {
+    // The side that moved the layer into its parent also decides its size, unless auto layout does.
+    if (!isFree || isGroup(around ?? {}) || parentKeyOf(given.parentIndex) !== parentKeyOf(parentIndex))
+      return null
+  } else if (!given.size) return null
+  else if (isFree && !isAutoLayoutMode(placing.stackMode) && placing.type !== 'TEXT') {
+    // A layer that stretches with its parent also grows by what layout computed. Auto layout frames and texts are laid
+    // out again anyway.
+    const grown = { x: x + laid.size!.x - before.size.x, y: y + laid.size!.y - before.size.y }
+    if (grown.x > 0) x = grown.x
+    if (grown.y > 0) y = grown.y
+  }
+  const now = placing.size!
+  return Math.hypot(now.x - x, now.y - y) > 0.01 ? { x, y } : null
+}
+
+const isPage = (placing: LayerPosition | undefined): boolean => placing?.type === 'CANVAS'
+
+/** Whether a layer is a group directly on a page. */
+export const isGroupOnPage = (placing: LayerPosition | undefined, places: PositionView): boolean =>
+  !!placing?.parentIndex && isGroup(placing) && isPage(places.at(guidKey(placing.parentIndex.guid)))
+
+/** Sorts layers so that parents come before the layers in them. */
+function sortByDepth(keys: Iterable<GuidText>, places: PositionView): GuidText[] {
+  const depths = new Map([...keys].map((key) => [key, places.ancestorsOf(key).length]))
+  return [...depths.keys()].sort((a, b) => depths.get(a)! - depths.get(b)!)
+}
+
+/**
+ * Returns one side's changes, with a correct `fit` for groups directly on a page: how far the group's origin has moved
+ * from where the service has it. The sender may not have known all earlier moves.
+ */
+function withOriginsAtService(room: TreeAtService, side: LayerPositions): LayerPositions {
+  let result = side
+  const places = new PositionView(room.places)
+  for (const [key, placing] of side) {
+    const before = placing.fit && room.places.get(key)
+    if (!before?.transform || !isGroupOnPage(before, places) || isMovedByUser(placing) || placing.phase)
+      continue
+    const { transform = before.transform, parentIndex = before.parentIndex } = placing
+    if (parentKeyOf(parentIndex) !== parentKeyOf(before.parentIndex)) continue
+    const { m02: x, m12: y } = multiply(invert(before.transform), transform)
+    if (result === side) result = new Map(side)
+    result.set(key, { ...placing, fit: { x, y } })
+  }
+  return result
+}
+
+/** Returns the groups whose origin one side's changes moved, and the layers directly in them. */
+function layersInMovedGroups(
+  room: TreeAtService,
+  tree: LayerTree,
+  sides: readonly LayerPositions[],
+): Set<GuidText> {
+  const groups = new Set<GuidText>()
+  for (const side of sides)
+    for (const [key, { fit }] of side)
+      if (fit && [tree, room.tree].some((each) => each.has(key))) groups.add(key)
+  const found = new Set(groups)
+  if (groups.size > 0)
+    for (const each of [tree, room.tree])
+      for (const [key, place] of each) if (place && groups.has(guidKey(place.guid))) found.add(key)
+  return found
+}
+
+/**
+ * Finds out which of the layers `keys` this client's changes moved on their page.
+ *
+ * - `translateMatrix`: a user moved the layer, and didn't only put it into another parent.
+ * - `kept`: a correction kept the layer where an earlier change of this client had put it.
+ * - `misread`: another client has put the layer into another parent, so the service received a wrong position first. A
+ *   later change that moves nothing has the right one, but doesn't count as a move.
+ */
+export function findOwnMoves(
+  room: TreeAtService,
+  others: LayerPositions,
+  mine: readonly Message[],
+  keys: ReadonlySet<GuidText>,
+) {
+  const [moved, kept, misread] = [new Set<GuidText>(), new Set<GuidText>(), new Set<GuidText>()]
+  const wrong = new Set<GuidText>()
+  const made: LayerPositions = new Map()
+  const [before, start] = [new PositionView(room.places, made), new PositionView(room.places)]
+  for (const message of mine) {
+    const given = addPositions(new Map(), message)
+    const after = new PositionView(room.places, made, given)
+    const read = new PositionView(room.places, others, made, given)
+    const placed = [...given].flatMap(([key, placing]) =>
+      (isMovedByUser(placing) || wrong.has(key)) && placing.phase !== 'REMOVED' && keys.has(key)
+        ? {
+            key,
+            // A restored layer wasn't moved.
+            isMoved: before.has(key)
+              ? !message.ackID && (isMovedInParent(given, after, key) || hasMovedOnPage(before, after, key))
+              : !start.at(key),
+            isWrong: !!others.get(key)?.parentIndex && hasMovedOnPage(after, read, key),
+          }
+        : [],
+    )
+    addPositions(made, message)
+    for (const { key, isMoved, isWrong } of placed) {
+      // A repeated change contains the position that another client chose, so this client isn't the last to have moved
+      // the layer.
+      if (isRepeatedChange(message)) {
+        if (originalChangeNumber(message, 0) > 0) for (const each of [moved, kept]) each.delete(key)
+      } else if (message.ackID === KEEPS_PAGE_POSITIONS || isMoved) {
+        if (message.ackID === KEEPS_PAGE_POSITIONS) kept.add(key)
+        else moved.add(key)
+        misread.delete(key)
+        if (isWrong) wrong.add(key)
+        else wrong.delete(key)
+      } else if (wrong.has(key)) misread.add(key)
+    }
+  }
+  return { moved, kept, misread }
+}
+
+/** Returns a node and all nodes inside it, innermost first. */
+function withDescendants(tree: LayerTree, top: GuidText): GuidText[] {
+  const found = new Set([top])
+  for (let size = 0; size < found.size; ) {
+    size = found.size
+    for (const [key, place] of tree) if (place && found.has(guidKey(place.guid))) found.add(key)
+  }
+  return [...found].reverse()
+}

@@ -1,0 +1,113 @@
+// Two people's changes can each be valid and still break the layer tree together, or one moves a layer while the other
+// puts it into another frame. The service orders one side's changes after the other's. The client with the later
+// changes computes the corrections here.
+import { ChangedMap } from '../../shared/changed-map.ts'
+import {
+  applyStructure,
+  choosePageForLostLayers,
+  collectPlacedAndRemoved,
+  findCycleFrom,
+  findOrphans,
+  firstPage,
+  KEEPS_PAGE_POSITIONS,
+  type LayerTree,
+  repairStructure,
+} from '../../shared/document/index.ts'
+import {
+  comparePositionKeys,
+  DOCUMENT_GUID,
+  type GuidText,
+  guidKey,
+  INTERNAL_CANVAS_GUID,
+  type NodeChange,
+  type ParentIndex,
+  parseGuid,
+} from '../../shared/schema/index.ts'
+import { correctPositions, type SimultaneousChanges } from './correct-positions.ts'
+
+/**
+ * Returns the corrections that must follow both sides' changes, as messages. Also returns the parents that must be sent
+ * again (`reasserts`) and the resulting tree.
+ */
+export function correctSimultaneousChanges(crossing: SimultaneousChanges) {
+  const { room, theirs, mine } = crossing
+  const ordered = new ChangedMap(room.tree)
+  for (const each of theirs) applyStructure(ordered, each)
+  const tree = new ChangedMap(ordered)
+  for (const each of mine) applyStructure(tree, each)
+  const touched = collectPlacedAndRemoved(mine)
+  let ancestry: LayerTree | undefined
+  const repair = repairStructure({
+    local: tree,
+    room: ordered,
+    /** Read only for layers whose parent is gone, which is rare. Copying both maps takes long in a large document. */
+    get ancestry() {
+      return (ancestry ??= new Map([...room.gone, ...room.tree]))
+    },
+    ...touched,
+  })
+  // Layers directly in the document aren't on any page, so nobody would see them. Below they are moved to a page.
+  const found = repair.corrections.filter(({ parentIndex }) => !isDocumentRoot(parentIndex))
+  applyStructure(tree, { nodeChanges: found })
+  const loose = findLostLayers(tree, touched)
+  // The two sides may each have deleted one of the last two pages.
+  const made = loose.length > 0 && pagesIn(tree).length === 0 ? [firstPage()] : []
+  applyStructure(tree, { nodeChanges: made })
+  for (const each of moveToFirstPage(tree, loose)) found.push(each)
+  const corrections = correctPositions(found, tree, crossing)
+  const messages = [...new Set(corrections.values())].map((ackID) => ({
+    ackID,
+    nodeChanges: [...corrections.keys()].filter((change) => corrections.get(change) === ackID),
+  }))
+  if (made.length > 0) messages.unshift({ ackID: KEEPS_PAGE_POSITIONS, nodeChanges: made })
+  for (const each of messages) applyStructure(tree, each)
+  // The parents in `repair.reasserts` are from before these corrections, so they are left out for corrected layers.
+  const put = new Set([...corrections.keys()].map(({ guid }) => guidKey(guid!)))
+  const reasserts = repair.reasserts.filter(({ guid }) => !put.has(guidKey(guid!)))
+  return { messages, reasserts, tree }
+}
+
+const DOCUMENT = guidKey(DOCUMENT_GUID)
+const isDocumentRoot = (place: NodeChange['parentIndex'] | null) =>
+  !!place && guidKey(place.guid) === DOCUMENT
+const HIDDEN_PAGE = guidKey(INTERNAL_CANVAS_GUID)
+
+/** A layer without a usable parent, and the parent that its record names. */
+type LostLayer = [GuidText, ParentIndex]
+
+/**
+ * Returns the layers that this client's changes leave in a deleted parent or inside themselves, if the service has no
+ * valid parent for them either.
+ */
+function findLostLayers(
+  tree: LayerTree,
+  ownChanges: ReturnType<typeof collectPlacedAndRemoved>,
+): LostLayer[] {
+  const open = new ChangedMap(tree)
+  const inThemselves = new Set<GuidText>()
+  for (const key of ownChanges.placed) {
+    if (!findCycleFrom(open, key)?.includes(key)) continue
+    open.set(key, null)
+    inThemselves.add(key)
+  }
+  const loose = new Map(findOrphans(tree, ownChanges))
+  if (inThemselves.size === 0) return [...loose]
+  return [...tree].filter((each): each is LostLayer => inThemselves.has(each[0]) || loose.has(each[0]))
+}
+
+/** Returns the pages that users see, in their order. */
+const pagesIn = (tree: LayerTree): GuidText[] =>
+  [...tree]
+    .filter(([key, place]) => isDocumentRoot(place) && key !== HIDDEN_PAGE)
+    .sort(([, a], [, b]) => comparePositionKeys(a!.position ?? '', b!.position ?? ''))
+    .map(([key]) => key)
+
+/** Moves layers to the first page. Needed if it isn't known any more what contained their deleted parent. */
+function moveToFirstPage(tree: LayerTree, loose: readonly LostLayer[]): NodeChange[] {
+  const page = loose.length > 0 && choosePageForLostLayers(pagesIn(tree))
+  if (!page) return []
+  return loose.map(([key, { position }]) => ({
+    guid: parseGuid(key),
+    parentIndex: { guid: parseGuid(page), position },
+  }))
+}

@@ -1,0 +1,64 @@
+import { ORDINALS } from '../shared/cloud/limits.ts'
+import type { NodeTable } from '../shared/document/index.ts'
+import {
+  type Message,
+  RESERVED_SESSION_LIMIT,
+  sessionIdOfDevice,
+  splitSessionId,
+} from '../shared/schema/index.ts'
+import type { SessionBlock } from './files/file-state.ts'
+
+/** Randomly chosen session numbers start here. Numbers that a device counts up or gets from the service are lower. */
+const FIRST_RANDOM = RESERVED_SESSION_LIMIT / 2
+const RANDOM_BLOCK_SIZE = 200
+
+/**
+ * Returns the highest session number `limit` a limit that a device used for a document's nodes, or 0. A copy of the
+ * document continues after it, since new layers would otherwise get the ids of existing ones.
+ */
+export function highestSessionNumber(
+  document: NodeTable | Message,
+  deviceOrdinal: number,
+  limit = FIRST_RANDOM,
+): number {
+  const nodes = 'nodes' in document ? document.nodes.values() : (document.nodeChanges ?? [])
+  let highest = 0
+  for (const { guid } of nodes) {
+    if (!guid) continue
+    const session = splitSessionId(guid.sessionID)
+    if (session.deviceOrdinal === deviceOrdinal && session.n > highest && session.n < limit)
+      highest = session.n
+  }
+  return highest
+}
+
+/**
+ * Moves a block of session numbers past those that a document's nodes use. After an older disk image was restored, the room
+ * sends layers with numbers that the block still counts as unused. Returns whether the block changed.
+ */
+export function skipUsedSessions(block: SessionBlock | undefined, document: NodeTable | Message): boolean {
+  if (!block) return false
+  const next = 1 + highestSessionNumber(document, block.ordinal, block.end)
+  if (next <= block.next) return false
+  block.next = next
+  return true
+}
+
+/**
+ * Returns a block of random session numbers. Their device number belongs to no device, so they collide with other sessions
+ * only by an unlikely chance. The block is small, so that the service is soon asked for a proper one.
+ */
+export function randomSessionBlock(): SessionBlock {
+  const [a, b] = crypto.getRandomValues(new Uint32Array(2))
+  const ordinal = ORDINALS.lastDevice + 1 + (a! % (ORDINALS.lastInFamily - ORDINALS.lastDevice))
+  const next = FIRST_RANDOM + (b! % (RESERVED_SESSION_LIMIT - FIRST_RANDOM - RANDOM_BLOCK_SIZE))
+  return { ordinal, next, end: next + RANDOM_BLOCK_SIZE }
+}
+
+export function randomSessionId(): number {
+  const { ordinal, next } = randomSessionBlock()
+  return sessionIdOfDevice(ordinal, next)
+}
+
+/** Whether a session's number was chosen at random. Such numbers don't advance the file's own counter. */
+export const isRandomSession = (sessionID: number): boolean => splitSessionId(sessionID).n >= FIRST_RANDOM
